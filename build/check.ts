@@ -1,0 +1,19 @@
+// Types of every room and the lint, side by side; prints only what is wrong.
+import { spawn } from 'node:child_process'
+
+const bin = (name: string) => `node_modules/.bin/${name}`
+const jobs = [
+  ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(room => [bin('tsc'), '-p', room]),
+  [bin('biome'), 'check', '--error-on-warnings'],
+]
+const codes = await Promise.all(
+  jobs.map(
+    ([command = '', ...args]) =>
+      new Promise<number>(done => {
+        spawn(command, args, { stdio: 'inherit', shell: process.platform === 'win32' }).on('exit', code =>
+          done(code ?? 1),
+        )
+      }),
+  ),
+)
+process.exitCode = Math.max(...codes)

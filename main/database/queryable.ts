@@ -1,0 +1,14 @@
+export type SqlValue = string | number | null
+
+/** The one contract through which repositories and services reach a database, whatever driver stands behind it. */
+export interface Queryable {
+  execute(sql: string, params?: readonly SqlValue[]): Promise<void>
+  getAll<Row = Record<string, SqlValue>>(sql: string, params?: readonly SqlValue[]): Promise<Row[]>
+  getOptional<Row = Record<string, SqlValue>>(sql: string, params?: readonly SqlValue[]): Promise<Row | null>
+  executeScript(sql: string): Promise<void>
+  /** Runs `work` as one transaction; a call made by the work of a running transaction joins it. */
+  transaction<Result>(work: () => Promise<Result>): Promise<Result>
+  close(): Promise<void>
+}
+
+export type Transaction = Queryable['transaction']
