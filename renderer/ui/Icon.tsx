@@ -1,0 +1,37 @@
+/** The line icons of every window; their drawings are masks in icons.css, so they take the colour of the text beside them. */
+export const icons = [
+  'calendar',
+  'list',
+  'task',
+  'note',
+  'settings',
+  'link',
+  'keyboard',
+  'close',
+  'plus',
+  'check',
+  'left',
+  'right',
+  'down',
+  'search',
+  'refresh',
+  'sidebar',
+  'sidebarExpand',
+  'clock',
+  'repeat',
+  'users',
+  'location',
+  'sunMoon',
+  'float',
+  'trash',
+  'flag',
+  'expand',
+  'open',
+] as const
+
+export type IconName = (typeof icons)[number]
+
+/** Decoration beside a text or inside a button that has its own name, never a text's stand-in. */
+export const Icon = ({ name, className = '' }: { name: IconName; className?: string }) => (
+  <span className={`ui-icon i-${name} ${className}`} aria-hidden="true" />
+)
