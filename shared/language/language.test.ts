@@ -1,0 +1,113 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { en } from './en.ts'
+import { ko } from './ko.ts'
+import { isUiLanguage, resolveLocale, setUiLocale, uiLocale } from './locale.ts'
+import { refusal } from './refusal.ts'
+import { t, translate } from './translate.ts'
+import { translateError } from './translate-error.ts'
+
+afterEach(() => {
+  setUiLocale('ko')
+  vi.unstubAllGlobals()
+})
+
+const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort()
+
+test('both catalogues hold the same keys, with the same placeholders in every form', () => {
+  expect(Object.keys(en)).toEqual(Object.keys(ko))
+  const unlike = Object.entries(en).flatMap(([key, message]) => {
+    const wanted = placeholders(ko[key as keyof typeof ko]).join()
+    const forms: string[] = typeof message === 'string' ? [message] : [message.one, message.other]
+    return forms.filter(form => placeholders(form).join() !== wanted)
+  })
+  expect(unlike).toEqual([])
+})
+
+test('any language tag leads to a language of the interface', () => {
+  const cases = {
+    'en-GB': 'en-GB',
+    'EN-gb': 'en-GB',
+    en: 'en-US',
+    'en-AU': 'en-US',
+    'en-Latn-GB': 'en-US',
+    'ko-KR': 'ko',
+    'fr-FR': 'ko',
+    en_GB: 'ko',
+    '': 'ko',
+  }
+  for (const [tag, locale] of Object.entries(cases)) expect(resolveLocale(tag), tag).toBe(locale)
+  expect([undefined, null, 7].map(resolveLocale)).toEqual(['ko', 'ko', 'ko'])
+  expect(isUiLanguage('en')).toBe(false)
+})
+
+test('a window speaks the language of its page, the main process that of its launch', () => {
+  setUiLocale('en-GB')
+  expect([uiLocale(), t('common.min')]).toEqual(['en-GB', ' min'])
+  vi.stubGlobal('document', {})
+  vi.stubGlobal('navigator', { language: 'ko-KR' })
+  expect([uiLocale(), t('common.min')]).toEqual(['ko', '분'])
+})
+
+describe('a text', () => {
+  test('takes the plural form of its count', () => {
+    const days = (count: number | string) => translate('en-US', 'calendarView.days', { count })
+    expect([1, '1', 0, 2.5, '1,000'].map(days)).toEqual([
+      '1 day',
+      '1 day',
+      '0 days',
+      '2.5 days',
+      '1,000 days',
+    ])
+    expect(translate('ko', 'calendarView.days', { count: 1 })).toBe('1일')
+    expect(translate('en-GB', 'repeat.unit.WEEKLY', { count: 1 })).toBe('week')
+  })
+
+  test('takes values as they are and keeps a placeholder without one', () => {
+    expect(translate('en', 'states.deleteConfirm', { name: '{count} $&', count: 2 })).toBe(
+      'Delete state “{count} $&” and move 2 unfinished tasks?',
+    )
+    // @ts-expect-error: the count is missing
+    expect(translate('en', 'states.deleteConfirm', { name: 'A' })).toContain('move {count} unfinished')
+    // @ts-expect-error: the parameters are missing
+    expect(translate('en', 'calendarView.days')).toBe('{count} days')
+    // @ts-expect-error: there is no such key
+    expect(() => t('common.nonsense')).toThrow('common.nonsense')
+  })
+})
+
+describe('a refusal', () => {
+  test('is read in English under the same entry it was thrown from', () => {
+    const { message } = refusal('couldNotFindTheVesk')
+    for (const text of [message, `Error: ${message}`])
+      expect(translateError(text, 'en-GB')).toBe('Could not find the Vesk.')
+    expect(translateError(`Error: ${message}`)).toBe('Error: 베스크를 찾을 수 없습니다')
+  })
+
+  test('has a sentence of its own, so that English finds the right entry', () => {
+    const sentences = Object.entries(ko).filter(([key]) => key.startsWith('errors.'))
+    for (const [key, sentence] of sentences)
+      expect(translateError(sentence, 'en')).toBe(en[key as 'errors.cardNotFound'])
+  })
+
+  test.each([
+    [
+      '이미지 저장 공간이 부족해요. 필요한 공간 12.5MiB, 남은 공간 3.0MiB',
+      'This image needs 12.5MiB. Available space: 3.0MiB.',
+    ],
+    [
+      '잠시 올리기를 멈췄어요. 3:05:10 PM 뒤 다시 시도해 주세요',
+      'Uploads are paused. Try again after 3:05:10 PM.',
+    ],
+  ])('carries its figures over: %s', (korean, english) => {
+    expect(translateError(korean, 'en')).toBe(english)
+  })
+
+  test.each([
+    '베스크를 찾을 수 없습니다.',
+    '베스크를 찾을 수 없습니다 ',
+    '이미지 저장 공간이 부족해요. 필요한 공간 12.5MB, 남은 공간 3.0MB',
+    '',
+  ])('stays as it came when its sentence is unknown: "%s"', message => {
+    expect(translateError(message, 'en')).toBe(message)
+  })
+})
