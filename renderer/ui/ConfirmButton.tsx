@@ -1,0 +1,46 @@
+import { type ReactNode, useEffect, useState } from 'react'
+
+/** How long an armed button waits for its second press. */
+const ARMED_MS = 3000
+
+interface ConfirmButtonProps {
+  label: ReactNode
+  /** What the button says while it waits for the second press. */
+  armedLabel: ReactNode
+  onConfirm: () => void
+  disabled?: boolean
+  className?: string
+}
+
+/** Does what can't be undone on the second press only; the first one arms it for a moment. */
+export function ConfirmButton({
+  label,
+  armedLabel,
+  onConfirm,
+  disabled,
+  className = 'btn late',
+}: ConfirmButtonProps) {
+  const [armed, setArmed] = useState(false)
+  useEffect(() => {
+    if (!armed) return
+    const timer = setTimeout(() => setArmed(false), ARMED_MS)
+    return () => clearTimeout(timer)
+  }, [armed])
+
+  return (
+    <button
+      type="button"
+      className={`${className} ${armed ? 'is-armed' : ''}`}
+      disabled={disabled}
+      onBlur={() => setArmed(false)}
+      onClick={click => {
+        // The second click of a double click is no decision.
+        if (armed && click.detail > 1) return
+        setArmed(!armed)
+        if (armed) onConfirm()
+      }}
+    >
+      {armed ? armedLabel : label}
+    </button>
+  )
+}

@@ -1,0 +1,38 @@
+import { type ReactNode, useId, useState } from 'react'
+import { Icon } from './Icon.tsx'
+
+interface FoldProps {
+  label: ReactNode
+  className?: string
+  /** Left out, the fold keeps its own state and starts closed. */
+  open?: boolean
+  onToggle?: (open: boolean) => void
+  children: ReactNode
+}
+
+/** Secondary material under a line that opens it. What is folded away isn't mounted. */
+export function Fold({ label, className = '', open, onToggle, children }: FoldProps) {
+  const id = useId()
+  const [ownOpen, setOwnOpen] = useState(false)
+  const shown = open ?? ownOpen
+  return (
+    <>
+      <button
+        type="button"
+        className={`fold ${className}`}
+        aria-expanded={shown}
+        aria-controls={id}
+        onClick={() => {
+          setOwnOpen(!shown)
+          onToggle?.(!shown)
+        }}
+      >
+        <Icon name="right" />
+        {label}
+      </button>
+      <div id={id} hidden={!shown}>
+        {shown && children}
+      </div>
+    </>
+  )
+}
