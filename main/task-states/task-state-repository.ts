@@ -1,0 +1,54 @@
+import type { Queryable } from '#main/database/queryable.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { TaskState } from '#shared/records/task-state.ts'
+
+const SNAPSHOT_KEY = 'sync:task-states:v1'
+
+/**
+ * Every call waits for the first snapshot: until device sync has delivered the task states once, an
+ * empty table would read as a vesk without states.
+ */
+export class SqliteTaskStateRepo {
+  private readonly db: Queryable
+  private readonly synced: () => boolean
+
+  constructor(db: Queryable, synced: () => boolean) {
+    this.db = db
+    this.synced = synced
+  }
+
+  async list(workspaceId?: string, includeDeleted = false): Promise<TaskState[]> {
+    await this.requireSnapshot()
+    return this.db.getAll<TaskState>(
+      `SELECT id, workspace_id AS workspaceId, name, sort_order AS sortOrder,
+              created_at AS createdAt, updated_at AS updatedAt, deleted_at AS deletedAt
+         FROM task_states
+        WHERE (? OR workspace_id = ?) AND (? OR deleted_at IS NULL)
+        ORDER BY sort_order, id`,
+      [workspaceId ? 0 : 1, workspaceId ?? null, includeDeleted ? 1 : 0],
+    )
+  }
+
+  async put({ id, workspaceId, name, sortOrder, createdAt, updatedAt, deletedAt }: TaskState): Promise<void> {
+    await this.requireSnapshot()
+    await this.db.execute(
+      `INSERT INTO task_states (id, workspace_id, name, sort_order, created_at, updated_at, deleted_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET name = excluded.name, sort_order = excluded.sort_order,
+         updated_at = excluded.updated_at, deleted_at = excluded.deleted_at`,
+      [id, workspaceId, name, sortOrder, createdAt, updatedAt, deletedAt],
+    )
+  }
+
+  private async requireSnapshot(): Promise<void> {
+    const seen = await this.db.getOptional<{ value: string }>(`SELECT value FROM kv WHERE key = ?`, [
+      SNAPSHOT_KEY,
+    ])
+    if (seen?.value === '1') return
+    if (!this.synced()) throw refusal('taskStatesSyncing')
+    await this.db.execute(
+      `INSERT INTO kv (key, value) VALUES (?, '1') ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
+      [SNAPSHOT_KEY],
+    )
+  }
+}

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import type { Clock } from '#main/clock.ts'
+import type { Transaction } from '#main/database/queryable.ts'
+import type { SessionNameService } from '#main/sessions/session-name-service.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { Group } from '#shared/records/group.ts'
+import type { SqliteGroupRepo } from './group-repository.ts'
+import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
+
+const NAME_REFUSED = '그룹 이름은 1–120자로 입력하세요'
+const CHECK_GROUP = '그룹을 확인하세요'
+const CHECK_BOTH = '베스크와 그룹을 확인하세요'
+const MISSING = '그룹을 찾을 수 없습니다'
+
+export interface GroupServiceDeps {
+  groups: SqliteGroupRepo
+  workspaces: SqliteWorkspaceRepo
+  clock: Clock
+  transaction: Transaction
+  sessionNames: SessionNameService
+}
+
+export class GroupService {
+  private readonly deps: GroupServiceDeps
+
+  constructor(deps: GroupServiceDeps) {
+    this.deps = deps
+  }
+
+  list(): Promise<Group[]> {
+    return this.deps.groups.list()
+  }
+
+  create(name: string): Promise<Group> {
+    const { groups, clock, transaction } = this.deps
+    return transaction(async () => {
+      const at = clock.now().toISOString()
+      const group: Group = {
+        id: randomUUID(),
+        name: groupName(name),
+        sortOrder: (await groups.list()).length,
+        createdAt: at,
+        updatedAt: at,
+      }
+      await groups.insert(group)
+      return group
+    })
+  }
+
+  rename(id: string, name: string): Promise<Group> {
+    const { groups, clock, transaction } = this.deps
+    return transaction(async () => {
+      const group = await this.mustGet(id)
+      const renamed = { ...group, name: groupName(name), updatedAt: clock.now().toISOString() }
+      await groups.update(renamed)
+      return renamed
+    })
+  }
+
+  /** Puts a vesk into the group, or out of any group when `groupId` is null. */
+  assign(workspaceId: string, groupId: string | null): Promise<void> {
+    const { workspaces, clock, transaction } = this.deps
+    return transaction(async () => {
+      if (typeof workspaceId !== 'string' || (groupId !== null && typeof groupId !== 'string')) {
+        throw new Error(CHECK_BOTH)
+      }
+      if (groupId !== null) await this.mustGet(groupId)
+      const workspace = await workspaces.get(workspaceId)
+      if (!workspace) throw refusal('couldNotFindTheVesk')
+      const { groupId: _left, ...ungrouped } = workspace
+      await workspaces.update({
+        ...ungrouped,
+        ...(groupId !== null && { groupId }),
+        updatedAt: clock.now().toISOString(),
+      })
+    })
+  }
+
+  /** Its vesks stay, without a group; its sessions keep its last name. */
+  delete(id: string): Promise<void> {
+    const { groups, workspaces, clock, transaction, sessionNames } = this.deps
+    return sessionNames.remove({ groupId: id }, () =>
+      transaction(async () => {
+        await this.mustGet(id)
+        const at = clock.now().toISOString()
+        for (const { groupId, ...workspace } of await workspaces.list()) {
+          if (groupId === id) await workspaces.update({ ...workspace, updatedAt: at })
+        }
+        await groups.tombstone(id, at)
+      }),
+    )
+  }
+
+  private async mustGet(id: string): Promise<Group> {
+    if (typeof id !== 'string') throw new Error(CHECK_GROUP)
+    const group = await this.deps.groups.get(id)
+    if (!group) throw new Error(MISSING)
+    return group
+  }
+}
+
+export function groupName(name: unknown): string {
+  const trimmed = typeof name === 'string' ? name.trim() : ''
+  if (trimmed === '' || trimmed.length > 120) throw new Error(NAME_REFUSED)
+  return trimmed
+}

@@ -1,0 +1,89 @@
+import { refusal } from '#shared/language/refusal.ts'
+
+export interface Beat {
+  name: string
+  minutes: number
+  rest: boolean
+}
+
+/** A set of beats: work and rest by the clock, beside a session. */
+export interface Rhythm {
+  id: string
+  name: string
+  beats: Beat[]
+  /** Begins again after the last beat. */
+  repeat: boolean
+  /** Whether the user or the clock moves on to the next beat. */
+  advance: 'manual' | 'auto'
+}
+
+export type RhythmInput = Omit<Rhythm, 'id'>
+
+/** The rhythm running beside this device's session, with its own copy of the set. */
+export interface RhythmRun {
+  sessionId: string
+  set: Rhythm
+  startedAt: string
+  /** The beat the user is on; null when the clock moves the set on. */
+  beat: { index: number; startedAt: string } | null
+}
+
+export interface CurrentRhythm {
+  run: RhythmRun | null
+  /** The set started last, which the next start offers. */
+  lastId: string
+}
+
+/** `ok` false: the set has changed since the caller saw it; `current` is the set as it now stands. */
+export type RhythmSaveResult = { ok: true; set: Rhythm | null } | { ok: false; current: Rhythm | null }
+
+const work = (minutes: number): Beat => ({ name: '작업', minutes, rest: false })
+const rest = (minutes: number): Beat => ({ name: '쉼', minutes, rest: true })
+const preset = (id: string, name: string, beats: Beat[]): Rhythm => ({
+  id: `preset:${id}`,
+  name,
+  beats,
+  repeat: true,
+  advance: 'manual',
+})
+
+/** Stored runs keep these Korean names; `localizeRhythm` translates them for display. */
+export const RHYTHM_PRESETS: readonly Rhythm[] = [
+  preset('pomodoro', '뽀모도로 25/5', [
+    ...[work(25), rest(5), work(25), rest(5)],
+    ...[work(25), rest(5), work(25), rest(15)],
+  ]),
+  preset('50-10', '50/10', [work(50), rest(10)]),
+  preset('90-20', '90/20', [work(90), rest(20)]),
+]
+
+/** Admits a set from outside, with trimmed names and without keys it does not know. */
+export function readRhythm(value: unknown): RhythmInput {
+  const { name, beats, repeat, advance } = fields(value)
+  if (
+    !isName(name) ||
+    typeof repeat !== 'boolean' ||
+    (advance !== 'manual' && advance !== 'auto') ||
+    !Array.isArray(beats) ||
+    beats.length < 1 ||
+    beats.length > 64
+  ) {
+    throw unreadable()
+  }
+  return { name: name.trim(), beats: beats.map(readBeat), repeat, advance }
+}
+
+function readBeat(value: unknown): Beat {
+  const { name, minutes, rest } = fields(value)
+  const whole = typeof minutes === 'number' && Number.isInteger(minutes) && minutes >= 1 && minutes <= 1440
+  if (!isName(name) || !whole || typeof rest !== 'boolean') throw unreadable()
+  return { name: name.trim(), minutes, rest }
+}
+
+const fields = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? { ...value } : {}
+
+const isName = (name: unknown): name is string =>
+  typeof name === 'string' && name.trim() !== '' && name.length <= 120
+
+const unreadable = () => refusal('useNamesOf1120Characters164Beats')

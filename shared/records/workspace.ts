@@ -1,0 +1,88 @@
+/** A vesk: the room of one kind of work, with what opens there. */
+export interface Workspace {
+  id: string
+  name: string
+  sortOrder: number
+  groupId?: string
+  /** The vesk's own names for the two ends of its task states; null stands for the usual ones. */
+  todoLabel: string | null
+  doneLabel: string | null
+  /** JSON list of the task fields that this vesk hides. */
+  hiddenFields: string | null
+  resources: Resource[]
+  createdAt: string
+  updatedAt: string
+}
+
+export type ResourceKind = 'app' | 'file' | 'url'
+
+export type ResourceOs = 'macos' | 'windows' | 'android' | 'ios'
+
+export interface Resource {
+  id: string
+  workspaceId: string
+  kind: ResourceKind
+  target: string
+  label: string
+  sortOrder: number
+  /** On the wall (opens with a session) or on the shelf. */
+  openOnStart: boolean
+  originOs: ResourceOs
+  originDeviceId: string
+  args?: string
+  /** What stands for the resource on this device; both fields never leave it. */
+  localTarget?: string
+  localArgs?: string
+}
+
+/** A resource as a window sees it, with whether it can open on this device right now. */
+export interface ResourceView extends Resource {
+  boundHere: boolean
+}
+
+export interface WorkspaceView extends Omit<Workspace, 'resources'> {
+  resources: ResourceView[]
+}
+
+export interface OpenResult {
+  resourceId: string
+  ok: boolean
+  /** Why it did not open. */
+  error?: string
+}
+
+/** The device on which a service runs. */
+export interface Here {
+  deviceId: string
+  os: 'macos' | 'windows'
+  hasPath(path: string): boolean
+}
+
+export const NOT_BOUND_HERE = '이 기기에서 연결 필요'
+
+export function usableHere(resource: Resource, here: Here): boolean {
+  if (resource.kind === 'url' || resource.localTarget) return true
+  if (resource.originOs !== here.os) return false
+  if (resource.originDeviceId === here.deviceId) return true
+  // macOS finds an app by its identifier wherever it is installed.
+  if (resource.kind === 'app' && here.os === 'macos') return true
+  return here.hasPath(resource.target)
+}
+
+/** The address and launch arguments that count on this device; a binding replaces both. */
+export function targetHere(resource: Resource): { target: string; args?: string } {
+  const { target, args, localTarget, localArgs } = resource
+  return localTarget ? pair(localTarget, localArgs) : pair(target, args)
+}
+
+export function openable(resource: Resource): Resource {
+  const { target: _target, args: _args, ...rest } = resource
+  return { ...rest, ...targetHere(resource) }
+}
+
+export function bare(resource: ResourceView | Resource): Resource {
+  const { boundHere: _boundHere, ...stored } = resource as ResourceView
+  return stored
+}
+
+const pair = (target: string, args?: string) => (args === undefined ? { target } : { target, args })
