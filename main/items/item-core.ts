@@ -1,0 +1,43 @@
+import type { Item } from '#shared/records/item.ts'
+import type { VeskCardService } from '../board/vesk-card-service.ts'
+import type { Clock } from '../clock.ts'
+import type { Transaction } from '../database/queryable.ts'
+import type { SqliteItemRepo } from './item-repo.ts'
+
+interface TaskState {
+  id: string
+  workspaceId: string
+  name: string
+  sortOrder: number
+  deletedAt: string | null
+}
+
+export interface ItemDeps {
+  items: SqliteItemRepo
+  /** The live vesks. */
+  workspaces: {
+    get(id: string): Promise<{ id: string } | null>
+    list(): Promise<{ id: string }[]>
+  }
+  /** The live task states of every vesk; refuses until their first snapshot has arrived on this profile. */
+  states?: () => Promise<TaskState[]>
+  /** A getter, since the board's cards are made after the items and themselves need them. */
+  cards?: () => VeskCardService
+  clock: Clock
+  transaction: Transaction
+}
+
+/** What becomes a new item without being read like a typed line. */
+export type ReviveInput = Pick<
+  Item,
+  'kind' | 'title' | 'body' | 'workspaceId' | 'dueDate' | 'horizon' | 'startTime' | 'endTime' | 'recur'
+> & {
+  bodyDoc?: string | null
+  noteCategory?: string | null
+  sectionId?: string | null
+  deadlineDate?: string | null
+  stateId?: string | null
+  tagIds?: string[]
+  priority?: string | null
+  noteOrigin?: unknown
+}

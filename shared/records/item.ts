@@ -1,0 +1,131 @@
+export type ItemKind = 'task' | 'note'
+
+export const NOTE_CATEGORIES = ['plan', 'meeting', 'decision', 'reference'] as const
+export type NoteCategory = (typeof NOTE_CATEGORIES)[number]
+
+export const TASK_PRIORITIES = ['high', 'medium', 'low'] as const
+export type TaskPriority = (typeof TASK_PRIORITIES)[number]
+
+export const isNoteCategory = (value: unknown): value is NoteCategory =>
+  NOTE_CATEGORIES.includes(value as NoteCategory)
+
+export const isTaskPriority = (value: unknown): value is TaskPriority =>
+  TASK_PRIORITIES.includes(value as TaskPriority)
+
+/** A task or a note; both are one record, told apart by `kind`. */
+export interface Item {
+  /** A state of the item's own vesk; null stands for the vesk's to-do state and for every note. */
+  stateId: string | null
+  tagIds: string[]
+  id: string
+  kind: ItemKind
+  noteCategory: NoteCategory | null
+  title: string
+  /** The markdown copy of the body; null when it is empty. */
+  body: string | null
+  /** The stored document of the body, which the markdown copy can only approach. */
+  bodyDoc?: string
+  noteOrigin?: NoteOrigin
+  workspaceId: string | null
+  sectionId: string | null
+  done: boolean
+  completedAt: string | null
+  dueDate: string | null
+  deadlineDate: string | null
+  /** A week, month or year in which an undated task is to be done. */
+  horizon: string | null
+  startTime: string | null
+  endTime: string | null
+  /** The repeat rule as the user typed it. */
+  recur: string | null
+  /** The earlier form of a task's state: carried along for old rows, null on every new one. */
+  progress: 'in_progress' | 'waiting' | null
+  priority: TaskPriority | null
+  calendarEventId: string | null
+  /** The item's event in the plan calendar is behind the row; never leaves the device. */
+  calendarDirty: boolean
+  createdAt: string
+  updatedAt: string
+  deletedAt: string | null
+}
+
+/** Where in a note a task was taken from. */
+export interface NoteOrigin {
+  version: 1
+  noteId: string
+  /** SHA-256 of the note's markdown copy at that moment. */
+  bodyRevision: string
+  start: number
+  end: number
+  quote: string
+}
+
+/** One check of a task; `round` is the local date on which it was made. */
+export interface Completion {
+  id: string
+  itemId: string
+  completedAt: string
+  round: string
+}
+
+/** The tasks of one vesk: the open ones, and those finished since midnight. */
+export interface RoomList {
+  open: Item[]
+  doneToday: Item[]
+}
+
+export interface ItemInput {
+  title: string
+  kind?: ItemKind
+  /** Markdown. */
+  body?: string | null
+  noteCategory?: NoteCategory | null
+  workspaceId?: string | null
+  sectionId?: string | null
+  stateId?: string | null
+  priority?: TaskPriority | null
+  dueDate?: string | null
+  horizon?: string | null
+}
+
+export interface ScheduleChange {
+  dueDate: string | null
+  startTime: string | null
+  endTime: string | null
+  seen: Pick<Item, 'dueDate' | 'startTime' | 'endTime' | 'horizon' | 'recur'>
+}
+
+/** What a status change compares with the task as it stands now. */
+export const STATUS_SEEN = [
+  'kind',
+  'workspaceId',
+  'stateId',
+  'done',
+  'completedAt',
+  'recur',
+  'dueDate',
+] as const
+
+export interface StatusChange {
+  to: { kind: 'todo' } | { kind: 'state'; id: string } | { kind: 'done' }
+  seen: Pick<Item, (typeof STATUS_SEEN)[number]>
+}
+
+export interface SectionChange {
+  sectionId: string | null
+  seen: Pick<Item, 'workspaceId' | 'sectionId'>
+}
+
+export interface ItemSave {
+  title: string
+  /** The editor's document as text; '' for an empty one. */
+  doc: string
+  seen: { title: string; body: string | null; bodyDoc?: string | null }
+}
+
+/** A save on a stale view is an answer, not an error: the editor merges `current` and saves again. */
+export type SaveResult = { ok: true; item: Item } | { ok: false; current: Item }
+
+export interface TrashedItem extends Item {
+  purgeAt: string
+}

@@ -1,0 +1,20 @@
+/**
+ * What a card of a vesk's board shows: the tasks without a section, one section, one note, a picture file, an
+ * uploaded picture, or a saved view.
+ */
+export type VeskCardKind = 'tasks' | 'section' | 'note' | 'file' | 'image' | 'task_view' | 'note_view'
+
+export interface VeskCard {
+  key: string
+  kind: VeskCardKind
+  /** What the card shows; null for the task list. */
+  refId: string | null
+  /** False while the card still stands in the automatic order. */
+  placed: boolean
+}
+
+/** Where a moved card goes: beside another card, named by its key, or to the end. */
+export type CardPlace = { before: string } | { after: string } | { end: true }
+
+/** A card's identity in rows, answers and the order a window saw. */
+export const cardKey = (kind: VeskCardKind, refId: string | null): string => `${kind}:${refId ?? ''}`
