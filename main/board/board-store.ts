@@ -1,5 +1,5 @@
+import type { Transaction } from '#main/database/queryable.ts'
 import type { RoomAppearance } from '#shared/records/room-appearance.ts'
-import type { Transaction } from '../database/queryable.ts'
 import type { Pictures } from './pictures.ts'
 
 export interface BoardStoreDeps {

@@ -1,11 +1,11 @@
+import type { Clock } from '#main/clock.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import type { SqliteItemRepo } from '#main/items/item-repository.ts'
+import type { ItemService } from '#main/items/item-service.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { Item, ItemInput } from '#shared/records/item.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { CardPlace, VeskCard } from '#shared/records/vesk-card.ts'
-import type { Clock } from '../clock.ts'
-import type { Queryable } from '../database/queryable.ts'
-import type { SqliteItemRepo } from '../items/item-repo.ts'
-import type { ItemService } from '../items/item-service.ts'
 import type { BoardLayout } from './board-store.ts'
 
 export interface VeskCardDeps {

@@ -1,10 +1,10 @@
+import type { Clock } from '#main/clock.ts'
+import type { Transaction } from '#main/database/queryable.ts'
+import type { SqliteItemRepo } from '#main/items/item-repository.ts'
+import type { ItemService } from '#main/items/item-service.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { Item } from '#shared/records/item.ts'
-import type { Clock } from '../clock.ts'
-import type { Transaction } from '../database/queryable.ts'
-import type { SqliteItemRepo } from '../items/item-repo.ts'
-import type { ItemService } from '../items/item-service.ts'
-import type { SqliteConflictRepo } from './conflict-repo.ts'
+import type { SqliteConflictRepo } from './conflict-repository.ts'
 
 export interface ConflictDeps {
   conflicts: SqliteConflictRepo

@@ -1,16 +1,9 @@
+import type { VeskCardService } from '#main/board/vesk-card-service.ts'
+import type { Clock } from '#main/clock.ts'
+import type { Transaction } from '#main/database/queryable.ts'
 import type { Item } from '#shared/records/item.ts'
-import type { VeskCardService } from '../board/vesk-card-service.ts'
-import type { Clock } from '../clock.ts'
-import type { Transaction } from '../database/queryable.ts'
-import type { SqliteItemRepo } from './item-repo.ts'
-
-interface TaskState {
-  id: string
-  workspaceId: string
-  name: string
-  sortOrder: number
-  deletedAt: string | null
-}
+import type { TaskState } from '#shared/records/task-state.ts'
+import type { SqliteItemRepo } from './item-repository.ts'
 
 export interface ItemDeps {
   items: SqliteItemRepo

@@ -1,10 +1,10 @@
+import type { Clock } from '#main/clock.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import type { SqliteImageRepo } from '#main/images/image-repository.ts'
+import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Tag, TagInput } from '#shared/records/tag.ts'
-import type { Clock } from '../clock.ts'
-import type { Queryable } from '../database/queryable.ts'
-import type { SqliteImageRepo } from '../images/image-repo.ts'
-import type { SqliteItemRepo } from '../items/item-repo.ts'
 
 export interface TagDeps {
   db: Queryable

@@ -1,3 +1,5 @@
+import type { Clock } from '#main/clock.ts'
+import type { Queryable } from '#main/database/queryable.ts'
 import type {
   NoteViewConfig,
   NoteViewPrefs,
@@ -5,8 +7,6 @@ import type {
   TaskViewConfig,
   TaskViewPrefs,
 } from '#shared/records/saved-view.ts'
-import type { Clock } from '../clock.ts'
-import type { Queryable } from '../database/queryable.ts'
 
 export interface SavedViewDeps {
   db: Queryable

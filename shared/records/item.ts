@@ -1,3 +1,5 @@
+import type { StateRef } from './task-state.ts'
+
 export type ItemKind = 'task' | 'note'
 
 export const NOTE_CATEGORIES = ['plan', 'meeting', 'decision', 'reference'] as const
@@ -60,6 +62,35 @@ export interface NoteOrigin {
   quote: string
 }
 
+/**
+ * The origin in a stored text or a record; null when there is none or it can't be read. An item whose origin is
+ * damaged stays usable, and the stored text stays as it is.
+ */
+export function readNoteOrigin(raw: unknown): NoteOrigin | null {
+  const value = (typeof raw === 'string' ? parsed(raw) : raw) as NoteOrigin | null | undefined
+  if (typeof value !== 'object' || value === null) return null
+  const { version, noteId, bodyRevision, start, end, quote } = value
+  const readable =
+    version === 1 &&
+    typeof noteId === 'string' &&
+    typeof bodyRevision === 'string' &&
+    /^[0-9a-f]{64}$/.test(bodyRevision) &&
+    Number.isSafeInteger(start) &&
+    Number.isSafeInteger(end) &&
+    start >= 0 &&
+    start < end &&
+    typeof quote === 'string'
+  return readable ? { version, noteId, bodyRevision, start, end, quote } : null
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
 /** One check of a task; `round` is the local date on which it was made. */
 export interface Completion {
   id: string
@@ -107,7 +138,7 @@ export const STATUS_SEEN = [
 ] as const
 
 export interface StatusChange {
-  to: { kind: 'todo' } | { kind: 'state'; id: string } | { kind: 'done' }
+  to: StateRef
   seen: Pick<Item, (typeof STATUS_SEEN)[number]>
 }
 

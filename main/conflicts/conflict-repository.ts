@@ -1,5 +1,5 @@
+import type { Queryable } from '#main/database/queryable.ts'
 import type { Conflict } from '#shared/records/conflict.ts'
-import type { Queryable } from '../database/queryable.ts'
 
 export class SqliteConflictRepo {
   constructor(_db: Queryable) {}

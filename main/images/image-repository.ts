@@ -1,0 +1,110 @@
+import type { Queryable } from '#main/database/queryable.ts'
+import type { Image } from '#shared/records/image.ts'
+import { readStoredTagIds } from '#shared/records/tag-ids.ts'
+
+/** The pictures of the cloud store as rows of this device's database; the pictures themselves are elsewhere. */
+export class SqliteImageRepo {
+  private readonly db: Queryable
+
+  constructor(db: Queryable) {
+    this.db = db
+  }
+
+  /** The picture, live or in the trash. */
+  async get(id: string): Promise<Image | null> {
+    const [image] = await this.images(`SELECT ${COLUMNS} FROM images WHERE id = ?`, id)
+    return image ?? null
+  }
+
+  /** The pictures of one vesk, or of all. */
+  list(workspaceId?: string, includeDeleted = false): Promise<Image[]> {
+    return this.images(
+      `SELECT ${COLUMNS} FROM images
+        WHERE (? IS NULL OR workspace_id = ?) AND (deleted_at IS NULL OR ?)
+        ORDER BY created_at, id`,
+      workspaceId ?? null,
+      workspaceId ?? null,
+      includeDeleted ? 1 : 0,
+    )
+  }
+
+  listTrash(): Promise<Image[]> {
+    return this.images(
+      `SELECT ${COLUMNS} FROM images WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, id`,
+    )
+  }
+
+  /** A row that is already there wins: device sync or an edit may have written it after the upload began. */
+  insertOrIgnore(image: Image): Promise<void> {
+    return this.db.execute(
+      `INSERT INTO images (
+         id, workspace_id, storage_attempt, name, mime, width, height, bytes, created_at, updated_at, deleted_at,
+         tag_ids
+       ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO NOTHING`,
+      [
+        image.id,
+        image.workspaceId,
+        image.storageAttempt,
+        image.name,
+        image.mime,
+        image.width,
+        image.height,
+        image.bytes,
+        image.createdAt,
+        image.updatedAt,
+        image.deletedAt,
+        image.tagIds ? JSON.stringify(image.tagIds) : null,
+      ],
+    )
+  }
+
+  /** Moves the picture to the trash; one that is already there keeps the time at which it went. */
+  bin(id: string, at: string): Promise<Image> {
+    return this.db.transaction(async () => {
+      const image = await this.get(id)
+      if (!image) throw new Error(IMAGE_MISSING)
+      if (image.deletedAt) return image
+
+      await this.db.execute('UPDATE images SET deleted_at = ?, updated_at = ? WHERE id = ?', [at, at, id])
+      return { ...image, deletedAt: at, updatedAt: at }
+    })
+  }
+
+  /** Takes the picture out of the trash, to its own vesk, or to any other once that one is gone. */
+  restore(id: string, workspaceId: string, seenDeletedAt: string, at: string): Promise<Image> {
+    return this.db.transaction(async () => {
+      const image = await this.get(id)
+      if (!image?.deletedAt) throw new Error('휴지통에 있는 이미지가 아닙니다')
+      if (image.deletedAt !== seenDeletedAt) {
+        throw new Error('다른 곳에서 휴지통이 바뀌었습니다. 다시 확인하세요')
+      }
+      if (!(await this.hasVesk(workspaceId))) throw new Error('되살릴 베스크를 골라 주세요')
+      if (workspaceId !== image.workspaceId && (await this.hasVesk(image.workspaceId))) {
+        throw new Error('이미지는 원래 베스크로 되살릴 수 있습니다')
+      }
+
+      await this.db.execute(
+        'UPDATE images SET workspace_id = ?, deleted_at = NULL, updated_at = ? WHERE id = ?',
+        [workspaceId, at, id],
+      )
+      return { ...image, workspaceId, deletedAt: null, updatedAt: at }
+    })
+  }
+
+  private async hasVesk(id: string): Promise<boolean> {
+    return !!(await this.db.getOptional('SELECT 1 FROM workspaces WHERE id = ? AND deleted_at IS NULL', [id]))
+  }
+
+  private async images(sql: string, ...params: (string | number | null)[]): Promise<Image[]> {
+    const rows = await this.db.getAll<ImageRow>(sql, params)
+    return rows.map(({ tag_ids, ...image }) => ({ ...image, tagIds: readStoredTagIds(tag_ids) }))
+  }
+}
+
+export const IMAGE_MISSING = '이미지를 찾을 수 없습니다'
+
+type ImageRow = Omit<Image, 'tagIds'> & { tag_ids: string | null }
+
+const COLUMNS = `id, workspace_id AS workspaceId, storage_attempt AS storageAttempt, name, mime, width, height,
+  bytes, created_at AS createdAt, updated_at AS updatedAt, deleted_at AS deletedAt, tag_ids`

@@ -1,0 +1,354 @@
+import type { Queryable } from '#main/database/queryable.ts'
+import {
+  type Completion,
+  type Item,
+  isNoteCategory,
+  isTaskPriority,
+  type NoteOrigin,
+  readNoteOrigin,
+} from '#shared/records/item.ts'
+import type { Section } from '#shared/records/section.ts'
+import { readStoredTagIds } from '#shared/records/tag-ids.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+
+/**
+ * Reads and writes items with their sections, planned blocks and completed rounds. It holds no rules and opens
+ * no transaction: both are its callers' business.
+ */
+export class SqliteItemRepo {
+  private readonly db: Queryable
+
+  constructor(db: Queryable) {
+    this.db = db
+  }
+
+  /** The live items of both kinds. */
+  list(): Promise<Item[]> {
+    return this.items('SELECT * FROM items WHERE deleted_at IS NULL ORDER BY created_at, rowid')
+  }
+
+  listByWorkspace(workspaceId: string): Promise<Item[]> {
+    return this.items(
+      'SELECT * FROM items WHERE workspace_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
+      workspaceId,
+    )
+  }
+
+  /** Deleted items are among them: their events have to be withdrawn from the calendar. */
+  listDirty(): Promise<Item[]> {
+    return this.items('SELECT * FROM items WHERE calendar_dirty = 1 ORDER BY updated_at, rowid')
+  }
+
+  /** Deleted items that still hold text; the others are only there for the user's other devices. */
+  listTrashed(): Promise<Item[]> {
+    return this.items(
+      `SELECT * FROM items
+        WHERE deleted_at IS NOT NULL AND (trim(title) <> '' OR trim(coalesce(body, '')) <> '')
+        ORDER BY deleted_at DESC, rowid DESC`,
+    )
+  }
+
+  async get(id: string): Promise<Item | null> {
+    const [item] = await this.items('SELECT * FROM items WHERE id = ? AND deleted_at IS NULL', id)
+    return item ?? null
+  }
+
+  async getDeleted(id: string): Promise<Item | null> {
+    const [item] = await this.items('SELECT * FROM items WHERE id = ? AND deleted_at IS NOT NULL', id)
+    return item ?? null
+  }
+
+  insert(item: ItemWrite): Promise<void> {
+    const origin = readNoteOrigin(item.noteOrigin)
+    return this.db.execute(
+      `INSERT INTO items (
+         id, kind, note_category, title, body, body_doc, workspace_id, section_id, done, completed_at, due_date,
+         deadline_date, horizon, start_time, end_time, recur, progress, priority, note_origin,
+         calendar_event_id, calendar_dirty, created_at, updated_at, deleted_at, state_id, tag_ids
+       ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [
+        item.id,
+        item.kind,
+        item.noteCategory,
+        item.title,
+        item.body,
+        item.bodyDoc ?? null,
+        item.workspaceId,
+        item.sectionId,
+        item.done ? 1 : 0,
+        item.completedAt,
+        item.dueDate,
+        item.deadlineDate,
+        item.horizon,
+        item.startTime,
+        item.endTime,
+        item.recur,
+        item.progress,
+        item.priority,
+        origin && JSON.stringify(origin),
+        item.calendarEventId,
+        item.calendarDirty ? 1 : 0,
+        item.createdAt,
+        item.updatedAt,
+        item.deletedAt,
+        item.stateId ?? null,
+        JSON.stringify(item.tagIds ?? []),
+      ],
+    )
+  }
+
+  /** Rewrites a live or deleted row; its id, creation and note origin never change. */
+  async update(item: ItemWrite): Promise<void> {
+    const stored = await this.db.getOptional<Pick<ItemRow, 'state_id' | 'tag_ids'>>(
+      'SELECT state_id, tag_ids FROM items WHERE id = ?',
+      [item.id],
+    )
+    if (!stored) return
+    await this.db.execute(
+      `UPDATE items
+          SET kind = ?, note_category = ?, title = ?, body = ?, body_doc = ?, workspace_id = ?, section_id = ?,
+              done = ?, completed_at = ?, due_date = ?, deadline_date = ?, horizon = ?, start_time = ?,
+              end_time = ?, recur = ?, progress = ?, priority = ?, calendar_event_id = ?, calendar_dirty = ?,
+              updated_at = ?, deleted_at = ?, state_id = ?, tag_ids = ?
+        WHERE id = ?`,
+      [
+        item.kind,
+        item.noteCategory,
+        item.title,
+        item.body,
+        item.bodyDoc ?? null,
+        item.workspaceId,
+        item.sectionId,
+        item.done ? 1 : 0,
+        item.completedAt,
+        item.dueDate,
+        item.deadlineDate,
+        item.horizon,
+        item.startTime,
+        item.endTime,
+        item.recur,
+        item.progress,
+        item.priority,
+        item.calendarEventId,
+        item.calendarDirty ? 1 : 0,
+        item.updatedAt,
+        item.deletedAt,
+        item.stateId === undefined ? stored.state_id : item.stateId,
+        tagIdsToStore(stored.tag_ids, item.tagIds),
+        item.id,
+      ],
+    )
+  }
+
+  /** Leaves the row in place, so that the deletion reaches the user's other devices. */
+  delete(id: string, at: string): Promise<void> {
+    return this.db.execute('UPDATE items SET deleted_at = ?, updated_at = ? WHERE id = ?', [at, at, id])
+  }
+
+  listTimeboxes(includeDeleted = false): Promise<Timebox[]> {
+    return this.db.getAll<Timebox>(
+      `SELECT id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
+              updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,
+              calendar_signature AS calendarSignature
+         FROM task_timeboxes
+        WHERE deleted_at IS NULL OR ?
+        ORDER BY start_at, id`,
+      [includeDeleted ? 1 : 0],
+    )
+  }
+
+  /** Adds the block or moves it; it stays with the item for which it was made. */
+  putTimebox(block: Timebox): Promise<void> {
+    return this.db.execute(
+      `INSERT INTO task_timeboxes (
+         id, item_id, start_at, end_at, created_at, updated_at, deleted_at, calendar_event_id, calendar_signature
+       ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE
+          SET start_at = excluded.start_at, end_at = excluded.end_at, updated_at = excluded.updated_at,
+              deleted_at = excluded.deleted_at, calendar_event_id = excluded.calendar_event_id,
+              calendar_signature = excluded.calendar_signature`,
+      [
+        block.id,
+        block.itemId,
+        block.start,
+        block.end,
+        block.createdAt,
+        block.updatedAt,
+        block.deletedAt,
+        block.calendarEventId,
+        block.calendarSignature,
+      ],
+    )
+  }
+
+  /** The live sections of every vesk. */
+  listSections(): Promise<Section[]> {
+    return this.db.getAll<Section>(
+      `SELECT id, workspace_id AS workspaceId, name, sort_order AS sortOrder, created_at AS createdAt,
+              updated_at AS updatedAt
+         FROM task_sections
+        WHERE deleted_at IS NULL
+        ORDER BY sort_order, created_at, id`,
+    )
+  }
+
+  getSection(id: string): Promise<Section | null> {
+    return this.db.getOptional<Section>(
+      `SELECT id, workspace_id AS workspaceId, name, sort_order AS sortOrder, created_at AS createdAt,
+              updated_at AS updatedAt
+         FROM task_sections
+        WHERE id = ? AND deleted_at IS NULL`,
+      [id],
+    )
+  }
+
+  insertSection(section: Section): Promise<void> {
+    return this.db.execute(
+      `INSERT INTO task_sections (id, workspace_id, name, sort_order, created_at, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [
+        section.id,
+        section.workspaceId,
+        section.name,
+        section.sortOrder,
+        section.createdAt,
+        section.updatedAt,
+      ],
+    )
+  }
+
+  updateSection(section: Section): Promise<void> {
+    return this.db.execute('UPDATE task_sections SET name = ?, sort_order = ?, updated_at = ? WHERE id = ?', [
+      section.name,
+      section.sortOrder,
+      section.updatedAt,
+      section.id,
+    ])
+  }
+
+  deleteSection(id: string, at: string): Promise<void> {
+    return this.db.execute('UPDATE task_sections SET deleted_at = ?, updated_at = ? WHERE id = ?', [
+      at,
+      at,
+      id,
+    ])
+  }
+
+  /** The device that closed a round first keeps its row. */
+  addCompletion(completion: Completion): Promise<void> {
+    return this.db.execute(
+      `INSERT INTO item_completions (id, item_id, completed_at, round) VALUES (?, ?, ?, ?)
+       ON CONFLICT (item_id, round) DO NOTHING`,
+      [completion.id, completion.itemId, completion.completedAt, completion.round],
+    )
+  }
+
+  removeCompletion(itemId: string, round: string): Promise<void> {
+    return this.db.execute('DELETE FROM item_completions WHERE item_id = ? AND round = ?', [itemId, round])
+  }
+
+  completions(itemId: string): Promise<Completion[]> {
+    return this.db.getAll<Completion>(
+      `SELECT id, item_id AS itemId, completed_at AS completedAt, round
+         FROM item_completions
+        WHERE item_id = ?
+        ORDER BY completed_at`,
+      [itemId],
+    )
+  }
+
+  private async items(sql: string, ...params: string[]): Promise<Item[]> {
+    const rows = await this.db.getAll<ItemRow>(sql, params)
+    return rows.map(toItem)
+  }
+}
+
+/** An item to be written. A row being updated keeps its state and tags when the record doesn't name them. */
+export type ItemWrite = Omit<Item, 'stateId' | 'tagIds'> & Partial<Pick<Item, 'stateId' | 'tagIds'>>
+
+/** One row of `items`. */
+export interface ItemRow {
+  state_id: string | null
+  tag_ids: string | null
+  id: string
+  kind: Item['kind']
+  note_category: string | null
+  title: string
+  body: string | null
+  body_doc: string | null
+  note_origin: string | null
+  workspace_id: string | null
+  section_id: string | null
+  done: number
+  completed_at: string | null
+  due_date: string | null
+  deadline_date: string | null
+  horizon: string | null
+  start_time: string | null
+  end_time: string | null
+  recur: string | null
+  progress: string | null
+  priority: string | null
+  calendar_event_id: string | null
+  calendar_dirty: number
+  created_at: string
+  updated_at: string
+  deleted_at: string | null
+}
+
+/** Refuses a row whose category or tags can't be read, and so the whole list in which it stands. */
+export function toItem(row: ItemRow): Item {
+  const noteCategory = row.note_category
+  if (noteCategory !== null && !isNoteCategory(noteCategory)) throw new Error(UNREADABLE_CATEGORY)
+  const item: Item = {
+    stateId: row.state_id,
+    tagIds: readStoredTagIds(row.tag_ids),
+    id: row.id,
+    kind: row.kind,
+    noteCategory,
+    title: row.title,
+    body: row.body,
+    ...(row.body_doc && { bodyDoc: row.body_doc }),
+    ...noteOriginOf(row),
+    workspaceId: row.workspace_id,
+    sectionId: row.section_id,
+    done: row.done === 1,
+    completedAt: row.completed_at,
+    dueDate: row.due_date,
+    deadlineDate: row.deadline_date,
+    horizon: row.horizon,
+    startTime: row.start_time,
+    endTime: row.end_time,
+    recur: row.recur,
+    progress: row.progress === 'in_progress' || row.progress === 'waiting' ? row.progress : null,
+    priority: row.kind === 'task' && isTaskPriority(row.priority) ? row.priority : null,
+    calendarEventId: row.calendar_event_id,
+    calendarDirty: row.calendar_dirty === 1,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+    deletedAt: row.deleted_at,
+  }
+  return item
+}
+
+const UNREADABLE_CATEGORY = '노트 분류를 읽지 못했습니다'
+
+function noteOriginOf(row: ItemRow): { noteOrigin?: NoteOrigin } {
+  const noteOrigin = row.note_origin ? readNoteOrigin(row.note_origin) : null
+  return noteOrigin ? { noteOrigin } : {}
+}
+
+/** An unchanged list keeps its stored spelling: another one would be sent to every device as a change. */
+function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {
+  if (!tagIds) return stored
+  const text = JSON.stringify(tagIds)
+  return compact(stored ?? '[]') === text ? stored : text
+}
+
+function compact(json: string): string | null {
+  try {
+    return JSON.stringify(JSON.parse(json))
+  } catch {
+    return null
+  }
+}
