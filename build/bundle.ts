@@ -1,4 +1,4 @@
-// The three bundles of the app: its windows, the main process, and the bridge between them.
+// The bundles of the app: its windows, the main process, its database threads, and the bridge to the windows.
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 
@@ -26,5 +26,6 @@ await Promise.all([
     build: { outDir: '../dist/renderer', emptyOutDir: true },
   }),
   node('main/main.ts', 'dist/main', 'es', 'main.js'),
+  node('main/sync/sync-worker.ts', 'dist/sync', 'es', 'sync-worker.js'),
   node('window-api/preload.ts', 'dist/preload', 'cjs', 'preload.cjs'),
 ])

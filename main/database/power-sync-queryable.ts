@@ -1,0 +1,60 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import type { LockContext, PowerSyncDatabase } from '@powersync/node'
+import type { Queryable, SqlValue } from './queryable.ts'
+import { splitStatements } from './split-statements.ts'
+
+/** An account profile, on the sync client's database: one connection writes on a thread of its own, others read. */
+export class PowerSyncQueryable implements Queryable {
+  private readonly db: PowerSyncDatabase
+  private readonly inside = new AsyncLocalStorage<{ open: boolean; connection: LockContext }>()
+
+  constructor(db: PowerSyncDatabase) {
+    this.db = db
+  }
+
+  async execute(sql: string, params: readonly SqlValue[] = []): Promise<void> {
+    await this.target().execute(sql, [...params])
+  }
+
+  getAll<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row[]> {
+    return this.target().getAll<Row>(sql, [...params])
+  }
+
+  getOptional<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row | null> {
+    return this.target().getOptional<Row>(sql, [...params])
+  }
+
+  async executeScript(sql: string): Promise<void> {
+    for (const statement of splitStatements(sql)) await this.execute(statement)
+  }
+
+  async transaction<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (this.inside.getStore()?.open) return work()
+    // The client's own write transaction doesn't roll back when its COMMIT fails, and later writes are lost in it.
+    return this.db.writeLock(async connection => {
+      await connection.execute('BEGIN IMMEDIATE')
+      const context = { open: true, connection }
+      try {
+        const result = await this.inside.run(context, work)
+        await connection.execute('COMMIT')
+        return result
+      } catch (error) {
+        // Some failures make the engine roll back by itself; then there is nothing left to undo.
+        await connection.execute('ROLLBACK').catch(() => {})
+        throw error
+      } finally {
+        context.open = false
+      }
+    })
+  }
+
+  close(): Promise<void> {
+    return this.db.close()
+  }
+
+  /** The connection of the running transaction; a call that outlives its transaction belongs to none. */
+  private target(): LockContext | PowerSyncDatabase {
+    const context = this.inside.getStore()
+    return context?.open ? context.connection : this.db
+  }
+}

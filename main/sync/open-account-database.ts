@@ -1,0 +1,27 @@
+import type { PowerSyncDatabase } from '@powersync/node'
+import { ensureDeferredForeignKeys } from '#main/database/deferred-keys.ts'
+import { migrate } from '#main/database/migrate.ts'
+import { PowerSyncQueryable } from '#main/database/power-sync-queryable.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import { schemaSql } from '#main/database/schema.ts'
+import { openSyncDatabase, type SyncDatabaseOptions } from './open-sync-database.ts'
+import { installTriggers } from './triggers.ts'
+
+/** Opens an account's database of any age in the current shape, ready to sync. Its folder must exist. */
+export async function openAccountDatabase(
+  options: SyncDatabaseOptions,
+): Promise<{ db: Queryable; sync: PowerSyncDatabase }> {
+  const sync = await openSyncDatabase(options)
+  const db = new PowerSyncQueryable(sync)
+  try {
+    await db.executeScript(schemaSql)
+    await migrate(db)
+    await ensureDeferredForeignKeys(db)
+    await installTriggers(db)
+    return { db, sync }
+  } catch (error) {
+    // Its threads would keep the process alive and the file in use.
+    await db.close().catch(() => {})
+    throw error
+  }
+}

@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { SqlValue } from '#main/database/queryable.ts'
+import { download, openTestAccount } from './testing.ts'
+import { installTriggers } from './triggers.ts'
+
+let account: Awaited<ReturnType<typeof openTestAccount>>
+beforeAll(async () => {
+  account = await openTestAccount()
+})
+afterAll(() => account.end())
+
+const at = '2026-03-02T09:00:00.000Z'
+const later = '2026-03-02T10:00:00.000Z'
+const stamps = { created_at: at, updated_at: at }
+
+const run = (sql: string, params: SqlValue[] = []) => account.db.execute(sql, params)
+const put = (table: string, row: Record<string, SqlValue>) =>
+  run(
+    `INSERT INTO ${table} (${Object.keys(row).join(', ')}) VALUES (${Object.keys(row).map(() => '?')})`,
+    Object.values(row),
+  )
+/** What waits for upload, transaction by transaction. */
+async function queued() {
+  const rows = await account.db.getAll<{ tx_id: number; data: string }>('SELECT * FROM ps_crud ORDER BY id')
+  return rows.map(({ data }) => JSON.parse(data))
+}
+
+beforeEach(async () => {
+  for (const table of ['workspaces', 'items', 'tags', 'conflicts']) await run(`DELETE FROM ${table}`)
+  await put('workspaces', { id: 'vesk', name: 'Study', ...stamps })
+  await put('items', { id: 'task', kind: 'task', title: 'Read', workspace_id: 'vesk', ...stamps })
+  await run('DELETE FROM ps_crud')
+})
+
+test('each change is queued with the transaction that made it', async () => {
+  await account.db.transaction(async () => {
+    await put('tags', { id: 'tag', name: 'deep', ...stamps })
+    await run("UPDATE tags SET name = 'shallow', updated_at = ?", [later])
+  })
+  await run('DELETE FROM tags')
+  expect(await queued()).toEqual([
+    { op: 'PUT', id: 'tag', type: 'tags', data: { name: 'deep', ...stamps, deleted_at: null } },
+    {
+      op: 'PATCH',
+      id: 'tag',
+      type: 'tags',
+      data: { name: 'shallow', updated_at: later },
+      old: { name: 'deep', updated_at: at },
+    },
+    {
+      op: 'DELETE',
+      id: 'tag',
+      type: 'tags',
+      old: { name: 'shallow', created_at: at, updated_at: later, deleted_at: null },
+    },
+  ])
+  const transactions = await account.db.getAll<{ n: number }>(
+    'SELECT count(*) AS n FROM ps_crud GROUP BY tx_id ORDER BY tx_id',
+  )
+  expect(transactions).toEqual([{ n: 2 }, { n: 1 }])
+})
+
+test('a change that stays on this device, or changes nothing, is not queued', async () => {
+  await run("UPDATE items SET calendar_event_id = 'event', calendar_dirty = 1")
+  await run("UPDATE items SET title = 'Read', due_date = NULL")
+  expect(await queued()).toEqual([])
+})
+
+test('both ends of a timebox travel when one of them moves', async () => {
+  await put('task_timeboxes', { id: 'box', item_id: 'task', start_at: at, end_at: later, ...stamps })
+  await run('DELETE FROM ps_crud')
+  const end = '2026-03-02T11:00:00.000Z'
+  await run('UPDATE task_timeboxes SET end_at = ?', [end])
+  expect(await queued()).toMatchObject([
+    { op: 'PATCH', data: { start_at: at, end_at: end }, old: { start_at: at, end_at: later } },
+  ])
+})
+
+test('of conflicts, only their resolution is sent', async () => {
+  const conflict = { table_name: 'items', row_id: 'task', device_id: 'd', fields: '["title"]', mine: '{}' }
+  await download(account.sync, [{ table: 'conflicts', id: 'c', row: { ...conflict, created_at: at } }])
+  await run('UPDATE conflicts SET resolved_at = ?', [later])
+  await run('DELETE FROM conflicts')
+  expect(await queued()).toEqual([
+    { op: 'PATCH', id: 'c', type: 'conflicts', data: { resolved_at: later }, old: { resolved_at: null } },
+  ])
+})
+
+test('the id of a row never changes', async () => {
+  await expect(run("UPDATE items SET id = 'other'")).rejects.toThrow('Cannot update id')
+})
+
+test('a download keeps what only this device knows, takes a child before its parent, and is not sent back', async () => {
+  const resource = {
+    workspace_id: 'new',
+    kind: 'app',
+    target: 'com.example.notes',
+    label: 'Notes',
+    sort_order: 0,
+    args: null,
+    open_on_start: 1,
+    origin_os: 'macos',
+    origin_device_id: 'there',
+  }
+  await download(account.sync, [
+    { table: 'resources', id: 'app', row: resource },
+    { table: 'workspaces', id: 'new', row: { name: 'New', sort_order: 0, ...stamps } },
+  ])
+  await run("UPDATE resources SET local_target = '/here/Notes.app'")
+  await download(account.sync, [{ table: 'resources', id: 'app', row: { ...resource, label: 'My notes' } }])
+
+  expect(await account.db.getAll('SELECT label, local_target FROM resources')).toEqual([
+    { label: 'My notes', local_target: '/here/Notes.app' },
+  ])
+  expect(await queued()).toEqual([])
+
+  await download(account.sync, [{ table: 'resources', id: 'app' }])
+  expect(await account.db.getAll('SELECT * FROM resources')).toEqual([])
+  expect(await queued()).toEqual([])
+})
+
+test('installing the triggers again changes nothing', async () => {
+  const triggers = () => account.db.getAll("SELECT * FROM sqlite_master WHERE type = 'trigger' ORDER BY name")
+  const before = (await triggers()).map(({ name, sql }) => ({ name, sql }))
+  await installTriggers(account.db)
+  expect((await triggers()).map(({ name, sql }) => ({ name, sql }))).toEqual(before)
+})

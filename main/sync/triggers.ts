@@ -1,0 +1,67 @@
+import type { Queryable } from '#main/database/queryable.ts'
+import { type SyncedTable, TABLES, UPDATE_ONLY, UPLOAD_COLUMNS } from './synced-columns.ts'
+
+/**
+ * Makes every local change to a synced table queue itself for upload, within its own transaction. Runs at each
+ * open, so that the triggers always follow the current columns.
+ */
+export async function installTriggers(db: Queryable): Promise<void> {
+  const drops = TABLES.flatMap(table =>
+    ['insert', 'update', 'delete'].map(event => `DROP TRIGGER IF EXISTS ps_${table}_${event}`),
+  )
+  await db.executeScript([...drops, ...TABLES.flatMap(triggerStatements)].join(';\n'))
+}
+
+export function triggerStatements(table: SyncedTable): string[] {
+  if (UPDATE_ONLY.has(table)) return [updateTrigger(table)]
+  return [insertTrigger(table), updateTrigger(table), deleteTrigger(table)]
+}
+
+const insertTrigger = (table: SyncedTable) => `
+  CREATE TRIGGER ps_${table}_insert AFTER INSERT ON ${table} FOR EACH ROW
+  WHEN NOT powersync_in_sync_operation()
+  BEGIN
+    INSERT INTO powersync_crud (op, id, type, data)
+    VALUES ('PUT', NEW.id, '${table}', ${jsonObject('NEW', UPLOAD_COLUMNS[table])});
+  END`
+
+const updateTrigger = (table: SyncedTable) => `
+  CREATE TRIGGER ps_${table}_update AFTER UPDATE ON ${table} FOR EACH ROW
+  WHEN NOT powersync_in_sync_operation() AND (${changed(['id', ...UPLOAD_COLUMNS[table]])})
+  BEGIN
+    SELECT CASE WHEN OLD.id IS NOT NEW.id THEN RAISE (ABORT, 'Cannot update id') END;
+    INSERT INTO powersync_crud (op, id, type, data, old_values)
+    VALUES ('PATCH', NEW.id, '${table}', ${changedObject('NEW', table)}, ${changedObject('OLD', table)});
+  END`
+
+const deleteTrigger = (table: SyncedTable) => `
+  CREATE TRIGGER ps_${table}_delete AFTER DELETE ON ${table} FOR EACH ROW
+  WHEN NOT powersync_in_sync_operation()
+  BEGIN
+    INSERT INTO powersync_crud (op, id, type, old_values)
+    VALUES ('DELETE', OLD.id, '${table}', ${jsonObject('OLD', UPLOAD_COLUMNS[table])});
+  END`
+
+const changed = (columns: readonly string[]) =>
+  columns.map(column => `NEW.${column} IS NOT OLD.${column}`).join(' OR ')
+
+const jsonObject = (row: 'NEW' | 'OLD', columns: readonly string[]) =>
+  `json_object(${columns.map(column => `'${column}', ${row}.${column}`).join(', ')})`
+
+/** The columns that changed, with the values they have in `row`. */
+function changedObject(row: 'NEW' | 'OLD', table: SyncedTable) {
+  const pairs = UPLOAD_COLUMNS[table].map(
+    column =>
+      `SELECT '${column}' AS name, ${row}.${column} AS value WHERE ${changed(columnsThatTravelWith(table, column))}`,
+  )
+  return `(SELECT json_group_object(name, value) FROM (${pairs.join(' UNION ALL ')}))`
+}
+
+/**
+ * Both ends of a timebox travel when either moves: else one device's new start and another's new end could meet
+ * on the server as an end before its start.
+ */
+const columnsThatTravelWith = (table: SyncedTable, column: string): readonly string[] =>
+  table === 'task_timeboxes' && (column === 'start_at' || column === 'end_at')
+    ? ['start_at', 'end_at']
+    : [column]
