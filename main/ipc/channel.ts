@@ -1,0 +1,51 @@
+import type { WebContents } from 'electron'
+
+type Operation = (...args: never[]) => unknown
+
+/** What the registry does around an operation. */
+export interface Around<Result = unknown> {
+  /** Tables that the other windows read again once the operation has succeeded. */
+  changes?: readonly string[]
+  /** Started after a success; the answer doesn't wait for it. */
+  then?: (result: Result) => unknown
+  /** Work that leaving the profile waits for. */
+  foreground?: true
+  /** Saving and cancelling stay possible while the windows are being asked to leave. */
+  whileLeaving?: true
+}
+
+/** One request that windows may make. `Ask` is the operation as a window calls it. */
+export interface Channel<Ask extends Operation = Operation> extends Around {
+  /** Whether the operation is told, as its first argument, which page asks. */
+  withSender?: true
+  operation: Operation
+  /** Only for the compiler: the window API's types are read from it. */
+  readonly ask?: Ask
+}
+
+type Result<Ask extends Operation> = Awaited<ReturnType<Ask>>
+
+/** A request answered by the method of a service: `create: calls(items, 'create', { changes: ['items'] })`. */
+export function calls<Service extends { [K in Name]: Operation }, Name extends keyof Service>(
+  service: Service,
+  name: Name,
+  around?: Around<Result<Service[Name]>>,
+): Channel<Service[Name]> {
+  return { ...(around as Around), operation: (...args) => service[name](...args) }
+}
+
+/** A request with a step of its own beside the service's. */
+export function runs<Ask extends Operation>(operation: Ask, around?: Around<Result<Ask>>): Channel<Ask> {
+  return { ...(around as Around), operation }
+}
+
+/** A request whose answer depends on the page that asks; the window doesn't pass that argument. */
+export function runsFor<Args extends unknown[], Answer>(
+  operation: (sender: WebContents, ...args: Args) => Answer,
+  around?: Around<Awaited<Answer>>,
+): Channel<(...args: Args) => Answer> {
+  return { ...(around as Around), operation, withSender: true }
+}
+
+/** Namespaces with their requests, as a topic's channel file lists them. */
+export type Channels = Record<string, Record<string, Channel>>
