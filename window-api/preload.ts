@@ -1,3 +1,4 @@
-import { contextBridge } from 'electron'
+import { contextBridge, ipcRenderer } from 'electron'
+import { createBridge } from './bridge.ts'
 
-contextBridge.exposeInMainWorld('orvanel', {})
+contextBridge.exposeInMainWorld('orvanel', createBridge(ipcRenderer, process.platform))

@@ -6,22 +6,29 @@ type Operation = (...args: never[]) => unknown
 export interface Around<Result = unknown> {
   /** Tables that the other windows read again once the operation has succeeded. */
   changes?: readonly string[]
-  /** Started after a success; the answer doesn't wait for it. */
-  then?: (result: Result) => unknown
-  /** Work that leaving the profile waits for. */
+  /** Awaited before the answer, whether the operation succeeded or failed. */
+  settled?: () => Promise<void>
+  /** Started after a success; the answer doesn't wait for it, and its failure is nobody's. */
+  afterwards?: (result: Result) => unknown
+  /** Work that has to end before the profile can be left. */
   foreground?: true
-  /** Saving and cancelling stay possible while the windows are being asked to leave. */
+  /** What saves or cancels stays possible while the windows are being asked to leave. */
   whileLeaving?: true
+  /** Only the main window may ask. */
+  mainWindowOnly?: true
 }
 
 /** One request that windows may make. `Ask` is the operation as a window calls it. */
 export interface Channel<Ask extends Operation = Operation> extends Around {
+  operation: Operation
   /** Whether the operation is told, as its first argument, which page asks. */
   withSender?: true
-  operation: Operation
   /** Only for the compiler: the window API's types are read from it. */
   readonly ask?: Ask
 }
+
+/** Namespaces with their requests, as a topic's channel file lists them. */
+export type Channels = Record<string, Record<string, Channel>>
 
 type Result<Ask extends Operation> = Awaited<ReturnType<Ask>>
 
@@ -46,6 +53,3 @@ export function runsFor<Args extends unknown[], Answer>(
 ): Channel<(...args: Args) => Answer> {
   return { ...(around as Around), operation, withSender: true }
 }
-
-/** Namespaces with their requests, as a topic's channel file lists them. */
-export type Channels = Record<string, Record<string, Channel>>

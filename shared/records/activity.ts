@@ -10,13 +10,7 @@ export interface ActivitySettings {
 }
 
 export type ActivityStatus =
-  | 'off'
-  | 'paused'
-  | 'waiting'
-  | 'locked'
-  | 'recovering'
-  | 'collecting'
-  | 'unavailable'
+  'off' | 'paused' | 'waiting' | 'locked' | 'recovering' | 'collecting' | 'unavailable'
 
 export interface ActivityState {
   settings: ActivitySettings

@@ -116,8 +116,7 @@ export interface ResumeNote {
 }
 
 export type ResumeResult =
-  | { action: 'select'; taskId: string | null }
-  | { action: 'explain'; notes: ResumeNote[] }
+  { action: 'select'; taskId: string | null } | { action: 'explain'; notes: ResumeNote[] }
 
 /** A passage of a note, by its place in the note's body. */
 export interface NoteTaskCandidate {

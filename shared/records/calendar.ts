@@ -93,7 +93,8 @@ export interface SearchBatchTarget {
   pageToken?: string
 }
 
-export type SearchBatchResult = { calendarId: string; page: SearchPage } | { calendarId: string; error: string }
+export type SearchBatchResult =
+  { calendarId: string; page: SearchPage } | { calendarId: string; error: string }
 
 /** How an event repeats; the day it starts on belongs to the event. */
 export interface RepeatSpec {

@@ -1,0 +1,37 @@
+import { runs } from '#main/ipc/channel.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+
+/** The account as the windows know it: what can be asked of it, signed in or not. */
+export interface AccountFacade {
+  status(): AccountStatus
+  signIn(): Promise<void>
+  cancelSignIn(): Promise<void>
+  signOut(): Promise<void>
+  deleteAccount(confirmation: string): Promise<void>
+  exportData(): Promise<ExportResult>
+  adoption(): Promise<unknown>
+  adopt(): Promise<unknown>
+}
+
+export interface ExportResult {
+  /** The written file; null when the user cancelled. */
+  path: string | null
+  hasSynced: boolean
+  pendingUploads: number
+}
+
+export const accountChannels = (account: AccountFacade) => ({
+  account: {
+    status: runs(() => account.status(), { whileLeaving: true }),
+    signIn: runs(() => account.signIn()),
+    cancelSignIn: runs(() => account.cancelSignIn(), { whileLeaving: true }),
+    signOut: runs(() => account.signOut()),
+    exportData: runs(() => account.exportData()),
+    deleteAccount: runs((confirmation: string) => {
+      if (typeof confirmation !== 'string') throw new Error('계정 삭제 요청을 확인하지 못했습니다')
+      return account.deleteAccount(confirmation)
+    }),
+    adoption: runs(() => account.adoption()),
+    adopt: runs(() => account.adopt(), { foreground: true }),
+  },
+})

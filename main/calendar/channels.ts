@@ -1,0 +1,34 @@
+import { calls, runs } from '#main/ipc/channel.ts'
+import { NO_SYNC, type SyncStatus } from '#shared/records/device-sync.ts'
+import type { CalendarConnection } from './connection.ts'
+import type { CalendarLedger, TaskProjection } from './ledger.ts'
+
+export interface CalendarChannelDeps {
+  calendar: CalendarConnection
+  sync: CalendarLedger
+  projection: TaskProjection
+  /** Absent where nothing travels between devices. */
+  deviceSync?: { status(): SyncStatus; reconnect(): Promise<void> }
+}
+
+/** `sync` speaks of both: what the calendar still waits for, and the rows that travel between devices. */
+export const calendarChannels = ({ calendar, sync, projection, deviceSync }: CalendarChannelDeps) => ({
+  calendar: {
+    status: calls(calendar, 'status'),
+    connect: calls(calendar, 'connect', { foreground: true }),
+    connectEvents: calls(calendar, 'connectEvents', { foreground: true }),
+    cancelConnect: calls(calendar, 'cancelConnect', { whileLeaving: true }),
+    probe: calls(calendar, 'probe'),
+    dedupe: calls(calendar, 'dedupe'),
+  },
+  sync: {
+    unsyncedCount: runs(async () => (await sync.unsyncedCount()) + (await projection.pendingCount())),
+    retryAll: runs(async () => {
+      const states = await sync.syncAllUnsynced()
+      await projection.sweep()
+      return states
+    }),
+    status: runs(() => deviceSync?.status() ?? NO_SYNC),
+    kick: runs(async () => deviceSync?.reconnect()),
+  },
+})

@@ -1,0 +1,16 @@
+import type { TaskProjection } from '#main/calendar/ledger.ts'
+import { calls } from '#main/ipc/channel.ts'
+import type { ConflictService } from './conflict-service.ts'
+
+export interface ConflictChannelDeps {
+  conflicts: ConflictService
+  projection: TaskProjection
+}
+
+export const conflictChannels = ({ conflicts, projection }: ConflictChannelDeps) => ({
+  conflicts: {
+    list: calls(conflicts, 'list'),
+    resolve: calls(conflicts, 'resolve'),
+    restoreItem: calls(conflicts, 'restoreItem', { afterwards: () => projection.sweep() }),
+  },
+})

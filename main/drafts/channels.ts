@@ -1,0 +1,17 @@
+import { calls } from '#main/ipc/channel.ts'
+import type { Draft } from '#shared/records/draft.ts'
+
+export interface DraftChannelDeps {
+  drafts: {
+    list(): Promise<Draft[]>
+    /** Null forgets the draft. */
+    save(id: string, label: string, content: string | null): Promise<void>
+  }
+}
+
+export const draftChannels = ({ drafts }: DraftChannelDeps) => ({
+  drafts: {
+    list: calls(drafts, 'list'),
+    save: calls(drafts, 'save', { changes: ['local_drafts'], foreground: true, whileLeaving: true }),
+  },
+})

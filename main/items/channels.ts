@@ -1,0 +1,69 @@
+import type { TaskProjection } from '#main/calendar/ledger.ts'
+import { calls, runs } from '#main/ipc/channel.ts'
+import type { TagService } from '#main/tags/tag-service.ts'
+import type { ItemService } from './item-service.ts'
+
+export interface ItemChannelDeps {
+  items: ItemService
+  tags: TagService
+  projection: TaskProjection
+  trash: { since(): Promise<string | null> }
+  openUrl(url: string): Promise<void>
+}
+
+const ITEMS = ['items', 'item_completions', 'task_timeboxes']
+const SECTIONS = ['items', 'task_sections']
+
+export function itemChannels({ items, tags, projection, trash, openUrl }: ItemChannelDeps) {
+  /** The plan calendar follows whatever may have moved a task in time. */
+  const afterwards = () => projection.sweep()
+  const planned = { changes: ITEMS, afterwards } as const
+  return {
+    items: {
+      list: calls(items, 'list'),
+      get: calls(items, 'get'),
+      calendarTasks: calls(items, 'calendarTasks'),
+      listRoom: calls(items, 'listRoom'),
+      listRoomNotes: calls(items, 'listRoomNotes'),
+      candidates: calls(items, 'logCandidates'),
+      trashed: runs(async () => items.trashed((await trash.since()) ?? new Date().toISOString())),
+
+      add: calls(items, 'add', planned),
+      create: calls(items, 'create', { ...planned, whileLeaving: true }),
+      save: calls(items, 'save', { ...planned, whileLeaving: true }),
+      setText: calls(items, 'setText', { ...planned, whileLeaving: true }),
+      setBody: calls(items, 'setBody', { changes: ITEMS, whileLeaving: true }),
+      rename: calls(items, 'rename', { ...planned, whileLeaving: true }),
+      setKind: calls(items, 'setKind', planned),
+      assign: calls(items, 'assign', planned),
+      remove: calls(items, 'remove', planned),
+      restore: calls(items, 'restore', { afterwards }),
+      purge: calls(items, 'purge'),
+      openLink: runs(async (id: string, href: string) => openUrl(await items.linkTarget(id, href))),
+
+      setDue: calls(items, 'setDue', planned),
+      setHorizon: calls(items, 'setHorizon', planned),
+      place: calls(items, 'place', planned),
+      setTime: calls(items, 'setTime', planned),
+      setRecur: calls(items, 'setRecur', planned),
+      schedule: calls(items, 'schedule', planned),
+      listTimeboxes: calls(items, 'listTimeboxes'),
+      saveTimebox: calls(items, 'saveTimebox', planned),
+      removeTimebox: calls(items, 'removeTimebox', planned),
+
+      toggle: calls(items, 'toggle', { changes: ITEMS }),
+      setStatus: calls(items, 'setStatus', { changes: ITEMS }),
+      setDeadline: calls(items, 'setDeadline', { changes: ITEMS }),
+      setNoteCategory: calls(items, 'setNoteCategory', { changes: ITEMS }),
+      setPriority: calls(items, 'setPriority', { changes: ITEMS }),
+      setTags: calls(tags, 'setItem', { changes: ['tags', 'items'] }),
+
+      listSections: calls(items, 'listSections'),
+      createSection: calls(items, 'createSection', { changes: [...SECTIONS, 'vesk_cards'] }),
+      removeSection: calls(items, 'removeSection', { changes: [...SECTIONS, 'vesk_cards'] }),
+      renameSection: calls(items, 'renameSection', { changes: SECTIONS }),
+      setSection: calls(items, 'setSection', { changes: SECTIONS }),
+      moveSection: calls(items, 'moveSection', { changes: ['vesk_cards'] }),
+    },
+  }
+}

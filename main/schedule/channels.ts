@@ -1,0 +1,92 @@
+import type { WebContents } from 'electron'
+import { calls, runsFor } from '#main/ipc/channel.ts'
+import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
+import type { ScheduleApi } from './schedule-api.ts'
+
+export interface ScheduleChannelDeps {
+  schedule: ScheduleApi
+}
+
+export function scheduleChannels({ schedule }: ScheduleChannelDeps) {
+  const searches = batchSearches(schedule)
+  return {
+    schedule: {
+      accounts: calls(schedule, 'accounts'),
+      connectAccount: calls(schedule, 'connectAccount', { foreground: true }),
+      removeAccount: calls(schedule, 'removeAccount', { foreground: true }),
+      calendars: calls(schedule, 'calendars'),
+      events: calls(schedule, 'events'),
+      search: calls(schedule, 'search'),
+      searchBatch: runsFor(searches.start),
+      cancelSearch: runsFor(searches.cancel, { whileLeaving: true }),
+      series: calls(schedule, 'series'),
+      respond: calls(schedule, 'respond'),
+      changeSeries: calls(schedule, 'changeSeries'),
+      finishSeries: calls(schedule, 'finishSeries'),
+      create: calls(schedule, 'create'),
+      update: calls(schedule, 'update'),
+      remove: calls(schedule, 'remove'),
+    },
+  }
+}
+
+interface Search {
+  id: string
+  controller: AbortController
+  done: Promise<unknown>
+}
+
+/** One search at a time for each window, whose results reach it calendar by calendar. */
+function batchSearches(schedule: ScheduleApi) {
+  const current = new Map<WebContents, Search>()
+  const watched = new WeakSet<WebContents>()
+
+  function start(
+    sender: WebContents,
+    id: string,
+    targets: SearchBatchTarget[],
+    input: ScheduleSearchInput,
+  ): Promise<SearchBatchResult[]> {
+    if (typeof id !== 'string' || !/^[0-9a-f-]{36}$/i.test(id)) throw new Error('잘못된 검색 요청입니다')
+    const previous = current.get(sender)
+    previous?.controller.abort()
+    if (!watched.has(sender)) {
+      watched.add(sender)
+      sender.once('destroyed', () => current.get(sender)?.controller.abort())
+    }
+    const controller = new AbortController()
+    const { signal } = controller
+    const results: SearchBatchResult[] = []
+    const work = async () => {
+      await previous?.done.catch(() => {})
+      signal.throwIfAborted()
+      await schedule.searchBatch(
+        targets,
+        input,
+        result => {
+          results.push(result)
+          if (!signal.aborted && !sender.isDestroyed()) sender.send('schedule:searchPage', id, result)
+        },
+        signal,
+      )
+      signal.throwIfAborted()
+      return results
+    }
+    const search: Search = { id, controller, done: Promise.resolve() }
+    const done = work().finally(() => {
+      if (current.get(sender) === search) current.delete(sender)
+    })
+    search.done = done
+    current.set(sender, search)
+    return done
+  }
+
+  async function cancel(sender: WebContents, id: string): Promise<void> {
+    const search = current.get(sender)
+    if (search?.id !== id) return
+    search.controller.abort()
+    await search.done.catch(() => {})
+  }
+
+  return { start, cancel }
+}

@@ -1,0 +1,16 @@
+import { calls } from '#main/ipc/channel.ts'
+import type { TaskStateService } from './task-state-service.ts'
+
+const STATES = ['task_states', 'items']
+
+export const taskStateChannels = ({ taskStates }: { taskStates: TaskStateService }) => ({
+  taskStates: {
+    list: calls(taskStates, 'list'),
+    create: calls(taskStates, 'create', { changes: STATES }),
+    rename: calls(taskStates, 'rename', { changes: STATES }),
+    move: calls(taskStates, 'move', { changes: STATES }),
+    remove: calls(taskStates, 'remove', { changes: STATES }),
+    setLabels: calls(taskStates, 'setLabels', { changes: ['workspaces'] }),
+    setHiddenFields: calls(taskStates, 'setHiddenFields', { changes: ['workspaces'] }),
+  },
+})

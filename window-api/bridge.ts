@@ -1,0 +1,155 @@
+import type { IpcRenderer } from 'electron'
+import type { SearchBatchResult } from '#shared/records/calendar.ts'
+import type { FloatingTarget } from '#shared/records/floating.ts'
+import type { LeaveHandler, LeaveResult, OrvanelApi, Unsubscribe } from './api.ts'
+import { methods } from './methods.ts'
+
+type Listener = (...args: never[]) => void
+
+/** Requests that a window which is getting ready to leave doesn't wait for. */
+const CONTROL = /^(updates|appearance|language|account):|^(schedule:cancelSearch|images:cancelUploads)$/
+
+/** The record `orvanel` of one page, with what the page still waits for. */
+export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): OrvanelApi {
+  const pending = new Set<Promise<unknown>>()
+  const searches = new Set<string>()
+  const leave = slot<LeaveHandler>()
+  const settings = heldEvent<() => void>(ipc, 'settings:open')
+  const reveal = heldEvent<(target: FloatingTarget, stopTimer: boolean) => void>(ipc, 'floating:reveal')
+
+  function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+    const answer = ipc.invoke(channel, ...args)
+    if (CONTROL.test(channel)) return answer
+    const settled: Promise<unknown> = answer.then(
+      () => pending.delete(settled),
+      () => pending.delete(settled),
+    )
+    pending.add(settled)
+    return answer
+  }
+
+  const searchBatch: OrvanelApi['schedule']['searchBatch'] = async (id, targets, input, receive) => {
+    const delivered = new Set<string>()
+    const deliver = (result: SearchBatchResult) => {
+      if (delivered.has(result.calendarId)) return
+      delivered.add(result.calendarId)
+      receive(result)
+    }
+    const stop = subscribe(ipc, 'schedule:searchPage', (search: string, result: SearchBatchResult) => {
+      if (search === id) deliver(result)
+    })
+    searches.add(id)
+    try {
+      const results = await invoke('schedule:searchBatch', id, targets, input)
+      for (const result of (results as SearchBatchResult[] | undefined) ?? []) deliver(result)
+    } finally {
+      searches.delete(id)
+      stop()
+    }
+  }
+
+  /** Asks the page to save what it holds, then waits until nothing of it is under way any more. */
+  async function prepareLeave(
+    changingProfile = true,
+    preserveDrafts = false,
+    exporting = false,
+    mainWindow = false,
+  ): Promise<LeaveResult> {
+    const handler = leave.current()
+    if (!handler) return { ok: false, reason: '창 준비를 확인하지 못했습니다' }
+    const result = await handler(changingProfile, preserveDrafts, exporting)
+    if (!result.ok) return result
+    await Promise.allSettled([
+      ...[...searches].map(id => invoke('schedule:cancelSearch', id)),
+      ...(mainWindow && !exporting ? [invoke('images:cancelUploads')] : []),
+    ])
+    while (pending.size > 0) await Promise.all(pending)
+    return result
+  }
+
+  ipc.on('account:prepareLeave', async (_event, id: unknown, ...flags: boolean[]) => {
+    if (typeof id !== 'string') return
+    const result = await prepareLeave(...flags).catch(error => ({ ok: false, reason: messageOf(error) }))
+    // A round that has moved on refuses the answer.
+    await invoke('account:leaveAck', id, result).catch(() => {})
+  })
+
+  const on =
+    (channel: string) =>
+    (listener: Listener): Unsubscribe =>
+      subscribe(ipc, channel, listener)
+
+  const requests = Object.fromEntries(
+    Object.entries(methods).map(([namespace, names]) => [
+      namespace,
+      Object.fromEntries(
+        Object.keys(names).map(name => [
+          name,
+          (...args: unknown[]) => invoke(`${namespace}:${name}`, ...args),
+        ]),
+      ),
+    ]),
+  )
+
+  return {
+    ...requests,
+    platform: platform === 'win32' ? 'windows' : 'macos',
+    data: { onChanged: on('data:changed') },
+    settings: { onOpen: settings },
+    account: { ...requests.account, onChanged: on('account:changed'), onPrepareLeave: leave.set },
+    sync: { ...requests.sync, onChanged: on('sync:changed') },
+    updates: { ...requests.updates, onChanged: on('updates:changed') },
+    activity: { ...requests.activity, onChanged: on('activity:changed') },
+    schedule: { ...requests.schedule, searchBatch },
+    workspaces: {
+      ...requests.workspaces,
+      pickFile: (folder = false) => invoke('workspaces:pickFile', folder),
+    },
+    floating: {
+      ...requests.floating,
+      reveal: (stopTimer = false) => invoke('floating:reveal', stopTimer),
+      onCollapsed: on('floating:collapsed'),
+      onReveal: reveal,
+    },
+  } as unknown as OrvanelApi
+}
+
+function subscribe(ipc: IpcRenderer, channel: string, listener: Listener): Unsubscribe {
+  const relay = (_event: unknown, ...args: unknown[]) => listener(...(args as never[]))
+  ipc.on(channel, relay)
+  return () => ipc.removeListener(channel, relay)
+}
+
+/** Holds one registration; who registered it can take back only that one. */
+function slot<Handler>() {
+  let held: Handler | null = null
+  return {
+    current: () => held,
+    set(handler: Handler): Unsubscribe {
+      held = handler
+      return () => {
+        if (held === handler) held = null
+      }
+    },
+  }
+}
+
+/** An event for one listener. The last one that came while nobody listened is delivered at registration. */
+function heldEvent<Handler extends Listener>(ipc: IpcRenderer, channel: string) {
+  const listener = slot<Handler>()
+  let waiting: unknown[] | null = null
+  ipc.on(channel, (_event, ...args) => {
+    const current = listener.current()
+    if (current) current(...(args as never[]))
+    else waiting = args
+  })
+  return (handler: Handler): Unsubscribe => {
+    const remove = listener.set(handler)
+    const missed = waiting
+    waiting = null
+    if (missed) handler(...(missed as never[]))
+    return remove
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
