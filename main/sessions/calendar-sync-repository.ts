@@ -1,8 +1,10 @@
 import type { Queryable } from '#main/database/queryable.ts'
-import { unfilled } from '#main/unfilled.ts'
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 
-type Flags = 'titleDirty' | 'logDirty' | 'deleteOwed'
+type Flag = 'titleDirty' | 'logDirty' | 'deleteOwed'
+
+/** A row as it is written; a flag left out is off. */
+export type CalendarSyncInput = Omit<CalendarSyncState, Flag> & Partial<Pick<CalendarSyncState, Flag>>
 
 /** This device's ledger of the calendar events that finished sessions owe or have. */
 export class SqliteSyncRepo {
@@ -13,37 +15,82 @@ export class SqliteSyncRepo {
   }
 
   async get(sessionId: string): Promise<CalendarSyncState | null> {
-    return unfilled(this.db, sessionId)
+    return (await this.select('WHERE ledger.session_id = ?', sessionId))[0] ?? null
   }
 
-  async upsert(
-    state: Omit<CalendarSyncState, Flags> & Partial<Pick<CalendarSyncState, Flags>>,
-  ): Promise<void> {
-    return unfilled(state)
+  upsert(state: CalendarSyncInput): Promise<void> {
+    return this.db.execute(
+      `INSERT INTO calendar_sync
+         (session_id, status, calendar_event_id, attempts, last_error, last_attempt_at, synced_at,
+          title_dirty, log_dirty, delete_owed)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (session_id) DO UPDATE SET
+         status = excluded.status, calendar_event_id = excluded.calendar_event_id,
+         attempts = excluded.attempts, last_error = excluded.last_error,
+         last_attempt_at = excluded.last_attempt_at, synced_at = excluded.synced_at,
+         title_dirty = excluded.title_dirty, log_dirty = excluded.log_dirty, delete_owed = excluded.delete_owed`,
+      [
+        ...[state.sessionId, state.status, state.calendarEventId, state.attempts, state.lastError],
+        ...[state.lastAttemptAt, state.syncedAt],
+        ...[state.titleDirty ? 1 : 0, state.logDirty ? 1 : 0, state.deleteOwed ? 1 : 0],
+      ],
+    )
   }
 
-  async delete(sessionId: string): Promise<void> {
-    return unfilled(sessionId)
+  delete(sessionId: string): Promise<void> {
+    return this.db.execute('DELETE FROM calendar_sync WHERE session_id = ?', [sessionId])
   }
 
-  async listUnsynced(): Promise<CalendarSyncState[]> {
-    return unfilled()
+  /** Sessions whose event is still to be written. */
+  listUnsynced(): Promise<CalendarSyncState[]> {
+    return this.select(`WHERE ledger.status <> 'synced' ORDER BY sessions.stopped_at`)
   }
 
-  async listTitleDirty(limit: number): Promise<CalendarSyncState[]> {
-    return unfilled(limit)
+  listTitleDirty(limit: number): Promise<CalendarSyncState[]> {
+    return this.select('WHERE ledger.title_dirty = 1 ORDER BY sessions.started_at LIMIT ?', limit)
   }
 
-  /** Rows whose event's title or description is behind. */
-  async listTextDirty(limit: number): Promise<CalendarSyncState[]> {
-    return unfilled(limit)
+  /** Sessions whose event shows an old name or log. */
+  listTextDirty(limit: number): Promise<CalendarSyncState[]> {
+    return this.select(
+      `WHERE (ledger.title_dirty = 1 OR ledger.log_dirty = 1) AND ledger.delete_owed = 0
+       ORDER BY sessions.started_at LIMIT ?`,
+      limit,
+    )
   }
 
-  async listDeleteOwed(limit: number): Promise<CalendarSyncState[]> {
-    return unfilled(limit)
+  /** Trashed sessions whose event is still to be taken down. */
+  listDeleteOwed(limit: number): Promise<CalendarSyncState[]> {
+    return this.select(
+      `WHERE ledger.delete_owed = 1
+       ORDER BY coalesce(sessions.discarded_at, sessions.stopped_at) LIMIT ?`,
+      limit,
+    )
   }
 
-  async markTitleDirty(sessionId: string): Promise<void> {
-    return unfilled(sessionId)
+  markTitleDirty(sessionId: string): Promise<void> {
+    return this.db.execute('UPDATE calendar_sync SET title_dirty = 1 WHERE session_id = ?', [sessionId])
+  }
+
+  private async select(rest: string, param?: string | number): Promise<CalendarSyncState[]> {
+    const rows = await this.db.getAll<Row>(
+      `SELECT ledger.session_id AS sessionId, ledger.status, ledger.calendar_event_id AS calendarEventId,
+              ledger.attempts, ledger.last_error AS lastError, ledger.last_attempt_at AS lastAttemptAt,
+              ledger.synced_at AS syncedAt, ledger.title_dirty AS titleDirty, ledger.log_dirty AS logDirty,
+              ledger.delete_owed AS deleteOwed
+         FROM calendar_sync AS ledger JOIN sessions ON sessions.id = ledger.session_id
+        ${rest}`,
+      param === undefined ? [] : [param],
+    )
+    return rows.map(toState)
   }
 }
+
+type Row = Omit<CalendarSyncState, Flag> & Record<Flag, number>
+
+const toState = (row: Row): CalendarSyncState => ({
+  ...row,
+  titleDirty: row.titleDirty === 1,
+  logDirty: row.logDirty === 1,
+  deleteOwed: row.deleteOwed === 1,
+})

@@ -1,9 +1,12 @@
 import type { Transaction } from '#main/database/queryable.ts'
-import { unfilled } from '#main/unfilled.ts'
 import type { SqliteGroupRepo } from '#main/vesks/group-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
 import type { SqliteSyncRepo } from './calendar-sync-repository.ts'
 import type { NameScope, SqliteSessionRepo } from './session-repository.ts'
+
+/** Sessions renamed in one transaction, so that other work gets its turn between them. */
+const RENAME_CHUNK = 200
+const RENAME_PER_SWEEP = 2_000
 
 export interface SessionNameServiceDeps {
   workspaces: Pick<SqliteWorkspaceRepo, 'list' | 'get'>
@@ -16,18 +19,72 @@ export interface SessionNameServiceDeps {
 /** Carries new names of vesks and groups into their session records, a few at a time. */
 export class SessionNameService {
   private readonly deps: SessionNameServiceDeps
+  private tail: Promise<unknown> = Promise.resolve()
 
   constructor(deps: SessionNameServiceDeps) {
     this.deps = deps
   }
 
   /** Answers how many sessions it renamed; the rest waits for the next sweep. */
-  async sweep(): Promise<number> {
-    return unfilled(this.deps)
+  sweep(): Promise<number> {
+    return this.serial(async () => {
+      const { groups, workspaces } = this.deps
+      let renamed = 0
+      for (const { id } of await workspaces.list()) {
+        renamed += await this.follow({ workspaceId: id }, RENAME_PER_SWEEP - renamed)
+      }
+      for (const { id } of await groups.list()) {
+        renamed += await this.follow({ groupId: id }, RENAME_PER_SWEEP - renamed)
+      }
+      return renamed
+    })
   }
 
-  /** Runs the owner's `deletion` once all its sessions carry its last name. */
-  async remove(scope: NameScope, deletion: () => Promise<void>): Promise<void> {
-    return unfilled(scope, deletion)
+  /**
+   * Runs the owner's `deletion` once all its sessions carry its last name: afterwards nothing could find
+   * them any more.
+   */
+  remove(scope: NameScope, deletion: () => Promise<void>): Promise<void> {
+    return this.serial(async () => {
+      let done = false
+      while (!done) {
+        done = await this.deps.transaction(async () => {
+          if ((await this.renameChunk(scope, RENAME_CHUNK)).length > 0) return false
+          await deletion()
+          return true
+        })
+      }
+    })
+  }
+
+  private serial<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.tail.then(work)
+    this.tail = result.catch(() => {})
+    return result
+  }
+
+  private async follow(scope: NameScope, budget: number): Promise<number> {
+    let renamed = 0
+    while (renamed < budget) {
+      const chunk = Math.min(RENAME_CHUNK, budget - renamed)
+      const ids = await this.deps.transaction(() => this.renameChunk(scope, chunk))
+      renamed += ids.length
+      if (ids.length < chunk) break
+    }
+    return renamed
+  }
+
+  private async renameChunk(scope: NameScope, limit: number): Promise<string[]> {
+    const { groups, sessions, sync, workspaces } = this.deps
+    const owner =
+      'workspaceId' in scope ? await workspaces.get(scope.workspaceId) : await groups.get(scope.groupId)
+    if (!owner) return []
+    const ids = await sessions.renameSnapshots(scope, owner.name, limit)
+    for (const id of ids) {
+      // An event still to be written takes the current name anyway.
+      const row = await sync.get(id)
+      if (row?.status === 'synced' && row.calendarEventId) await sync.markTitleDirty(id)
+    }
+    return ids
   }
 }

@@ -1,10 +1,11 @@
 import type { Queryable } from '#main/database/queryable.ts'
-import { unfilled } from '#main/unfilled.ts'
 import type { Session, SessionAverage } from '#shared/records/session.ts'
+import { type SessionRow, toSession } from './session-reader.ts'
 
 /** The owner whose name its sessions carry. */
 export type NameScope = { workspaceId: string } | { groupId: string }
 
+/** The sessions of all devices; the active and the last ended one are those of this device. */
 export class SqliteSessionRepo {
   private readonly db: Queryable
   private readonly deviceId: string
@@ -14,49 +15,150 @@ export class SqliteSessionRepo {
     this.deviceId = deviceId
   }
 
-  async get(id: string): Promise<Session | null> {
-    return unfilled(this.db, this.deviceId, id)
+  get(id: string): Promise<Session | null> {
+    return this.one(`${SELECT} WHERE id = ?`, id)
   }
 
-  async forTask(itemId: string): Promise<Session[]> {
-    return unfilled(itemId)
+  /** The sessions in which the task was worked on, latest first. */
+  forTask(itemId: string): Promise<Session[]> {
+    return this.many(
+      `${SELECT}
+        WHERE status <> 'discarded'
+          AND EXISTS (SELECT 1 FROM json_each(task_intervals) WHERE json_extract(value, '$.itemId') = ?)
+        ORDER BY started_at DESC`,
+      itemId,
+    )
   }
 
-  /** The session running on this device. */
-  async findActive(): Promise<Session | null> {
-    return unfilled()
+  findActive(): Promise<Session | null> {
+    return this.one(
+      `${SELECT} WHERE status = 'active' AND origin_device_id = ? ORDER BY started_at LIMIT 1`,
+      this.deviceId,
+    )
   }
 
-  async findLastEnded(): Promise<Session | null> {
-    return unfilled()
+  findLastEnded(): Promise<Session | null> {
+    return this.one(
+      `${SELECT}
+        WHERE status <> 'active' AND stopped_at IS NOT NULL AND origin_device_id = ?
+        ORDER BY stopped_at DESC LIMIT 1`,
+      this.deviceId,
+    )
   }
 
-  async listTrashed(): Promise<Session[]> {
-    return unfilled()
+  listTrashed(): Promise<Session[]> {
+    return this.many(
+      `${SELECT} WHERE status = 'discarded' ORDER BY coalesce(discarded_at, stopped_at, started_at) DESC`,
+    )
   }
 
-  async listActiveElsewhere(): Promise<Session[]> {
-    return unfilled()
+  listActiveElsewhere(): Promise<Session[]> {
+    return this.many(
+      `${SELECT} WHERE status = 'active' AND origin_device_id <> ? ORDER BY started_at`,
+      this.deviceId,
+    )
   }
 
-  async insert(session: Session): Promise<void> {
-    return unfilled(session)
+  insert(session: Session): Promise<void> {
+    return this.db.execute(
+      `INSERT INTO sessions
+         (id, workspace_id, workspace_name, started_at, stopped_at, log, status,
+          origin_device_id, group_id, segments, task_intervals, discarded_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [
+        ...[session.id, session.workspaceId, session.workspaceName, session.startedAt, session.stoppedAt],
+        ...[session.log, session.status, session.originDeviceId, session.groupId ?? null],
+        ...[json(session.segments), json(session.taskIntervals), session.discardedAt ?? null],
+      ],
+    )
   }
 
-  async update(session: Session): Promise<void> {
-    return unfilled(session)
+  /** Writes what can change while a session lives; one that ends here takes its rhythm with it. */
+  update(session: Session): Promise<void> {
+    return this.db.transaction(async () => {
+      await this.db.execute(
+        `UPDATE sessions
+            SET stopped_at = ?, log = ?, status = ?, segments = ?, task_intervals = ?, discarded_at = ?
+          WHERE id = ?`,
+        [
+          ...[session.stoppedAt, session.log, session.status, json(session.segments)],
+          ...[json(session.taskIntervals), session.discardedAt ?? null, session.id],
+        ],
+      )
+      if (session.status === 'active' || session.originDeviceId !== this.deviceId) return
+      // A damaged run must not keep its session from ending.
+      await this.db.execute(
+        `DELETE FROM kv
+          WHERE key = 'rhythm.run'
+            AND CASE WHEN json_valid(value) THEN json_extract(value, '$.sessionId') END = ?`,
+        [session.id],
+      )
+    })
   }
 
-  async remove(id: string): Promise<void> {
-    return unfilled(id)
+  remove(id: string): Promise<void> {
+    return this.db.execute('DELETE FROM sessions WHERE id = ?', [id])
   }
 
-  /** Gives at most `limit` sessions of the owner its current name and answers their ids. */
+  /**
+   * Gives at most `limit` sessions of the owner its current name, the earliest first, and answers their ids.
+   * Runs in the caller's transaction.
+   */
   async renameSnapshots(scope: NameScope, name: string, limit: number): Promise<string[]> {
-    return unfilled(scope, name, limit)
+    const [column, owner] =
+      'workspaceId' in scope ? ['workspace_id', scope.workspaceId] : ['group_id', scope.groupId]
+    const rows = await this.db.getAll<{ id: string }>(
+      `SELECT id FROM sessions WHERE ${column} = ? AND workspace_name <> ? ORDER BY started_at LIMIT ?`,
+      [owner, name, limit],
+    )
+    const ids = rows.map(({ id }) => id)
+    if (ids.length > 0) {
+      await this.db.execute(
+        'UPDATE sessions SET workspace_name = ? WHERE id IN (SELECT value FROM json_each(?))',
+        [name, JSON.stringify(ids)],
+      )
+    }
+    return ids
+  }
+
+  private async one(sql: string, param: string): Promise<Session | null> {
+    const row = await this.db.getOptional<SessionRow>(sql, [param])
+    return row && toSession(row)
+  }
+
+  private async many(sql: string, ...params: string[]): Promise<Session[]> {
+    return (await this.db.getAll<SessionRow>(sql, params)).map(toSession)
   }
 }
 
+/** How long work on one vesk usually takes: the mean of its last ten sessions, once there are three. */
 export async function sessionAverage(db: Queryable, workspaceId: string): Promise<SessionAverage | null> {
-  return unfilled(db, workspaceId)
+  const row = await db.getOptional<{ count: number; mean: number }>(
+    `WITH durations (stopped_at, ms) AS (
+       SELECT stopped_at, round((julianday(stopped_at) - julianday(started_at)) * 86400000)
+         FROM sessions
+        WHERE status = 'completed' AND workspace_id = ?
+       UNION ALL
+       SELECT sessions.stopped_at,
+              sum(round((julianday(json_extract(segment.value, '$.stoppedAt'))
+                       - julianday(json_extract(segment.value, '$.startedAt'))) * 86400000))
+         FROM sessions, json_each(sessions.segments) AS segment
+        WHERE sessions.status = 'completed' AND json_extract(segment.value, '$.workspaceId') = ?
+        GROUP BY sessions.id
+     )
+     SELECT count(*) AS count, avg(ms) AS mean
+       FROM (SELECT ms FROM durations WHERE ms > 0 ORDER BY stopped_at DESC LIMIT 10)`,
+    [workspaceId, workspaceId],
+  )
+  if (!row || row.count < 3) return null
+  return { minutes: Math.round(row.mean / 60_000), count: row.count }
 }
+
+const SELECT = `
+  SELECT id, group_id AS groupId, segments, task_intervals AS taskIntervals,
+         workspace_id AS workspaceId, workspace_name AS workspaceName,
+         started_at AS startedAt, stopped_at AS stoppedAt, log, status,
+         origin_device_id AS originDeviceId, discarded_at AS discardedAt
+    FROM sessions`
+
+const json = (list?: unknown[]): string | null => (list ? JSON.stringify(list) : null)

@@ -1,10 +1,27 @@
+import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import type { SessionNameService } from '#main/sessions/session-name-service.ts'
-import { unfilled } from '#main/unfilled.ts'
-import type { Here, OpenResult, ResourceKind, Workspace, WorkspaceView } from '#shared/records/workspace.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import {
+  bare,
+  type Here,
+  NOT_BOUND_HERE,
+  type OpenResult,
+  openable,
+  type Resource,
+  type ResourceKind,
+  type ResourceView,
+  usableHere,
+  type Workspace,
+  type WorkspaceView,
+} from '#shared/records/workspace.ts'
 import type { ResourceOpener } from './desktop.ts'
 import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
+
+export const DEFAULT_WORKSPACE_NAMES = ['업무', '학습', '휴식']
+
+const NAME_MISSING = '이름을 입력하세요'
 
 export interface WorkspaceServiceDeps {
   workspaces: SqliteWorkspaceRepo
@@ -15,6 +32,7 @@ export interface WorkspaceServiceDeps {
   sessionNames: SessionNameService
 }
 
+/** What may happen to a vesk and to the apps, files and pages that open there. */
 export class WorkspaceService {
   private readonly deps: WorkspaceServiceDeps
 
@@ -23,64 +41,185 @@ export class WorkspaceService {
   }
 
   async list(): Promise<WorkspaceView[]> {
-    return unfilled(this.deps)
+    return (await this.deps.workspaces.list()).map(workspace => this.view(workspace))
   }
 
-  async get(id: string): Promise<WorkspaceView> {
-    return unfilled(id)
+  get(id: string): Promise<WorkspaceView> {
+    return this.mustGet(id)
   }
 
   /** Gives a database that never held a vesk its first ones. */
-  async seedDefaults(): Promise<void> {
-    return unfilled()
+  seedDefaults(): Promise<void> {
+    const { transaction, workspaces } = this.deps
+    return transaction(async () => {
+      if ((await workspaces.countAll()) > 0) return
+      for (const name of DEFAULT_WORKSPACE_NAMES) await this.create(name)
+    })
   }
 
-  async create(name: string): Promise<Workspace> {
-    return unfilled(name)
+  create(name: string): Promise<Workspace> {
+    const { clock, transaction, workspaces } = this.deps
+    return transaction(async () => {
+      const at = clock.now().toISOString()
+      const workspace: Workspace = {
+        id: randomUUID(),
+        name: workspaceName(name),
+        sortOrder: (await workspaces.list()).length,
+        todoLabel: null,
+        doneLabel: null,
+        hiddenFields: null,
+        resources: [],
+        createdAt: at,
+        updatedAt: at,
+      }
+      await workspaces.insert(workspace)
+      return workspace
+    })
   }
 
-  async rename(id: string, name: string): Promise<WorkspaceView> {
-    return unfilled(id, name)
+  rename(id: string, name: string): Promise<WorkspaceView> {
+    const { clock, transaction, workspaces } = this.deps
+    return transaction(async () => {
+      const workspace = await this.mustGet(id)
+      const renamed = { ...workspace, name: workspaceName(name), updatedAt: clock.now().toISOString() }
+      await workspaces.update(renamed)
+      return renamed
+    })
   }
 
-  async delete(id: string): Promise<void> {
-    return unfilled(id)
+  /** Its tasks, notes and session records stay. */
+  delete(id: string): Promise<void> {
+    const { clock, sessionNames, transaction, workspaces } = this.deps
+    return sessionNames.remove({ workspaceId: id }, () =>
+      transaction(async () => {
+        await this.mustGet(id)
+        await workspaces.tombstone(id, clock.now().toISOString())
+      }),
+    )
   }
 
-  async addResource(
+  /** A new resource stands on the wall: it opens with the next session. */
+  addResource(
     workspaceId: string,
     kind: ResourceKind,
     target: string,
     label: string,
   ): Promise<WorkspaceView> {
-    return unfilled(workspaceId, kind, target, label)
+    const { here, transaction, workspaces } = this.deps
+    return transaction(async () => {
+      const { resources } = await this.mustGet(workspaceId)
+      const address = target.trim()
+      if (!address) throw refusal('enterATarget')
+      if (kind === 'url' && !/^[a-z][a-z0-9+.-]*:\/\//i.test(address)) throw refusal('uRLsMustStartWithHttps')
+      await workspaces.insertResource({
+        id: randomUUID(),
+        workspaceId,
+        kind,
+        target: address,
+        label: label.trim() || address,
+        sortOrder: resources.length,
+        openOnStart: true,
+        originOs: here.os,
+        originDeviceId: here.deviceId,
+      })
+      return this.mustGet(workspaceId)
+    })
   }
 
-  async removeResource(workspaceId: string, resourceId: string): Promise<WorkspaceView> {
-    return unfilled(workspaceId, resourceId)
+  removeResource(workspaceId: string, resourceId: string): Promise<WorkspaceView> {
+    const { transaction, workspaces } = this.deps
+    return transaction(async () => {
+      await this.mustGet(workspaceId)
+      await workspaces.deleteResource(resourceId)
+      return this.mustGet(workspaceId)
+    })
   }
 
-  async setResourceArgs(workspaceId: string, resourceId: string, args: string): Promise<WorkspaceView> {
-    return unfilled(workspaceId, resourceId, args)
+  /** On a device that did not write the resource, the arguments stay here, as part of its binding. */
+  setResourceArgs(workspaceId: string, resourceId: string, args: string): Promise<WorkspaceView> {
+    return this.changeResource(workspaceId, resourceId, resource => {
+      if (resource.kind !== 'app') throw refusal('launchArgumentsAreOnlyAvailableForApps')
+      const line = args.trim() || undefined
+      if (resource.originDeviceId === this.deps.here.deviceId) return { ...resource, args: line }
+      if (!line) return { ...resource, localArgs: undefined }
+      return { ...resource, localTarget: resource.localTarget ?? resource.target, localArgs: line }
+    })
   }
 
-  async bindResource(
-    workspaceId: string,
-    resourceId: string,
-    localTarget: string | null,
-  ): Promise<WorkspaceView> {
-    return unfilled(workspaceId, resourceId, localTarget)
+  /** Ties the resource to something on this device; an empty target unties it. */
+  bindResource(workspaceId: string, resourceId: string, localTarget: string | null): Promise<WorkspaceView> {
+    return this.changeResource(workspaceId, resourceId, resource => {
+      if (resource.kind === 'url') throw refusal('uRLsUseTheSameAddressOnEveryDevice')
+      return { ...resource, localTarget: localTarget?.trim() || undefined, localArgs: undefined }
+    })
   }
 
-  async setResourceOpenOnStart(workspaceId: string, resourceId: string, on: boolean): Promise<WorkspaceView> {
-    return unfilled(workspaceId, resourceId, on)
+  setResourceOpenOnStart(workspaceId: string, resourceId: string, on: boolean): Promise<WorkspaceView> {
+    return this.changeResource(workspaceId, resourceId, resource => ({
+      ...resource,
+      openOnStart: on === true,
+    }))
   }
 
   async openResource(workspaceId: string, resourceId: string): Promise<OpenResult> {
-    return unfilled(workspaceId, resourceId)
+    return this.openHere(await this.mustGetResource(workspaceId, resourceId))
   }
 
+  /** Opens the wall and the shelf, one after another. */
   async openAll(workspaceId: string): Promise<OpenResult[]> {
-    return unfilled(workspaceId)
+    const results: OpenResult[] = []
+    for (const resource of (await this.mustGet(workspaceId)).resources) {
+      results.push(await this.openHere(resource))
+    }
+    return results
   }
+
+  private async openHere(resource: ResourceView): Promise<OpenResult> {
+    const { here, opener } = this.deps
+    if (!usableHere(resource, here)) return { resourceId: resource.id, ok: false, error: NOT_BOUND_HERE }
+    return opener.open(openable(bare(resource)))
+  }
+
+  private changeResource(
+    workspaceId: string,
+    resourceId: string,
+    change: (resource: Resource) => Resource,
+  ): Promise<WorkspaceView> {
+    const { transaction, workspaces } = this.deps
+    return transaction(async () => {
+      const resource = await this.mustGetResource(workspaceId, resourceId)
+      await workspaces.updateResource(change(bare(resource)))
+      return this.mustGet(workspaceId)
+    })
+  }
+
+  private async mustGet(id: string): Promise<WorkspaceView> {
+    const workspace = await this.deps.workspaces.get(id)
+    if (!workspace) throw refusal('couldNotFindTheVesk')
+    return this.view(workspace)
+  }
+
+  private async mustGetResource(workspaceId: string, resourceId: string): Promise<ResourceView> {
+    const { resources } = await this.mustGet(workspaceId)
+    const resource = resources.find(({ id }) => id === resourceId)
+    if (!resource) throw refusal('couldNotFindTheResource')
+    return resource
+  }
+
+  private view(workspace: Workspace): WorkspaceView {
+    const { here } = this.deps
+    return {
+      ...workspace,
+      resources: workspace.resources.map(resource => ({
+        ...resource,
+        boundHere: usableHere(resource, here),
+      })),
+    }
+  }
+}
+
+function workspaceName(name: string): string {
+  const trimmed = name.trim()
+  if (!trimmed) throw new Error(NAME_MISSING)
+  return trimmed
 }

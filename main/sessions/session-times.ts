@@ -1,0 +1,57 @@
+import type { AllocationEdit, Segment, Session, TaskInterval } from '#shared/records/session.ts'
+
+export const openSegment = (startedAt: string, workspace: { id: string; name: string } | null): Segment => ({
+  startedAt,
+  stoppedAt: null,
+  workspaceId: workspace?.id ?? null,
+  workspaceName: workspace?.name ?? null,
+  source: 'selected',
+})
+
+/** Ends what the session is recording: its task and its last stretch. */
+export function closeSession(session: Session, at: string): Session {
+  const { segments, taskIntervals } = session
+  return {
+    ...session,
+    ...(segments && { segments: segments.with(-1, { ...segments.at(-1)!, stoppedAt: at }) }),
+    ...(taskIntervals && { taskIntervals: closeTaskIntervals(taskIntervals, at) }),
+  }
+}
+
+export const closeTaskIntervals = (intervals: TaskInterval[], at: string): TaskInterval[] =>
+  intervals.map(interval => (interval.stoppedAt === null ? { ...interval, stoppedAt: at } : interval))
+
+/**
+ * The stretches as the user corrected them, each ending where the next begins and the last left open.
+ * `names` holds the vesks that may be chosen.
+ */
+export function correctedSegments(
+  edited: AllocationEdit['segments'],
+  names: ReadonlyMap<string | null, string | null>,
+  start: number,
+  end: number,
+): Segment[] {
+  let previous = start
+  const segments = edited.map((entry, index): Segment => {
+    const workspaceName = names.get(entry?.workspaceId)
+    if (typeof entry?.startedAt !== 'string' || workspaceName === undefined) {
+      throw new Error('기록할 베스크와 시간 구간을 확인하세요')
+    }
+    const at = Date.parse(entry.startedAt)
+    if (!(at >= previous && at <= end) || (index === 0 && at !== start)) {
+      throw new Error('시간 구간은 세션 시작부터 순서대로 이어져야 합니다')
+    }
+    previous = at
+    return {
+      startedAt: new Date(at).toISOString(),
+      stoppedAt: null,
+      workspaceId: entry.workspaceId,
+      workspaceName,
+      source: 'corrected',
+    }
+  })
+  return segments.map((segment, index) => ({
+    ...segment,
+    stoppedAt: segments[index + 1]?.startedAt ?? null,
+  }))
+}
