@@ -1,0 +1,182 @@
+import { closeRange, HALF_OF_DAY, readClock, readEnglishClock, type Time } from './clock.ts'
+import type { Rung } from './horizon.ts'
+import { parseRecur, WEEKDAY, WEEKDAY_LETTERS, WEEKDAY_LIST, weekdayNamed } from './recur.ts'
+
+/** A day as a phrase names it, before anyone asks which day is today. Weekdays run from 0 for Sunday to 6. */
+export type DateSpec =
+  | { kind: 'offset'; days: number }
+  | { kind: 'weekday'; weekday: number; week: 'upcoming' | 'this' | 'next' }
+  | { kind: 'monthDay'; month: number; day: number }
+  | { kind: 'day'; day: number }
+
+/** What phrases say, by the field that each fills. */
+export interface QuickAddPiece {
+  date?: DateSpec
+  horizon?: { rung: Rung; ahead: number }
+  time?: { start: Time; end: Time | null }
+  recur?: string
+}
+
+export type Field = keyof QuickAddPiece
+
+/** One kind of phrase, with its matchers for the beginning and the end of a line. */
+export interface QuickAddToken {
+  field: Field
+  head: RegExp
+  tail: RegExp
+  pattern: string
+  /** Set for lists, which can be of any length. */
+  unbounded: boolean
+  read(match: RegExpExecArray, before: string, after: string): QuickAddPiece | null
+}
+
+/**
+ * Builds a token from a phrase in which a space stands for white space and `_` for white space that may be
+ * missing. Two neighbours must never compete for the same white space: a long run of it would cost its length
+ * squared.
+ */
+function token<F extends Field>(
+  field: F,
+  phrase: string,
+  read: (phrase: string, ...groups: string[]) => QuickAddPiece[F] | null,
+  unbounded = false,
+): QuickAddToken {
+  const pattern = phrase.replaceAll(' ', '\\s+').replaceAll('_', '\\s*')
+  return {
+    field,
+    head: atHead(pattern),
+    tail: atTail(pattern),
+    pattern,
+    unbounded,
+    read([text, ...groups], before, after) {
+      if (field !== 'recur' && endsInUnreadRepeat(before)) return null
+      if (field === 'time' && (opensRange.test(before) || continuesRange.test(after))) return null
+      const piece = read(text, ...groups)
+      return piece && { [field]: piece }
+    },
+  }
+}
+
+const atHead = (pattern: string) => new RegExp(`^(?:${pattern})(?!\\S)`, 'i')
+const atTail = (pattern: string) => new RegExp(`(?<!\\S)(?:${pattern})$`, 'gi')
+
+// A time at the end of "every weekday at 9am" belongs to a repeat that we can't read, so the title keeps it.
+function endsInUnreadRepeat(before: string): boolean {
+  const sentence = Math.max(...['.', '!', '?'].map(mark => before.lastIndexOf(mark))) + 1
+  const start = before.slice(sentence).search(repeatBegins)
+  return start >= 0 && !parseRecur(before.slice(sentence + start))
+}
+
+const repeatBegins = new RegExp(
+  `(?<![\\p{L}\\p{N}_])every\\s+(?:\\d|(?:other|day|week|weekday|weekend|month|${WEEKDAY})\\b)`,
+  'iu',
+)
+
+// One end of a range is never read as a time of its own.
+const opensRange = /(?:(?<![\p{L}\p{N}])\d{1,2}(?::\d{2})?(?:\s*[ap]m)?|\bnoon)\s*(?:[~\-–—]|\bto\b)\s*$/iu
+const continuesRange = /^\s*(?:[~\-–—]|to\b)/i
+
+const recur = (phrase: string, unbounded?: boolean) =>
+  token('recur', phrase, text => (parseRecur(text) ? text : null), unbounded)
+
+const inDays = (phrase: string, days?: number) =>
+  token('date', phrase, (_, written) => ({ kind: 'offset', days: days ?? Number(written) }))
+
+const monthDay = (month: number, day: number): DateSpec | null =>
+  month >= 1 && month <= 12 && day >= 1 && day <= 31 ? { kind: 'monthDay', month, day } : null
+
+const dayOfMonth = (_: string, day?: string): DateSpec | null =>
+  Number(day) >= 1 && Number(day) <= 31 ? { kind: 'day', day: Number(day) } : null
+
+const ahead = (which?: string) => (which === '다음' || which?.toLowerCase() === 'next' ? 1 : 0)
+
+const MONTH =
+  '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)'
+const monthNamed = (name = '') =>
+  'janfebmaraprmayjunjulaugsepoctnovdec'.indexOf(name.slice(0, 3).toLowerCase()) / 3 + 1
+
+const LETTER = `[${WEEKDAY_LETTERS}]`
+const DAY = '(\\d{1,2})(?:st|nd|rd|th)?'
+const DASH = '[~\\-–—]'
+const CLOCK = '\\d{1,2}(?::\\d{2})?_[ap]m|\\d{1,2}:\\d{2}|noon'
+const KOREAN_CLOCK = `정오|(?:(?:${HALF_OF_DAY})_)?(?:\\d{1,2}:\\d{2}|\\d{1,2}_시(?:_\\d{1,2}_분|_반)?)`
+
+/** Every phrase that a line may begin or end with. The first that fits is taken, so the order is part of the grammar. */
+export const TOKENS: readonly QuickAddToken[] = [
+  recur('매일'),
+  recur(`매주_${LETTER}(?:요일)?(?:(?:_[,·])?_${LETTER}(?:요일)?)*`, true),
+  recur('매월_\\d{1,2}일'),
+  recur('완료_후_\\d{1,4}일'),
+  recur('daily|every day'),
+  recur(`every (?:week on )?${WEEKDAY_LIST}`, true),
+  recur(`every month on (?:the )?${DAY}`),
+  recur('\\d{1,4} days? after completion'),
+
+  inDays('오늘', 0),
+  inDays('내일', 1),
+  inDays('모레', 2),
+  token('date', `(이번|다음)_주_(${LETTER})요일`, (_, which, letter) => ({
+    kind: 'weekday',
+    weekday: WEEKDAY_LETTERS.indexOf(letter),
+    week: which === '다음' ? 'next' : 'this',
+  })),
+  token('horizon', '(이번|다음)_주', (_, which) => ({ rung: 'week', ahead: ahead(which) })),
+  token('horizon', '(이번|다음)_달', (_, which) => ({ rung: 'month', ahead: ahead(which) })),
+  token('horizon', '올해', () => ({ rung: 'year', ahead: 0 })),
+  token('horizon', '내년', () => ({ rung: 'year', ahead: 1 })),
+  token('date', `(${LETTER})요일`, (_, letter) => ({
+    kind: 'weekday',
+    weekday: WEEKDAY_LETTERS.indexOf(letter),
+    week: 'upcoming',
+  })),
+  inDays('(\\d{1,3})일_[뒤후]'),
+  token('date', '(\\d{1,2})월_(\\d{1,2})일', (_, month, day) => monthDay(Number(month), Number(day))),
+  token('date', '(\\d{1,2})/(\\d{1,2})', (_, month, day) => monthDay(Number(month), Number(day))),
+  token('date', '(\\d{1,2})일', dayOfMonth),
+
+  inDays('(?:the )?day after tomorrow', 2),
+  token('date', 'today|tomorrow', day => ({ kind: 'offset', days: day.toLowerCase() === 'today' ? 0 : 1 })),
+  token('date', `(?:(this|next) (?:week )?|on )?(${WEEKDAY})`, (_, which, name) => ({
+    kind: 'weekday',
+    weekday: weekdayNamed(name),
+    week: which ? (ahead(which) ? 'next' : 'this') : 'upcoming',
+  })),
+  inDays('in (\\d{1,3}) days?'),
+  token('date', `(?:on )?${MONTH} ${DAY}`, (_, month, day) => monthDay(monthNamed(month), Number(day))),
+  token('date', `(?:on )?${DAY} ${MONTH}`, (_, day, month) => monthDay(monthNamed(month), Number(day))),
+  token('date', `on the ${DAY}`, dayOfMonth),
+  token('horizon', '(this|next) (week|month|year)', (_, which, rung) => ({
+    rung: rung.toLowerCase() as Rung,
+    ahead: ahead(which),
+  })),
+
+  token('time', `(?:at )?(${CLOCK}|\\d{1,2})_(?:${DASH}|\\bto\\b)_(${CLOCK}|\\d{1,2})`, readEnglishRange),
+  token('time', `(?:at )?(${CLOCK})`, (_, clock) => {
+    const start = readEnglishClock(clock, false)
+    return start && { start, end: null }
+  }),
+  token('time', `(${KOREAN_CLOCK})(?:_${DASH}_(${KOREAN_CLOCK}))?`, (_, from, to) => {
+    const start = readClock(from)
+    const end = to ? readClock(to) : null
+    if (!start || (to && !end)) return null
+    return { start, end: end && closeRange(start, end) }
+  }),
+]
+
+// Most lines have no phrase at one of their ends or at both: one look spares them the trial of every token.
+const anyPhrase = TOKENS.map(({ pattern }) => pattern).join('|')
+export const anyHead = atHead(anyPhrase)
+export const anyTail = atTail(anyPhrase)
+
+function readEnglishRange(phrase: string, from = '', to = '') {
+  const start = readEnglishClock(from, true)
+  const end = readEnglishClock(to, true)
+  // Bare figures are left to the last token, which knows 9:30-11:00.
+  if (!start || !end || !/[a-z]/i.test(phrase) || !(start.spoken || end.spoken)) return null
+  if (!start.spoken) {
+    // The start shares the half of the day of its end: 3-5pm, 12-1am.
+    if (start.hour === 12 && /am$/i.test(to)) start.hour = 0
+    else if (/pm$/i.test(to) && start.hour + 12 <= end.hour) start.hour += 12
+  }
+  return { start, end: closeRange(start, end) }
+}

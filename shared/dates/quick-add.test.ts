@@ -1,0 +1,156 @@
+import { describe, expect, test } from 'vitest'
+import { parseQuickAdd, type QuickAddResult } from './quick-add.ts'
+
+/** Wednesday 2026-09-09, half past ten. */
+const NOW = new Date(2026, 8, 9, 10, 30)
+
+type Schedule = Partial<Omit<QuickAddResult, 'title'>>
+
+function expectLine(line: string, title: string, schedule: Schedule, now = NOW) {
+  const nothing = { dueDate: null, horizon: null, startTime: null, endTime: null, recur: null }
+  expect(parseQuickAdd(line, now)).toEqual({ title, ...nothing, ...schedule })
+}
+
+const on = (dueDate: string, startTime: string | null = null, endTime: string | null = null) => ({
+  dueDate,
+  startTime,
+  endTime,
+})
+
+describe('a line gives its title and', () => {
+  test.each<[line: string, title: string, schedule: Schedule]>([
+    // days
+    ['내일 보고서', '보고서', on('2026-09-10')],
+    ['보고서 모레', '보고서', on('2026-09-11')],
+    ['report the day after tomorrow', 'report', on('2026-09-11')],
+    ['수요일 정산', '정산', on('2026-09-16')],
+    ['wednesday report', 'report', on('2026-09-16')],
+    ['Enjoy the sun', 'Enjoy the', on('2026-09-13')],
+    ['이번 주 월요일 정산', '정산', on('2026-09-07')],
+    ['Review this monday', 'Review', on('2026-09-07')],
+    ['정산 다음주 일요일', '정산', on('2026-09-20')],
+    ['Review next week friday', 'Review', on('2026-09-18')],
+    ['갱신 100일 뒤', '갱신', on('2026-12-18')],
+    ['renew in 100 days', 'renew', on('2026-12-18')],
+    ['치과 9/20', '치과', on('2026-09-20')],
+    ['9월 8일 치과', '치과', on('2027-09-08')],
+    ['Dentist on Jan 5th', 'Dentist', on('2027-01-05')],
+    ['9 september Dentist', 'Dentist', on('2026-09-09')],
+    ['보고서 5일', '보고서', on('2026-10-05')],
+    ['report on the 31st', 'report', on('2026-09-30')],
+
+    // horizons
+    ['다음 주 회의', '회의', { horizon: '2026-W38' }],
+    ['Review next week', 'Review', { horizon: '2026-W38' }],
+    ['정산 이번달', '정산', { horizon: '2026-09' }],
+    ['next month review', 'review', { horizon: '2026-10' }],
+    ['내년 여행', '여행', { horizon: '2027' }],
+    ['Travel this year', 'Travel', { horizon: '2026' }],
+
+    // times, on the next day on which they are still to come
+    ['보고서 내일 3시', '보고서', on('2026-09-10', '03:00')],
+    ['장보기 오후 2시 반', '장보기', on('2026-09-09', '14:30')],
+    ['회의 10:30', '회의', on('2026-09-10', '10:30')],
+    ['정오 회의', '회의', on('2026-09-09', '12:00')],
+    ['밤 12시 마감', '마감', on('2026-09-10', '00:00')],
+    ['저녁 12시 마감', '마감', on('2026-09-09', '12:00')],
+    ['오전 13시 5분 회의', '회의', on('2026-09-09', '13:05')],
+    ['Call mom at 3pm', 'Call mom', on('2026-09-09', '15:00')],
+    ['Call mom at 10am', 'Call mom', on('2026-09-10', '10:00')],
+    ['noon call', 'call', on('2026-09-09', '12:00')],
+    ['call 12am', 'call', on('2026-09-10', '00:00')],
+
+    // ranges, whose ends share the half of the day or run past midnight
+    ['보고서 내일 오후 3시~5시', '보고서', on('2026-09-10', '15:00', '17:00')],
+    ['10시~2시 워크숍', '워크숍', on('2026-09-10', '10:00', '14:00')],
+    ['오후 11시 – 1시 배포', '배포', on('2026-09-09', '23:00', '01:00')],
+    ['Team sync 3-5pm tomorrow', 'Team sync', on('2026-09-10', '15:00', '17:00')],
+    ['lunch 11-1pm', 'lunch', on('2026-09-09', '11:00', '13:00')],
+    ['meeting 12-1am', 'meeting', on('2026-09-10', '00:00', '01:00')],
+    ['report 9am to 5', 'report', on('2026-09-10', '09:00', '17:00')],
+    ['report 9:30-11:00', 'report', on('2026-09-10', '09:30', '11:00')],
+
+    // repeats, from their first round on
+    ['매주 월수금 운동', '운동', { ...on('2026-09-09'), recur: '매주 월수금' }],
+    ['월세 매월 31일', '월세', { ...on('2026-09-30'), recur: '매월 31일' }],
+    ['필터 교체 완료 후 90일', '필터 교체', { ...on('2026-09-09'), recur: '완료 후 90일' }],
+    ['Every mon,  wed and fri Gym', 'Gym', { ...on('2026-09-09'), recur: 'Every mon,  wed and fri' }],
+    ['Pay rent every month on the 1st', 'Pay rent', { ...on('2026-10-01'), recur: 'every month on the 1st' }],
+    ['filter 90 days after completion', 'filter', { ...on('2026-09-09'), recur: '90 days after completion' }],
+
+    // several phrases, from either end and in either language
+    ['매일 내일 9시 회의', '회의', { ...on('2026-09-10', '09:00'), recur: '매일' }],
+    ['Gym every monday at 7am', 'Gym', { ...on('2026-09-14', '07:00'), recur: 'every monday' }],
+    ['내일 주간  회의 at 3pm 매주 월', '주간  회의', { ...on('2026-09-10', '15:00'), recur: '매주 월' }],
+  ])('its schedule: %s', expectLine)
+
+  test.each<[line: string, title: string, schedule: Schedule]>([
+    ['오늘 보고서 내일', '보고서 내일', on('2026-09-09')],
+    ['다음 주 회의 3시', '회의 3시', { horizon: '2026-W38' }],
+    ['회의 다음 주 3시', '회의 다음 주', on('2026-09-10', '03:00')],
+    ['보고서 13/1 내일', '보고서 13/1', on('2026-09-10')],
+  ])('keeps what joins no other phrase: %s', expectLine)
+
+  test.each([
+    '내일 3시',
+    'every day',
+    '내일까지 보고서',
+    '9시에 회의',
+    '회의 내일 준비',
+    'Standup every weekday at 9am',
+    'Water plants every other day tomorrow',
+    'meeting 3 - 4',
+    'meeting 3pm to',
+    'call 13pm',
+    '회의 25시',
+    '회의 9시 60분',
+    '회의 9시~25시',
+    '정산 매월 32일마다',
+    '',
+  ])('nothing else: %s', line => expectLine(line, line, {}))
+
+  test('a sentence that ended takes its repeat with it', () => {
+    expectLine('I run every weekday. Dentist tomorrow', 'I run every weekday. Dentist', on('2026-09-10'))
+  })
+})
+
+test.each<[now: Date, line: string, dueDate: string]>([
+  [new Date(2026, 1, 28), '정산 31일', '2026-02-28'],
+  [new Date(2026, 2, 1), '정산 31일', '2026-03-31'],
+  [new Date(2026, 0, 31), 'rent on the 30th', '2026-02-28'],
+  [new Date(2026, 1, 28), '생일 2/29', '2026-02-28'],
+  [new Date(2026, 8, 9), '생일 2/29', '2027-02-28'],
+  [new Date(2027, 2, 1), 'birthday feb 29', '2028-02-29'],
+  [new Date(2028, 1, 28, 23, 59), '내일 정산', '2028-02-29'],
+  [new Date(2026, 11, 31, 23, 59), 'call 11:59pm', '2027-01-01'],
+  [new Date(2026, 8, 14), 'monday report', '2026-09-21'],
+])('read on %s, "%s" is due on %s', (now, line, dueDate) => {
+  expect(parseQuickAdd(line, now).dueDate).toBe(dueDate)
+})
+
+test('a year of 53 weeks keeps its last', () => {
+  const horizonOf = (line: string, now: Date) => parseQuickAdd(line, now).horizon
+  expect(horizonOf('다음 주 정리', new Date(2026, 11, 27))).toBe('2026-W53')
+  expect(horizonOf('tidy this week', new Date(2027, 0, 3))).toBe('2026-W53')
+  expect(horizonOf('tidy next week', new Date(2027, 0, 3))).toBe('2027-W01')
+})
+
+test('a list of weekdays is read at any length', () => {
+  const list = `every ${'monday, '.repeat(40)}friday`
+  expectLine(`Gym ${list}`, 'Gym', { dueDate: '2026-09-11', recur: list })
+})
+
+test.each([
+  ['words', '회의 자료 '.repeat(20_000)],
+  ['one word', '가'.repeat(100_000)],
+  ['a gap in a range', `3시${' '.repeat(100_000)}x`],
+  ['a gap before a time', `x 3${' '.repeat(100_000)}3시`],
+  ['a gap in a list', `매주 월${' '.repeat(100_000)},x`],
+  ['a broken list', `every ${'mon '.repeat(25_000)}x`],
+  ['repeats', `${'every mon '.repeat(10_000)}3시`],
+  ['ends of ranges', `${'3 - '.repeat(25_000)}3시`],
+])('a pasted line of 100,000 characters is read at once: %s', (_, line) => {
+  const started = performance.now()
+  parseQuickAdd(line, NOW)
+  expect(performance.now() - started).toBeLessThan(500)
+})

@@ -1,0 +1,140 @@
+import { hhmm } from './clock.ts'
+import { addDays, clampToMonth, dateKey, mondayOf, toDate, weekdayOf } from './date-key.ts'
+import { horizonKey, stepHorizon } from './horizon.ts'
+import {
+  anyHead,
+  anyTail,
+  type DateSpec,
+  type Field,
+  type QuickAddPiece,
+  type QuickAddToken,
+  TOKENS,
+} from './quick-add-tokens.ts'
+import { firstDue, parseRecur } from './recur.ts'
+
+/** What a typed line says: a title, and when. A horizon stands alone; an end at or before the start is past midnight. */
+export interface QuickAddResult {
+  title: string
+  dueDate: string | null
+  horizon: string | null
+  startTime: string | null
+  endTime: string | null
+  recur: string | null
+}
+
+/** Takes the schedule off both ends of a line; a line that is nothing but schedule stays a title. */
+export function parseQuickAdd(line: string, now: Date): QuickAddResult {
+  const source = line.trim()
+  const piece: QuickAddPiece = {}
+  let title = source
+  for (let pass = 0; pass < 3 && title !== ''; pass++) {
+    const stripped = stripFirst(title, piece)
+    if (!stripped) break
+    Object.assign(piece, stripped.piece)
+    title = stripped.rest
+  }
+
+  if (title === '')
+    return { title: source, dueDate: null, horizon: null, startTime: null, endTime: null, recur: null }
+  const { horizon, time, recur } = piece
+  return {
+    title,
+    dueDate: dueDate(piece, now),
+    horizon: horizon ? stepHorizon(horizonKey(horizon.rung, dateKey(now)), horizon.ahead) : null,
+    startTime: time ? hhmm(time.start) : null,
+    endTime: time?.end ? hhmm(time.end) : null,
+    recur: recur ?? null,
+  }
+}
+
+/** What may no longer be read once a field is filled: nothing joins a horizon, and no field is filled twice. */
+const closedBy: Record<Field, readonly Field[]> = {
+  date: ['date', 'horizon'],
+  horizon: ['horizon', 'date', 'time', 'recur'],
+  time: ['time', 'horizon'],
+  recur: ['recur', 'horizon'],
+}
+
+interface Stripped {
+  piece: QuickAddPiece
+  rest: string
+}
+
+function stripFirst(line: string, found: QuickAddPiece): Stripped | null {
+  const tailFrom = startOfTail(line)
+  anyTail.lastIndex = tailFrom
+  const ends = { head: anyHead.test(line), tail: anyTail.test(line), tailFrom }
+  for (const token of TOKENS) {
+    if (closedBy[token.field].some(field => field in found)) continue
+    const stripped = strip(token, line, ends)
+    if (stripped) return stripped
+  }
+  return null
+}
+
+/** Reads one token at the beginning of a line, or else at its end. */
+function strip(token: QuickAddToken, line: string, ends: Ends): Stripped | null {
+  const head = ends.head ? token.head.exec(line) : null
+  if (head) {
+    const after = line.slice(head[0].length)
+    const piece = token.read(head, '', after)
+    if (piece) return { piece, rest: after.trim() }
+  }
+  if (!ends.tail && !token.unbounded) return null
+  token.tail.lastIndex = token.unbounded ? 0 : ends.tailFrom
+  const tail = token.tail.exec(line)
+  if (!tail) return null
+  const before = line.slice(0, tail.index)
+  const piece = token.read(tail, before, '')
+  return piece && { piece, rest: before.trim() }
+}
+
+/** At which ends of a line any phrase stands, and from where on to look for one at its end. */
+interface Ends {
+  head: boolean
+  tail: boolean
+  tailFrom: number
+}
+
+// Longer than any phrase but a list of weekdays, white space aside.
+const LONGEST_PHRASE = 40
+
+/** Where the search for a phrase at the end may begin, so that its cost doesn't grow with the line. */
+function startOfTail(line: string): number {
+  let at = line.length
+  for (let letters = 0; at > 0 && letters < LONGEST_PHRASE; at--) if (line[at - 1]!.trim()) letters++
+  return at
+}
+
+function dueDate({ date, time, recur }: QuickAddPiece, now: Date): string | null {
+  const today = dateKey(now)
+  if (date) return resolveDate(date, now)
+  const rule = parseRecur(recur)
+  if (rule) return firstDue(rule, today)
+  if (!time) return null
+  const start = toDate(today)
+  start.setHours(time.start.hour, time.start.minute)
+  return start > now ? today : addDays(today, 1)
+}
+
+/** The day that a phrase means at this moment. */
+export function resolveDate(spec: DateSpec, now: Date): string {
+  const today = dateKey(now)
+  switch (spec.kind) {
+    case 'offset':
+      return addDays(today, spec.days)
+    case 'weekday': {
+      if (spec.week === 'upcoming') return addDays(today, (spec.weekday - weekdayOf(today) + 7) % 7 || 7)
+      const monday = addDays(mondayOf(today), spec.week === 'next' ? 7 : 0)
+      return addDays(monday, (spec.weekday + 6) % 7)
+    }
+    case 'monthDay': {
+      const thisYear = clampToMonth(now.getFullYear(), spec.month - 1, spec.day)
+      return thisYear >= today ? thisYear : clampToMonth(now.getFullYear() + 1, spec.month - 1, spec.day)
+    }
+    case 'day': {
+      const thisMonth = clampToMonth(now.getFullYear(), now.getMonth(), spec.day)
+      return thisMonth >= today ? thisMonth : clampToMonth(now.getFullYear(), now.getMonth() + 1, spec.day)
+    }
+  }
+}
