@@ -1,10 +1,25 @@
 import { defineConfig } from 'vitest/config'
 
+// Gives tests the stand-in for the module "electron". It must stay the only copy: no alias, no transform.
+const desktop = {
+  execArgv: ['--import', `${import.meta.dirname}/local/desktop/hook.ts`],
+  server: { deps: { external: [/\/local\/desktop\/.*(?<!\.test)\.ts$/] } },
+}
+
+/** The app's own code runs for macOS or Windows only; its packages see the machine they are on. */
+const posed = {
+  name: 'posed-platform',
+  transform: (code: string, id: string) =>
+    /\/main\/.*(?<!\.test)\.ts$/.test(id) ? code.replaceAll('process.platform', '"darwin"') : undefined,
+}
+
 export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [posed],
         test: {
+          ...desktop,
           name: 'rooms',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
           testTimeout: 20_000,

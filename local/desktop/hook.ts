@@ -1,1 +1,37 @@
-export {}
+// node --import ./local/desktop/hook.ts dist/main/main.js: the built main process, unchanged, with this folder
+// in the place of the module "electron". Unit tests start their workers with it too.
+import { enableCompileCache, registerHooks } from 'node:module'
+import { posedPlatform } from './pose.ts'
+
+enableCompileCache()
+
+const standIn = (file: string) => ({
+  url: new URL(file, import.meta.url).href,
+  format: 'module-typescript',
+  shortCircuit: true,
+})
+const standIns: Record<string, ReturnType<typeof standIn>> = {
+  electron: standIn('./electron.ts'),
+  'electron-updater': standIn('./updater.ts'),
+}
+const bundle = new URL('../../dist/main/', import.meta.url).href
+
+registerHooks({
+  resolve(name, context, next) {
+    if (standIns[name]) return standIns[name]
+    const found = next(name, context)
+    // Vitest asks for packages by the path of their file.
+    const inPackage = /\/node_modules\/(electron|electron-updater)\//.exec(found.url)?.[1]
+    return (inPackage && standIns[inPackage]) || found
+  },
+  load(url, context, next) {
+    const loaded = next(url, context)
+    if (!url.startsWith(bundle) || !loaded.source) return loaded
+    // Only the app believes in the other system: packages still load their binaries for this one.
+    const source = String(loaded.source).replaceAll('process.platform', JSON.stringify(posedPlatform))
+    return { ...loaded, source }
+  },
+})
+Object.assign(process, { type: 'browser', resourcesPath: process.env.DESKTOP_PACKAGED || process.cwd() })
+
+if (process.send && process.env.DESKTOP_TEST) await import('./remote.ts')

@@ -1,0 +1,213 @@
+import { spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { locale, startChromium, stopChromium } from './chromium.ts'
+import { Preventable } from './events.ts'
+import { holdInstanceLock } from './instance-lock.ts'
+import { paths } from './paths.ts'
+import { BrowserWindow, windowEvents } from './window.ts'
+
+class App extends EventEmitter {
+  readonly isPackaged = Boolean(process.env.DESKTOP_PACKAGED)
+  readonly commandLine = new CommandLine()
+  readonly dock = {
+    show: async () => {},
+    hide: () => {},
+    setBadge: (_text: string) => {},
+    bounce: (_type?: 'critical' | 'informational') => 0,
+    setIcon: (_image: unknown) => {},
+  }
+  readonly #folder = appFolder()
+  readonly #package: { version: string; productName: string }
+  #isReady = false
+  #quitting = false
+  #exiting = false
+  #releaseLock: (() => void) | undefined
+  #relaunch: { args: string[] } | undefined
+  readonly #ready = new Promise<void>(done => {
+    setImmediate(() => {
+      this.#isReady = true
+      this.emit('ready', {}, {})
+      done()
+    })
+  })
+
+  constructor() {
+    super()
+    this.#package = JSON.parse(readFileSync(join(this.#folder, 'package.json'), 'utf8'))
+  }
+
+  whenReady(): Promise<void> {
+    return this.#ready
+  }
+  isReady(): boolean {
+    return this.#isReady
+  }
+
+  getPath(name: string): string {
+    const path = paths[name]
+    if (path === undefined) throw new Error(`Failed to get '${name}' path`)
+    return path
+  }
+  setPath(name: string, path: string): void {
+    paths[name] = path
+  }
+  getAppPath(): string {
+    return this.#folder
+  }
+  getName(): string {
+    return this.#package.productName
+  }
+  setName(name: string): void {
+    this.#package.productName = name
+  }
+  getVersion(): string {
+    return process.env.DESKTOP_VERSION || this.#package.version
+  }
+  getLocale(): string {
+    return locale.name
+  }
+  getSystemLocale(): string {
+    return locale.name
+  }
+  getPreferredSystemLanguages(): string[] {
+    return [locale.name]
+  }
+  setAppUserModelId(_id: string): void {}
+  setAboutPanelOptions(_options: object): void {}
+  disableHardwareAcceleration(): void {}
+  enableSandbox(): void {}
+
+  /** Answers at once; later launches of the same data folder reach the holder as "second-instance". */
+  requestSingleInstanceLock(data?: unknown): boolean {
+    this.#releaseLock ??= holdInstanceLock(paths.userData, data, (argv, folder, data) =>
+      this.emit('second-instance', {}, argv, folder, data),
+    )
+    // The browser starts while the app opens its data.
+    if (this.#releaseLock) void startChromium().catch(error => this.#cannotShow(error))
+    return this.#releaseLock !== undefined
+  }
+  hasSingleInstanceLock(): boolean {
+    return this.#releaseLock !== undefined
+  }
+  releaseSingleInstanceLock(): void {
+    this.#releaseLock?.()
+    this.#releaseLock = undefined
+  }
+
+  focus(_options?: { steal: boolean }): void {
+    BrowserWindow.getAllWindows()[0]?.focus()
+  }
+  hide(): void {
+    for (const window of BrowserWindow.getAllWindows()) window.hide()
+  }
+  show(): void {
+    for (const window of BrowserWindow.getAllWindows()) window.show()
+  }
+
+  /** Asks the app, then each window; any of them can refuse. */
+  quit(): void {
+    if (this.#quitting) return
+    const event = new Preventable()
+    this.emit('before-quit', event)
+    if (event.defaultPrevented) return
+    this.#quitting = true
+    for (const window of BrowserWindow.getAllWindows()) if (this.#quitting) window.close()
+    this.windowClosed()
+  }
+
+  relaunch({ args = process.argv.slice(2) }: { args?: string[]; execPath?: string } = {}): void {
+    this.#relaunch = { args }
+  }
+
+  exit(code = 0): void {
+    if (this.#exiting) return
+    this.#exiting = true
+    this.emit('quit', {}, code)
+    // A browser that doesn't answer must not keep the app: the closed pipe ends it.
+    const patience = new Promise(done => setTimeout(done, 3000))
+    void Promise.race([stopChromium(), patience]).then(() => {
+      this.releaseSingleInstanceLock()
+      if (this.#relaunch) this.#startAgain(this.#relaunch.args)
+      process.exit(code)
+    })
+  }
+
+  // ---- not part of Electron
+
+  windowKept(): void {
+    this.#quitting = false
+  }
+
+  windowClosed(): void {
+    if (BrowserWindow.getAllWindows().length) return
+    if (!this.#quitting) {
+      if (!this.emit('window-all-closed')) this.quit()
+      return
+    }
+    const event = new Preventable()
+    this.emit('will-quit', event)
+    if (event.defaultPrevented) this.#quitting = false
+    else this.exit(0)
+  }
+
+  /** Whoever started this process starts the next one, so that a terminal or a test keeps its hold on the app. */
+  #startAgain(args: string[]): void {
+    if (process.send) {
+      process.send({ relaunch: args, version: process.env.DESKTOP_VERSION })
+      return
+    }
+    const [, main = ''] = process.argv
+    spawn(process.execPath, [...process.execArgv, main, ...args], {
+      detached: true,
+      stdio: 'inherit',
+    }).unref()
+  }
+
+  #cannotShow(error: unknown): void {
+    console.error(error instanceof Error ? error.message : error)
+    this.exit(1)
+  }
+}
+
+/** Switches of this process; `lang` is also the language of every page. */
+class CommandLine {
+  readonly #switches = new Map(
+    process.argv
+      .filter(argument => argument.startsWith('--'))
+      .map(argument => /^--([^=]+)=?(.*)$/s.exec(argument) ?? ['', '', ''])
+      .map(([, name = '', value = '']) => [name, value]),
+  )
+
+  appendSwitch(name: string, value = ''): void {
+    this.#switches.set(name, value)
+    if (name === 'lang') locale.name = value
+  }
+  removeSwitch(name: string): void {
+    this.#switches.delete(name)
+  }
+  hasSwitch(name: string): boolean {
+    return this.#switches.has(name)
+  }
+  getSwitchValue(name: string): string {
+    return this.#switches.get(name) ?? ''
+  }
+}
+
+export const app = new App()
+
+windowEvents.on('created', window => app.emit('browser-window-created', {}, window))
+windowEvents.on('closed', () => app.windowClosed())
+windowEvents.on('kept', () => app.windowKept())
+windowEvents.on('quit', () => app.quit())
+if (!process.env.VITEST) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+}
+
+/** The folder with the app's package.json, above its main script. */
+function appFolder(): string {
+  let folder = process.env.VITEST ? process.cwd() : dirname(resolve(process.argv[1] ?? '.'))
+  while (!existsSync(join(folder, 'package.json')) && folder !== dirname(folder)) folder = dirname(folder)
+  return folder
+}

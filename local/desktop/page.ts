@@ -1,0 +1,153 @@
+// What runs in every window's page before its own scripts: Electron's side of the bridge, for the preload.
+import { type Codec, makeCodec, pieces } from './codec.ts'
+
+/** The text of the init script: the preload wrapped into Electron's half that lives in the page. */
+export const pageSource = (preload: string, forPerson: boolean): string =>
+  `(${startPage})((${makeCodec})(), ${pieces}, (require, exports, module) => {${preload}\n}, ${forPerson})`
+
+type Listener = (event: unknown, ...args: unknown[]) => void
+type Preload = (require: (name: string) => unknown, exports: object, module: object) => void
+
+/** Sent as source text: uses only its arguments and what a page has. */
+function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson: boolean): void {
+  const page = window as unknown as Record<string, unknown>
+  const post = page.__desktopOut as ((piece: string) => void) | undefined
+  delete page.__desktopOut
+  if (window !== window.top || !post) return
+  const send = (...frame: unknown[]): void => {
+    for (const piece of cut(codec.encode(frame))) post(piece)
+  }
+
+  let count = 0
+  const calls = new Map<number, [(value: unknown) => void, (error: Error) => void]>()
+  const listeners = new Map<string, { listener: Listener; once: boolean }[]>()
+  const add = (channel: string, listener: Listener, once: boolean) => {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, once }])
+    return ipcRenderer
+  }
+  const remove = (channel: string, listener: Listener) => {
+    const kept = (listeners.get(channel) ?? []).filter(entry => entry.listener !== listener)
+    listeners.set(channel, kept)
+    return ipcRenderer
+  }
+  const ipcRenderer = {
+    send: (channel: string, ...args: unknown[]) => send('send', channel, args),
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        count += 1
+        calls.set(count, [resolve, reject])
+        send('invoke', count, channel, args)
+      }),
+    on: (channel: string, listener: Listener) => add(channel, listener, false),
+    addListener: (channel: string, listener: Listener) => add(channel, listener, false),
+    once: (channel: string, listener: Listener) => add(channel, listener, true),
+    off: remove,
+    removeListener: remove,
+    removeAllListeners(channel: string) {
+      listeners.delete(channel)
+      return ipcRenderer
+    },
+  }
+
+  let part = ''
+  Object.defineProperty(page, '__desktopIn', {
+    value(piece: string) {
+      part += piece.slice(1)
+      if (piece[0] === '+') return
+      const [kind, key, value] = codec.decode(part) as [string, unknown, unknown]
+      part = ''
+      if (kind === 'event') {
+        const channel = key as string
+        for (const { listener, once } of listeners.get(channel) ?? []) {
+          if (once) remove(channel, listener)
+          listener({ sender: ipcRenderer, ports: [] }, ...(value as unknown[]))
+        }
+        return
+      }
+      const call = calls.get(key as number)
+      calls.delete(key as number)
+      if (kind === 'value') call?.[0](value)
+      else call?.[1](new Error(value as string))
+    },
+  })
+
+  // What crosses the bridge is copied, functions are passed on, the exposed record is frozen.
+  const cross = (v: unknown): unknown => {
+    if (typeof v === 'function') return (...args: unknown[]) => cross(v(...args.map(cross)))
+    if (v instanceof Promise)
+      return v.then(cross, error => {
+        throw cross(error)
+      })
+    if (Array.isArray(v)) return Object.freeze(v.map(cross))
+    if (v && Object.prototype.toString.call(v) === '[object Object]') {
+      return Object.freeze(Object.fromEntries(Object.entries(v).map(([key, x]) => [key, cross(x)])))
+    }
+    return v === Object(v) ? codec.decode(codec.encode(v)) : v
+  }
+  const electron = {
+    ipcRenderer,
+    contextBridge: {
+      exposeInMainWorld: (key: string, api: unknown) =>
+        void Object.defineProperty(page, key, { value: cross(api), enumerable: true }),
+    },
+    // Only Electron knows where a dropped file lies; a page in Chromium has its name and nothing more.
+    webUtils: { getPathForFile: (file: File) => (file as { path?: string }).path ?? '' },
+  }
+
+  window.open = url => {
+    send('open', new URL(url ?? '', location.href).href)
+    return null
+  }
+  addEventListener('click', event => {
+    const link = (event.target as Element).closest?.<HTMLAnchorElement>('a[target=_blank]')
+    if (!link) return
+    event.preventDefault()
+    window.open(link.href)
+  })
+  for (const name of ['focus', 'blur']) {
+    addEventListener(name, event => {
+      if (event.target === window) send(name)
+    })
+  }
+  // The application menu's shortcuts: like Electron's, they get the keys that the page has left alone.
+  addEventListener('keydown', event => {
+    if (event.defaultPrevented || !(event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key)))
+      return
+    const { key, code, shiftKey: shift, ctrlKey: control, altKey: alt, metaKey: meta } = event
+    send('key', { key, code, shift, control, alt, meta })
+    // Chromium's own: new window, reload, print, find, zoom … Copy, paste, undo and close stay.
+    if (forPerson && (/^F\d/.test(key) || ((control || meta) && /^[dfghjnoprstu+=0,-]$/i.test(key)))) {
+      event.preventDefault()
+    }
+  })
+
+  if (forPerson) {
+    let place = ''
+    setInterval(() => {
+      // A page hears of being resized, but not of being moved.
+      const now = { x: screenX, y: screenY, width: outerWidth, height: outerHeight }
+      const text = JSON.stringify(now)
+      if (place && place !== text) send('bounds', now)
+      place = text
+    }, 250)
+    // The window's own close button: Chromium asks the page first, the answer is no, and `close` decides.
+    let leaving = false
+    const { navigation } = page as { navigation?: EventTarget }
+    navigation?.addEventListener('navigate', event => {
+      leaving = !(event as Event & { hashChange: boolean }).hashChange
+    })
+    addEventListener('beforeunload', event => {
+      if (!leaving) event.preventDefault()
+    })
+  }
+
+  const exports = {}
+  preload(
+    name => {
+      if (name === 'electron') return electron
+      throw new Error(`module not found: ${name}`)
+    },
+    exports,
+    { exports },
+  )
+}

@@ -1,0 +1,27 @@
+// The app's end of the line to a story test: hands out the browser and runs the test's functions in here.
+import { startChromium } from './chromium.ts'
+import * as electron from './electron.ts'
+
+interface Request {
+  id: number
+  code: string
+  arg: unknown
+}
+
+process.on('message', async ({ id, code, arg }: Request) => {
+  try {
+    // The test sends a function of its own as text, to its own app.
+    const run = new Function(`return (${code})`)() as (layer: typeof electron, arg: unknown) => unknown
+    process.send?.({ id, value: await run(electron, arg) })
+  } catch (error) {
+    process.send?.({ id, error: String(error) })
+  }
+})
+process.channel?.unref() // the line alone keeps no app alive
+process.on('disconnect', () => electron.app.exit(1)) // the test has ended
+
+void electron.app.whenReady().then(async () => {
+  const { context } = await startChromium()
+  const bound = await context.browser()?.bind(`orvanel-${process.pid}`)
+  process.send?.({ endpoint: bound?.endpoint })
+})

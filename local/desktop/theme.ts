@@ -1,0 +1,43 @@
+import { EventEmitter } from 'node:events'
+import { headless } from './chromium.ts'
+import { desktop } from './outside.ts'
+import { BrowserWindow, windowEvents } from './window.ts'
+
+type Source = 'system' | 'light' | 'dark'
+
+/** The app's scheme: every window's page follows it at once. */
+class NativeTheme extends EventEmitter {
+  #source: Source = 'system'
+
+  get themeSource(): Source {
+    return this.#source
+  }
+  set themeSource(source: Source) {
+    const before = this.shouldUseDarkColors
+    this.#source = source
+    this.changed(before)
+  }
+  get shouldUseDarkColors(): boolean {
+    return this.#source === 'system' ? desktop.dark : this.#source === 'dark'
+  }
+
+  changed(before: boolean): void {
+    for (const window of BrowserWindow.getAllWindows()) colour(window)
+    if (this.shouldUseDarkColors !== before) this.emit('updated')
+  }
+}
+export const nativeTheme = new NativeTheme()
+
+windowEvents.on('created', colour)
+desktop.on('dark', () =>
+  nativeTheme.changed(nativeTheme.themeSource === 'system' ? !desktop.dark : nativeTheme.shouldUseDarkColors),
+)
+
+function colour(window: BrowserWindow): void {
+  // A person's windows follow the real system by themselves.
+  const system = headless ? (desktop.dark ? 'dark' : 'light') : null
+  const { themeSource } = nativeTheme
+  window.webContents.do(({ page }) =>
+    page.emulateMedia({ colorScheme: themeSource === 'system' ? system : themeSource }),
+  )
+}

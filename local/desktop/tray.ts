@@ -1,0 +1,52 @@
+import { EventEmitter } from 'node:events'
+import { type NativeImage, nativeImage } from './images.ts'
+import type { Menu } from './menu.ts'
+import { desktop } from './outside.ts'
+
+/** The entry in the menu bar or notification area; `desktop.trays` holds those there are. */
+export class Tray extends EventEmitter {
+  image: NativeImage
+  toolTip = ''
+  #title = ''
+  #menu: Menu | null = null
+  #destroyed = false
+
+  constructor(image: NativeImage | string, _guid?: string) {
+    super()
+    this.image = typeof image === 'string' ? nativeImage.createFromPath(image) : image
+    desktop.trays.add(this)
+  }
+
+  setImage(image: NativeImage | string): void {
+    this.image = typeof image === 'string' ? nativeImage.createFromPath(image) : image
+  }
+  setTitle(title: string, _options?: { fontType?: 'monospaced' | 'monospacedDigit' }): void {
+    this.#title = title
+  }
+  getTitle(): string {
+    return this.#title
+  }
+  setToolTip(toolTip: string): void {
+    this.toolTip = toolTip
+  }
+  setIgnoreDoubleClickEvents(_ignore: boolean): void {}
+  setContextMenu(menu: Menu | null): void {
+    this.#menu = menu
+  }
+  popUpContextMenu(menu: Menu | null = this.#menu): void {
+    menu?.popup()
+  }
+  closeContextMenu(): void {
+    desktop.menu?.closePopup()
+  }
+  getBounds(): { x: number; y: number; width: number; height: number } {
+    return { x: 0, y: 0, width: 24, height: 24 }
+  }
+  destroy(): void {
+    this.#destroyed = true
+    desktop.trays.delete(this)
+  }
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+}
