@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import { posed } from './local/desktop/pose.ts'
 
 // Gives tests the stand-in for the module "electron". It must stay the only copy: no alias, no transform.
 const desktop = {
@@ -6,18 +7,16 @@ const desktop = {
   server: { deps: { external: [/\/local\/desktop\/.*(?<!\.test)\.ts$/] } },
 }
 
-/** The app's own code runs for macOS or Windows only; its packages see the machine they are on. */
-const posed = {
+const asOnMac = {
   name: 'posed-platform',
-  transform: (code: string, id: string) =>
-    /\/main\/.*(?<!\.test)\.ts$/.test(id) ? code.replaceAll('process.platform', '"darwin"') : undefined,
+  transform: (code: string, id: string) => (/\/main\/.*(?<!\.test)\.ts$/.test(id) ? posed(code) : undefined),
 }
 
 export default defineConfig({
   test: {
     projects: [
       {
-        plugins: [posed],
+        plugins: [asOnMac],
         test: {
           ...desktop,
           name: 'rooms',

@@ -1,9 +1,12 @@
 // Types of every room and the lint, side by side; prints only what is wrong.
+// local/tsconfig.app.json checks main/ against local/desktop: its errors name what the app uses of Electron and the
+// stand-in lacks.
 import { spawn } from 'node:child_process'
 
 const bin = (name: string) => `node_modules/.bin/${name}`
 const jobs = [
   ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(room => [bin('tsc'), '-p', room]),
+  [bin('tsc'), '-p', 'local/tsconfig.app.json'],
   [bin('biome'), 'check', '--error-on-warnings'],
 ]
 const codes = await Promise.all(

@@ -1,7 +1,7 @@
 // node --import ./local/desktop/hook.ts dist/main/main.js: the built main process, unchanged, with this folder
 // in the place of the module "electron". Unit tests start their workers with it too.
 import { enableCompileCache, registerHooks } from 'node:module'
-import { posedPlatform } from './pose.ts'
+import { posed } from './pose.ts'
 
 enableCompileCache()
 
@@ -27,9 +27,7 @@ registerHooks({
   load(url, context, next) {
     const loaded = next(url, context)
     if (!url.startsWith(bundle) || !loaded.source) return loaded
-    // Only the app believes in the other system: packages still load their binaries for this one.
-    const source = String(loaded.source).replaceAll('process.platform', JSON.stringify(posedPlatform))
-    return { ...loaded, source }
+    return { ...loaded, source: posed(String(loaded.source)) }
   },
 })
 Object.assign(process, { type: 'browser', resourcesPath: process.env.DESKTOP_PACKAGED || process.cwd() })

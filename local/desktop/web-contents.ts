@@ -8,6 +8,7 @@ import { makeCodec, pieces } from './codec.ts'
 import { type Args, Preventable } from './events.ts'
 import { ipcMain } from './ipc.ts'
 import { pageSource } from './page.ts'
+import { posed } from './pose.ts'
 import type { Session } from './session.ts'
 
 export interface WebFrameMain {
@@ -204,7 +205,7 @@ export class WebContents extends EventEmitter {
       part = ''
       void this.#heard(frame)
     })
-    const preload = this.#preload && readFileSync(this.#preload, 'utf8')
+    const preload = this.#preload && posed(readFileSync(this.#preload, 'utf8'))
     await Promise.all([
       // A binding is lost at the next navigation unless the same session has enabled Runtime.
       cdp.send('Runtime.enable').then(() => cdp.send('Runtime.addBinding', { name: '__desktopOut' })),
