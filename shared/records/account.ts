@@ -1,12 +1,5 @@
-export interface AccountUser {
-  id: string
-  email?: string
-  name?: string
-}
-
-/** How this device stands with the account, as the windows see it. */
+/** What the windows see of the account; `profile-error` comes from a launch that couldn't open its profile. */
 export interface AccountStatus {
-  /** The last two: the account's record, or its profile, couldn't be opened. */
   state:
     | 'signed-out'
     | 'signed-in'
@@ -15,14 +8,32 @@ export interface AccountStatus {
     | 'deleted'
     | 'storage-error'
     | 'profile-error'
-  phase: 'idle' | 'preparing' | 'authorizing' | 'deleting' | 'restarting'
   user: AccountUser | null
-  /** The build knows where to sign in. */
+  /** Whether this build knows a back end to sign in to. */
   configured: boolean
-  /** What the last attempt failed of. */
+  phase: 'idle' | 'preparing' | 'authorizing' | 'deleting' | 'restarting'
   error?: string
-  /** With `deleting`: signing out is still possible. */
-  deletionRecoverable?: boolean
-  /** The build knows the server that deletes accounts. */
+  /** The server no longer knows the deletion: signing out gives the device back. */
+  deletionRecoverable?: true
   deletionEnabled: boolean
+}
+
+export interface AccountUser {
+  id: string
+  email: string | null
+  name?: string
+}
+
+/** Data from before the first sign-in that the account could take over. */
+export interface AdoptionState {
+  offer: { workspaces: number; items: number; sessions: number } | null
+  /** The day (YYYY-MM-DD) of the newest adoption. */
+  adoptedAt: string | null
+}
+
+export interface AdoptionResult {
+  /** Rows gained, by table. */
+  moved: Record<string, number>
+  skipped: number
+  backup: string
 }

@@ -1,0 +1,502 @@
+import type { SupabaseClient } from '@supabase/supabase-js'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import { AUTH_TIMEOUT_MS, createBackEnd } from './back-end.ts'
+import type { AuthConfig } from './configuration.ts'
+import { type AccountPrincipal, normalizeAuthOrigin, normalizeUserId, toAccountUser } from './identity.ts'
+import type { AccountRecord } from './record.ts'
+import { AuthorizeError, type authorizeAccount } from './sign-in.ts'
+import { AccountMismatchError, type SecureAccountStorage } from './storage.ts'
+
+/** One upload is one transaction of any size, and it is never split. */
+const UPLOAD_TIMEOUT_MS = 120_000
+const DELETION_TIMEOUT_MS = 120_000
+const LOCAL_SIGN_OUT_MS = 3_000
+
+/** What the user types to delete the account, whatever language the window speaks. */
+const DELETION_CONFIRMATION = '계정 삭제'
+
+export interface AccountManagerOptions {
+  storage: SecureAccountStorage
+  config: AuthConfig | null
+  /** The API server, when there is one: it deletes accounts. */
+  apiOrigin?: string
+  /** Removes what a deleted account left on this device. */
+  cleanupAccount?(principal: AccountPrincipal): Promise<void>
+  /** Asks every window to let go of the profile; a refused leave says why. */
+  prepareLeave(changingProfile: boolean): Promise<{ ok: true } | { ok: false; reason: string }>
+  openUrl(address: string): Promise<void>
+  authorizeFn: typeof authorizeAccount
+  /** Runs before the remembered account changes: stops device sync, for one. */
+  beforeDurableChange(): Promise<void>
+  notify(status: AccountStatus): void
+  /** Starts the app anew, which then opens what the record says. */
+  restart(): void
+}
+
+/** The account of one launch. Every change of account ends in a restart; a running process keeps its profile. */
+export class AccountManager {
+  private readonly options: AccountManagerOptions
+  private readonly current: Omit<AccountStatus, 'deletionEnabled'>
+  private readonly principal: AccountPrincipal | null = null
+  private readonly deletionAtLaunch: boolean = false
+  private client: SupabaseClient | null = null
+  private unsubscribe: (() => void) | null = null
+  private starting: Promise<void> | null = null
+  /** Sign-in work is over for this process. */
+  private stopped = false
+  /** This process has rewritten the record: a late write of the client must not touch it. */
+  private fenced = false
+  private attempt: AbortController | null = null
+  private flight: Promise<void> | null = null
+  private checkingClosed: Promise<void> | null = null
+
+  constructor(options: AccountManagerOptions) {
+    this.options = options
+    this.current = { state: 'signed-out', user: null, configured: options.config !== null, phase: 'idle' }
+    let record: AccountRecord | null
+    try {
+      record = options.storage.read()
+    } catch {
+      this.current.state = 'storage-error'
+      return
+    }
+    if (!record?.principal) return
+    this.principal = record.principal
+    this.deletionAtLaunch = record.deletion !== undefined
+    this.current.user = toAccountUser(record.principal)
+    this.current.state = this.stateOf(record)
+  }
+
+  status(): AccountStatus {
+    const { current, options } = this
+    return {
+      ...current,
+      user: current.user && { ...current.user },
+      deletionEnabled: options.apiOrigin !== undefined,
+    }
+  }
+
+  /** Restores the session and keeps it fresh from now on. */
+  start(): Promise<void> {
+    const { config } = this.options
+    if (this.starting) return this.starting
+    if (this.stopped || this.current.state !== 'signed-in' || !config) return Promise.resolve()
+    const client = createBackEnd(config, {
+      storage: this.clientStorage(),
+      autoRefreshToken: true,
+      fetch: (input, init) => this.request(input, init),
+    })
+    this.client = client
+    const { data } = client.auth.onAuthStateChange((event, session) =>
+      this.sessionChanged(event, session?.user.id),
+    )
+    this.unsubscribe = () => data.subscription.unsubscribe()
+    this.starting = client.auth
+      .initialize()
+      .then(({ error }) => {
+        if (error) this.authFailed()
+      })
+      .catch(() => this.authFailed())
+      .finally(() => {
+        if (this.stopped) return dispose(client)
+      })
+    return this.starting
+  }
+
+  stop(): void {
+    this.stopAuth()
+    void dispose(this.client)
+  }
+
+  signIn(): Promise<void> {
+    return this.transition(true)
+  }
+
+  signOut(): Promise<void> {
+    return this.transition(false)
+  }
+
+  /** Ends a sign-in, or a sign-out that is still being prepared, without a word. */
+  cancelSignIn(): void {
+    if (!this.attempt || this.current.phase === 'restarting') return
+    this.attempt.abort()
+    this.phase('idle')
+  }
+
+  /** Asks the server whether the account was closed; only its explicit yes closes the profile. */
+  checkClosed(): Promise<void> {
+    if (this.checkingClosed) return this.checkingClosed
+    if (!this.client || this.stopped || this.current.phase !== 'idle') return Promise.resolve()
+    this.checkingClosed = this.closeWhenClosed(this.client).finally(() => {
+      this.checkingClosed = null
+    })
+    return this.checkingClosed
+  }
+
+  /** A usable token of the signed-in account, or null. */
+  async accessToken(): Promise<string | null> {
+    const { client } = this
+    if (!client || this.stopped || this.fenced || this.current.state !== 'signed-in') return null
+    try {
+      const { data } = await client.auth.getSession()
+      return data.session?.access_token ?? null
+    } catch {
+      return null
+    }
+  }
+
+  async rpc(
+    name: string,
+    args?: Record<string, unknown>,
+  ): Promise<{ data: unknown; error: { code?: string; message: string } | null }> {
+    if (!this.client || this.stopped || this.fenced) {
+      return { data: null, error: { message: refusalText('thereIsNoActiveSignInSession') } }
+    }
+    const { data, error } = await this.client.rpc(name, args)
+    return { data, error: error && { code: error.code, message: error.message } }
+  }
+
+  async imageRow(
+    table: 'workspaces' | 'images',
+    id: string,
+    signal: AbortSignal,
+  ): Promise<{ id: string; deleted_at: string | null } | null> {
+    const { data, error } = await this.liveClient()
+      .from(table)
+      .select('id,deleted_at')
+      .eq('id', id)
+      .limit(1)
+      .abortSignal(signal)
+      .maybeSingle()
+    if (error) throw new Error('이미지 동기화를 확인하지 못했어요. 다시 시도해 주세요')
+    return data
+  }
+
+  async downloadImage(path: string, signal: AbortSignal): Promise<Uint8Array> {
+    const { data, error } = await this.liveClient()
+      .storage.from('images')
+      .download(path, undefined, { signal })
+    if (error || !data) throw new Error('이미지를 받지 못했어요. 다시 시도해 주세요')
+    return new Uint8Array(await data.arrayBuffer())
+  }
+
+  /**
+   * Deletes the account in two launches: the first gets a receipt from the server, and the next one, in which
+   * no data is open, redeems it and clears the device.
+   */
+  deleteAccount(confirmation: string): Promise<void> {
+    if (this.flight) return this.flight
+    if (this.current.phase === 'restarting') return Promise.resolve()
+    return this.fly(() => this.doDeleteAccount(confirmation))
+  }
+
+  private stateOf(record: AccountRecord): AccountStatus['state'] {
+    if (record.closed) return 'deleted'
+    if (record.deletion) return 'deleting'
+    return Object.keys(record.sdk).length && this.matchesOrigin() ? 'signed-in' : 'needs-login'
+  }
+
+  private matchesOrigin(): boolean {
+    return !this.principal || this.principal.authOrigin === this.options.config?.url
+  }
+
+  private async transition(signingIn: boolean): Promise<void> {
+    const { state, deletionRecoverable } = this.current
+    if (signingIn && state === 'deleted') throw refusal('thisAccountWasDeletedReturnToSignIn')
+    if (state === 'deleting' && (signingIn || !deletionRecoverable)) {
+      throw refusal('checkTheAccountDeletionResultFirst')
+    }
+    if (this.flight) return this.flight
+    if (this.current.phase === 'restarting') return
+    if (signingIn) this.requireSignInPossible()
+    const attempt = new AbortController()
+    this.attempt = attempt
+    return this.fly(() => this.changeAccount(signingIn, attempt.signal))
+  }
+
+  private requireSignInPossible(): void {
+    if (!this.options.config) throw refusal('accountSignInIsNotConfiguredYet')
+    if (!this.matchesOrigin()) throw refusal('theSignInServerHasChangedSignOutFirst')
+    if (this.current.state === 'storage-error') throw refusal('couldNotVerifyYourSignInInformationReturnTo')
+  }
+
+  /** One change of account at a time. */
+  private fly(work: () => Promise<void>): Promise<void> {
+    const flight = work().finally(() => {
+      this.attempt = null
+      this.flight = null
+      this.phase('idle')
+    })
+    this.flight = flight
+    return flight
+  }
+
+  private async changeAccount(signingIn: boolean, signal: AbortSignal): Promise<void> {
+    this.phase('preparing')
+    const left = await this.options.prepareLeave(this.current.state !== 'deleted')
+    if (signal.aborted) return
+    if (!left.ok) throw new Error(left.reason)
+    await this.options.beforeDurableChange()
+    if (signal.aborted) return
+    if (signingIn) {
+      if (!(await this.authorize(signal))) return
+    } else {
+      this.forget()
+    }
+    this.fenceAuth()
+    this.commitRestart()
+    if (!signingIn && this.client) {
+      await Promise.race([
+        this.client.auth.signOut({ scope: 'local' }).catch(() => {}),
+        wait(LOCAL_SIGN_OUT_MS),
+      ])
+    }
+    void dispose(this.client)
+    this.options.restart()
+  }
+
+  /** Signs in and remembers the account; false when the user gave up meanwhile. */
+  private async authorize(signal: AbortSignal): Promise<boolean> {
+    const { authorizeFn, config, openUrl, storage } = this.options
+    this.phase('authorizing')
+    const result = await authorizeFn(config!, openUrl, signal).catch((error: unknown) => {
+      if (signal.aborted) return null
+      throw error instanceof AuthorizeError ? error : refusal('couldNotVerifyYourSignInTryAgain')
+    })
+    if (signal.aborted || !result) return false
+    try {
+      storage.remember(result.principal, result.sdkValues)
+    } catch (error) {
+      if (error instanceof AccountMismatchError) throw error
+      throw refusal('couldNotSaveYourSignInInformationYourExisting')
+    }
+    return true
+  }
+
+  private forget(): void {
+    const { storage } = this.options
+    try {
+      if (isReadable(storage)) storage.forget()
+      else storage.preserveUnreadable()
+    } catch {
+      throw refusal('couldNotSaveYourSignInInformationYourExisting')
+    }
+  }
+
+  private async closeWhenClosed(client: SupabaseClient): Promise<void> {
+    const { data, error } = await client.rpc('orvanel_account_status')
+    if (error || data?.closed !== true || this.stopped || this.current.phase !== 'idle') return
+    let marked = true
+    try {
+      this.options.storage.markClosed()
+    } catch {
+      marked = false
+      this.current.error = refusalText('couldNotSaveTheDeletionStatusOnThisDevice')
+    }
+    this.phase('preparing')
+    await this.options.prepareLeave(false).catch(() => {})
+    this.fenceAuth()
+    this.current.state = 'deleted'
+    await this.options.beforeDurableChange().catch(() => {})
+    void dispose(client)
+    if (!marked) return this.phase('idle')
+    this.commitRestart()
+    this.options.restart()
+  }
+
+  private async doDeleteAccount(confirmation: string): Promise<void> {
+    const { storage, cleanupAccount, prepareLeave, beforeDurableChange, restart } = this.options
+    const record = storage.read()
+    if (!record?.principal || !cleanupAccount) throw refusal('couldNotPrepareAccountDeletion')
+    if (!record.deletion && confirmation !== DELETION_CONFIRMATION) {
+      throw refusal('typeDeleteAccountToConfirm')
+    }
+    this.phase('deleting')
+    const left = await prepareLeave(true)
+    if (!left.ok) throw new Error(left.reason)
+
+    if (record.deletion && this.deletionAtLaunch) {
+      const { receipt, apiOrigin } = record.deletion
+      const { state } = await this.deletionRequest(
+        apiOrigin,
+        '/account/deletion/commit',
+        `Deletion ${receipt}`,
+      )
+      if (state === 'expired') {
+        storage.setDeletion(null)
+      } else if (state === 'deleted') {
+        await cleanupAccount(record.principal)
+        storage.forget()
+      } else {
+        throw refusal('accountDeletionIsNotYetCompleteCheckAgain')
+      }
+    } else {
+      if (!record.deletion) await this.requestDeletion()
+      this.current.state = 'deleting'
+      this.fenceAuth()
+      await beforeDurableChange().catch(() => {})
+    }
+    this.fenceAuth()
+    this.commitRestart()
+    void dispose(this.client)
+    restart()
+  }
+
+  private async requestDeletion(): Promise<void> {
+    const { apiOrigin, storage } = this.options
+    if (!apiOrigin) throw refusal('accountManagementIsNotConfiguredInThisApp')
+    const token = await this.accessToken()
+    if (!token) throw refusal('signInAgainToDeleteYourAccount')
+    const { receipt } = await this.deletionRequest(
+      apiOrigin,
+      '/account/deletion/prepare',
+      `Bearer ${token}`,
+      { confirm: DELETION_CONFIRMATION },
+    )
+    if (typeof receipt !== 'string') throw refusal('couldNotVerifyTheAccountDeletionRequest')
+    storage.setDeletion({ receipt, apiOrigin })
+  }
+
+  private async deletionRequest(
+    origin: string,
+    path: string,
+    authorization: string,
+    body: object = {},
+  ): Promise<Record<string, unknown>> {
+    const response = await fetch(`${normalizeAuthOrigin(origin)}${path}`, {
+      method: 'POST',
+      headers: { authorization, 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+      redirect: 'error',
+      signal: AbortSignal.timeout(DELETION_TIMEOUT_MS),
+    })
+    // A page of something in between is no answer of the server, whatever its status says.
+    const answer: unknown = await response.json().catch(() => null)
+    if (typeof answer !== 'object' || answer === null) throw refusal('couldNotConfirmAccountDeletion')
+    if (response.status === 404 && authorization.startsWith('Deletion ')) {
+      this.current.deletionRecoverable = true
+      throw refusal('theDeletionConfirmationExpiredOrWasReplacedByAnother')
+    }
+    const fields = typeof answer === 'object' && answer !== null ? (answer as Record<string, unknown>) : null
+    if (!response.ok || !fields) {
+      throw typeof fields?.error === 'string'
+        ? new Error(fields.error)
+        : refusal('couldNotConfirmAccountDeletion')
+    }
+    return fields
+  }
+
+  private clientStorage() {
+    const { storage } = this.options
+    const guarded = <Result>(work: () => Result, name: Parameters<typeof refusal>[0]): Result => {
+      try {
+        return work()
+      } catch {
+        this.authFailed()
+        throw refusal(name)
+      }
+    }
+    return {
+      getItem: (key: string) => guarded(() => storage.getItem(key), 'couldNotVerifyYourSignInInformation'),
+      setItem: (key: string, value: string) => {
+        if (!this.fenced) guarded(() => storage.setItem(key, value), 'couldNotSaveYourSignInInformation')
+      },
+      removeItem: (key: string) => {
+        if (!this.fenced) guarded(() => storage.removeItem(key), 'couldNotSaveYourSignInInformation')
+      },
+    }
+  }
+
+  /** Every request of the client. What it can't send counts as "unavailable", which the client may retry. */
+  private async request(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+    const url = new URL(input instanceof Request ? input.url : input)
+    const signingIn = url.pathname.startsWith('/auth/v1/')
+    const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
+    const signal = init?.signal ? AbortSignal.any([limit, init.signal]) : limit
+    let response: Response
+    try {
+      response = await fetch(input, { ...init, redirect: 'error', signal })
+    } catch {
+      if (signingIn) this.authFailed()
+      return new Response('{}', { status: 503 })
+    }
+    if (!signingIn || response.ok) return response
+    const refreshing =
+      url.pathname === '/auth/v1/token' && url.searchParams.get('grant_type') === 'refresh_token'
+    if (refreshing && [400, 401, 403].includes(response.status)) this.authFailed()
+    return new Response('{}', { status: response.status })
+  }
+
+  private sessionChanged(event: string, userId: string | undefined): void {
+    if (this.stopped || this.current.phase === 'restarting') return
+    try {
+      const remembered = this.options.storage.read()?.principal
+      if (event === 'SIGNED_OUT' || !remembered || normalizeUserId(userId) !== remembered.userId) {
+        this.authFailed()
+      } else {
+        this.options.notify(this.status())
+      }
+    } catch {
+      this.authFailed()
+    }
+  }
+
+  private phase(phase: AccountStatus['phase']): void {
+    if (this.current.phase === 'restarting') return
+    this.current.phase = phase
+    this.options.notify(this.status())
+  }
+
+  /** The data stays usable; the client may still take a rejected session out of the record. */
+  private authFailed(): void {
+    if (this.stopped || this.current.phase === 'restarting') return
+    this.current.state = 'needs-login'
+    this.options.notify(this.status())
+    queueMicrotask(() => this.stop())
+  }
+
+  private stopAuth(): void {
+    this.stopped = true
+    this.unsubscribe?.()
+    this.unsubscribe = null
+  }
+
+  private fenceAuth(): void {
+    this.fenced = true
+    this.stopAuth()
+  }
+
+  private commitRestart(): void {
+    this.current.phase = 'restarting'
+    try {
+      this.options.notify(this.status())
+    } catch {
+      // The restart follows whatever a window makes of the news.
+    }
+  }
+
+  private liveClient(): SupabaseClient {
+    if (!this.client || this.stopped || this.fenced) throw refusal('signInToOrvanelAgain')
+    return this.client
+  }
+}
+
+function isReadable(storage: SecureAccountStorage): boolean {
+  try {
+    storage.read()
+    return true
+  } catch {
+    return false
+  }
+}
+
+const dispose = async (client: SupabaseClient | null) => {
+  try {
+    await client?.auth.dispose()
+  } catch {
+    // There is nothing left to do with it.
+  }
+}
+
+const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms).unref())

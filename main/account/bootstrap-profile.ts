@@ -1,0 +1,37 @@
+import { type ProfilePaths, profilePaths } from './profile-paths.ts'
+import type { SecureAccountStorage } from './storage.ts'
+
+/** What this launch works with. */
+export interface ProfileBoot<Services> {
+  services: Services | null
+  paths: ProfilePaths | null
+  /** The storage of every window of this launch. */
+  partition: string
+  error: null | 'storage-error' | 'profile-error'
+}
+
+/** Opens the profile of the account remembered on this device. Never fails: what went wrong is in `error`. */
+export async function bootstrapProfile<Services>(
+  root: string,
+  storage: Pick<SecureAccountStorage, 'read'>,
+  buildServices: (paths: ProfilePaths) => Promise<Services>,
+): Promise<ProfileBoot<Services>> {
+  let paths: ProfilePaths
+  try {
+    const record = storage.read()
+    if (!record?.principal || record.deletion || record.closed) {
+      return { services: null, paths: null, partition: 'account-login', error: null }
+    }
+    const { authOrigin, userId } = record.principal
+    paths = profilePaths(root, { kind: 'account', authOrigin, userId })
+  } catch {
+    return { services: null, paths: null, partition: 'account-recovery', error: 'storage-error' }
+  }
+  const partition = paths.partition!
+  try {
+    return { services: await buildServices(paths), paths, partition, error: null }
+  } catch (error) {
+    console.error('[orvanel] 프로필을 열지 못했습니다:', error)
+    return { services: null, paths, partition, error: 'profile-error' }
+  }
+}

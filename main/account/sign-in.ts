@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Session } from '@supabase/supabase-js'
+import { uiLocale } from '#shared/language/locale.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
+import { t } from '#shared/language/translate.ts'
+import { AUTH_TIMEOUT_MS, createBackEnd } from './back-end.ts'
+import { type AuthConfig, validateAuthConfig } from './configuration.ts'
+import { type AccountPrincipal, normalizeUserId } from './identity.ts'
+import { SESSION_KEY } from './record.ts'
+
+export const ACCOUNT_CALLBACK_PORT = 17330
+const ATTEMPT_TIMEOUT_MS = 180_000
+
+export interface AuthorizeResult {
+  principal: AccountPrincipal
+  sdkValues: { [SESSION_KEY]: string }
+}
+
+/** A failed sign-in whose own words the user should read. */
+export class AuthorizeError extends Error {
+  override readonly name = 'AuthorizeError'
+}
+
+/** Everything that fails a check looks the same to whoever might be trying. */
+const failure = () => new Error('로그인을 확인하지 못했습니다. 앱으로 돌아가 다시 시도하세요.')
+
+let pending = false
+
+/** One sign-in with Google in the system's browser, answered on a loopback address. Writes nothing to disk. */
+export async function authorizeAccount(
+  rawConfig: AuthConfig,
+  openUrl: (address: string) => Promise<void>,
+  signal: AbortSignal,
+): Promise<AuthorizeResult> {
+  const config = validateAuthConfig({
+    ...rawConfig,
+    powersyncUrl: rawConfig.powersyncUrl ?? '',
+    apiUrl: rawConfig.apiUrl ?? '',
+  })
+  if (!config) throw refusal('signInIsNotConfigured')
+  if (signal.aborted) throw refusal('signInWasCancelled')
+  if (pending) throw refusal('signInIsAlreadyInProgress')
+  pending = true
+  try {
+    return await attempt(config, openUrl, signal)
+  } finally {
+    pending = false
+  }
+}
+
+function attempt(config: AuthConfig, openUrl: (address: string) => Promise<void>, signal: AbortSignal) {
+  const { promise, resolve, reject } = Promise.withResolvers<AuthorizeResult>()
+  const ended = new AbortController()
+  const over = () => ended.signal.aborted
+  const path = `/account/callback/${randomBytes(32).toString('hex')}`
+  const host = `127.0.0.1:${ACCOUNT_CALLBACK_PORT}`
+  let exchanging = false
+
+  /** The first outcome is the only one, and it is told once the server is gone. */
+  function finish(outcome: AuthorizeResult | Error) {
+    if (over()) return
+    clearTimeout(timer)
+    signal.removeEventListener('abort', cancelled)
+    ended.abort()
+    memory.clear()
+    server.close(() => (outcome instanceof Error ? reject(outcome) : resolve(outcome)))
+    server.closeAllConnections()
+  }
+  const cancelled = () => finish(refusal('signInWasCancelled'))
+  const timer = setTimeout(
+    () => finish(new AuthorizeError(refusalText('signInTimedOutTryAgain'))),
+    ATTEMPT_TIMEOUT_MS,
+  )
+  signal.addEventListener('abort', cancelled)
+
+  const memory = new Map<string, string>()
+  const client = createBackEnd(config, {
+    storage: {
+      getItem: key => memory.get(key) ?? null,
+      setItem: (key, value) => void (over() || memory.set(key, value)),
+      removeItem: key => void memory.delete(key),
+    },
+    autoRefreshToken: false,
+    fetch: async (input, init) => {
+      const signals = [ended.signal, AbortSignal.timeout(AUTH_TIMEOUT_MS), init?.signal].filter(
+        s => s != null,
+      )
+      const limit = AbortSignal.any(signals)
+      limit.throwIfAborted()
+      const response = await fetch(input, { ...init, redirect: 'error', signal: limit })
+      limit.throwIfAborted()
+      return response
+    },
+  })
+
+  async function begin() {
+    try {
+      const { data, error } = await client.auth.signInWithOAuth({
+        provider: 'google',
+        options: {
+          redirectTo: `http://${host}${path}`,
+          skipBrowserRedirect: true,
+          queryParams: { prompt: 'select_account' },
+        },
+      })
+      if (over()) return
+      if (error || !data.url || !isAuthorizationAddress(data.url, config.url)) return finish(failure())
+      await openUrl(data.url).catch(() =>
+        finish(new AuthorizeError(refusalText('couldNotOpenYourBrowserForSignIn'))),
+      )
+    } catch {
+      finish(failure())
+    }
+  }
+
+  async function exchange(code: string, response: ServerResponse) {
+    exchanging = true
+    try {
+      const { data, error } = await client.auth.exchangeCodeForSession(code)
+      if (over()) return
+      if (error || !data.session) throw failure()
+      const result = await confirm(data.session)
+      if (over()) return
+      respond(response, 200, () => finish(result))
+    } catch {
+      if (!over()) respond(response, 400, () => finish(failure()))
+    }
+  }
+
+  /** The back end itself must name the same user as the session. */
+  async function confirm(session: Session): Promise<AuthorizeResult> {
+    const { data, error } = await client.auth.getUser(session.access_token)
+    if (error || !data.user) throw failure()
+    const userId = normalizeUserId(data.user.id)
+    if (userId !== normalizeUserId(session.user.id)) throw failure()
+    const { provider_token, provider_refresh_token, ...kept } = session
+    return {
+      principal: { authOrigin: config.url, userId, email: data.user.email ?? null },
+      sdkValues: { [SESSION_KEY]: JSON.stringify({ ...kept, user: { ...data.user, id: userId } }) },
+    }
+  }
+
+  const server = createServer((request, response) => {
+    const [target, query = ''] = (request.url ?? '').split(/\?(.*)/s)
+    if (target !== path) return respond(response, 404)
+    const answer = isFromOurRedirect(request, host) && readCallback(query)
+    if (!answer) return respond(response, 400)
+    if (exchanging || over()) return respond(response, 409)
+    if (answer.code) return void exchange(answer.code, response)
+    respond(response, 400, () => finish(failure()))
+  })
+  server.on('error', () => finish(new AuthorizeError(refusalText('couldNotOpenTheSignInCallbackPort'))))
+  server.listen(ACCOUNT_CALLBACK_PORT, '127.0.0.1', () => void (over() || begin()))
+
+  return promise.finally(() => client.auth.dispose())
+}
+
+function isAuthorizationAddress(address: string, origin: string): boolean {
+  const url = URL.parse(address)
+  return (
+    url?.origin === origin &&
+    url.pathname === '/auth/v1/authorize' &&
+    !url.username &&
+    !url.password &&
+    !url.hash
+  )
+}
+
+function isFromOurRedirect(request: IncomingMessage, host: string): boolean {
+  const hosts = request.rawHeaders.filter((name, index) => index % 2 === 0 && /^host$/i.test(name))
+  return (
+    request.method === 'GET' &&
+    !request.url?.includes('#') &&
+    request.headers.host === host &&
+    hosts.length === 1
+  )
+}
+
+/** A code, or an error of the back end; null for anything else. */
+function readCallback(query: string): { code?: string } | null {
+  const entries = [...new URLSearchParams(query)]
+  const params = Object.fromEntries(entries)
+  if (entries.length !== Object.keys(params).length) return null
+  if (params.code !== undefined) {
+    return entries.length === 1 && /^[\w.~-]{1,2048}$/.test(params.code) ? { code: params.code } : null
+  }
+  const known = entries.every(([name]) => /^error(_code|_description)?$/.test(name))
+  return params.error && known ? {} : null
+}
+
+/** Answers the browser with a page of one sentence; `then` runs once it has been sent. */
+function respond(response: ServerResponse, status: number, then?: () => void): void {
+  response.writeHead(status, {
+    'content-type': 'text/html; charset=utf-8',
+    'cache-control': 'no-store',
+    'referrer-policy': 'no-referrer',
+    'content-security-policy': "default-src 'none'",
+    connection: 'close',
+  })
+  const text = t(status === 200 ? 'oauth.confirmed' : 'oauth.failed')
+  response.end(`<!doctype html><html lang="${uiLocale()}"><meta charset="utf-8"><p>${text}</p></html>`, then)
+}
