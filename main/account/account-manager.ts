@@ -372,15 +372,16 @@ export class AccountManager {
       signal: AbortSignal.timeout(DELETION_TIMEOUT_MS),
     })
     // A page of something in between is no answer of the server, whatever its status says.
+    // A page of something in between is no answer of the server, whatever its status says.
     const answer: unknown = await response.json().catch(() => null)
     if (typeof answer !== 'object' || answer === null) throw refusal('couldNotConfirmAccountDeletion')
     if (response.status === 404 && authorization.startsWith('Deletion ')) {
       this.current.deletionRecoverable = true
       throw refusal('theDeletionConfirmationExpiredOrWasReplacedByAnother')
     }
-    const fields = typeof answer === 'object' && answer !== null ? (answer as Record<string, unknown>) : null
-    if (!response.ok || !fields) {
-      throw typeof fields?.error === 'string'
+    const fields = answer as Record<string, unknown>
+    if (!response.ok) {
+      throw typeof fields.error === 'string'
         ? new Error(fields.error)
         : refusal('couldNotConfirmAccountDeletion')
     }
