@@ -16,7 +16,6 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
-import type { SafeStorage } from 'electron'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountPrincipal } from './identity.ts'
 import {
@@ -30,7 +29,11 @@ import {
 const FILE_NAME = 'account-session.bin'
 
 /** The operating system's encryption of texts. */
-export type Sealing = Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>
+export interface Sealing {
+  isEncryptionAvailable(): boolean
+  encryptString(text: string): Buffer
+  decryptString(sealed: Buffer): string
+}
 
 /** Someone tried to sign in as another user than the one remembered here. */
 export class AccountMismatchError extends Error {
