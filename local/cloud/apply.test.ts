@@ -1,0 +1,202 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { apply, rowOf, type SqlRefusal } from './apply.ts'
+import { type Row, Store } from './store.ts'
+
+const ME = 'a0000000-0000-4000-8000-000000000000'
+const OTHER = 'b0000000-0000-4000-8000-000000000000'
+const TASK = '10000000-0000-4000-8000-000000000000'
+const VESK = '20000000-0000-4000-8000-000000000000'
+const T0 = '2026-03-01T00:00:00.000Z'
+const T1 = '2026-03-01T01:00:00.000Z'
+const T2 = '2026-03-01T02:00:00.000Z'
+
+let folder: string
+let store: Store
+let transaction = 0
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'cloud-'))
+  store = new Store(folder)
+})
+afterEach(() => {
+  store.close()
+  rmSync(folder, { recursive: true })
+})
+
+const put = (table: string, id: string, data: Row) => ({ op: 'PUT', table, id, data, old: null })
+const patch = (id: string, data: Row, old: Row) => ({ op: 'PATCH', table: 'items', id, data, old })
+const remove = (id: string, old: Row) => ({ op: 'DELETE', table: 'items', id, data: null, old })
+const task = (more: Row = {}) =>
+  put('items', TASK, { kind: 'task', title: 'Write', created_at: T0, updated_at: T0, ...more })
+const send = (device: string, ...ops: object[]) => apply(store, ME, device, ++transaction, ops)
+const saved = () => rowOf(store, ME, 'items', TASK)
+const conflicts = () =>
+  store
+    .all('SELECT * FROM conflicts')
+    .map(({ device_id, fields, theirs, mine }) => [
+      device_id,
+      JSON.parse(String(fields)),
+      JSON.parse(String(theirs))?.title ?? null,
+      JSON.parse(String(mine)),
+    ])
+
+test('a transaction sent twice is applied once, by device and number', () => {
+  expect(apply(store, ME, 'phone', 1, [task()])).toEqual({ already_applied: false })
+  store.run('DELETE FROM items')
+  expect(apply(store, ME, 'phone', 1, [task()])).toEqual({ already_applied: true })
+  expect(saved()).toBeUndefined()
+  expect(apply(store, ME, 'laptop', 1, [task()])).toEqual({ already_applied: false })
+  expect(apply(store, OTHER, 'phone', 1, [task({ title: 'Mine' })])).toEqual({ already_applied: false })
+  expect(saved()?.title).toBe('Write')
+})
+
+test.each([
+  ['23502', [put('tags', TASK, { created_at: T0, updated_at: T0 })]],
+  ['23503', [task({ workspace_id: VESK })]],
+  ['23505', [task(), ...['1', '2'].map(n => completion(`3000000${n}-0000-4000-8000-000000000000`))]],
+  ['23514', [task({ kind: 'idea' })]],
+  ['22P02', [task({ done: 'yes' })]],
+  ['22P02', [put('tags', 'not-a-uuid', {})]],
+  ['42501', [put('conflicts', TASK, {})]],
+  ['42703', [task({ 'title = 1 --': 'x' })]],
+  ['42P01', [put('accounts', TASK, {})]],
+])('refuses with %s and keeps nothing of the transaction', (code, ops) => {
+  const name = put('tags', VESK, { name: 'first', created_at: T0, updated_at: T0 })
+  expect(() => send('phone', name, ...ops)).toThrow(expect.objectContaining({ code }) as SqlRefusal)
+  expect(store.all('SELECT id FROM tags UNION ALL SELECT id FROM items')).toEqual([])
+  expect(store.all('SELECT * FROM applied_transactions')).toEqual([])
+})
+
+function completion(id: string) {
+  return put('item_completions', id, { item_id: TASK, completed_at: T0, round: '2026-03-01' })
+}
+
+test('a child may come before its parent in one transaction', () => {
+  const vesk = put('workspaces', VESK, { name: 'Desk', created_at: T0, updated_at: T0 })
+  send('phone', task({ workspace_id: VESK }), vesk)
+  expect(saved()?.workspace_id).toBe(VESK)
+})
+
+// Phone and laptop both start from the task of T0. The phone's write has arrived; the laptop knew nothing of it.
+test.each<[string, object[], object[], Row | undefined, unknown[]]>([
+  [
+    'different columns meet in one row',
+    [patch(TASK, { title: 'Phone', updated_at: T1 }, { title: 'Write', updated_at: T0 })],
+    [patch(TASK, { due_date: '2026-03-02', updated_at: T2 }, { due_date: null, updated_at: T0 })],
+    { title: 'Phone', due_date: '2026-03-02', updated_at: T2 },
+    [],
+  ],
+  [
+    'the same change on both is no dispute, whenever each was made',
+    [
+      patch(
+        TASK,
+        { done: 1, completed_at: T1, updated_at: T1 },
+        { done: 0, completed_at: null, updated_at: T0 },
+      ),
+    ],
+    [
+      patch(
+        TASK,
+        { done: 1, completed_at: T2, updated_at: T2 },
+        { done: 0, completed_at: null, updated_at: T0 },
+      ),
+    ],
+    { done: 1, completed_at: T2 },
+    [],
+  ],
+  [
+    'the same column: the later write stands, the other is kept as a conflict',
+    [patch(TASK, { title: 'Phone', updated_at: T1 }, { title: 'Write', updated_at: T0 })],
+    [patch(TASK, { title: 'Laptop', updated_at: T2 }, { title: 'Write', updated_at: T0 })],
+    { title: 'Laptop' },
+    [['laptop', ['title'], 'Phone', { op: 'PATCH', title: 'Laptop', updated_at: T2 }]],
+  ],
+  [
+    'several operations of one transaction are one write',
+    [patch(TASK, { title: 'Phone', updated_at: T1 }, { title: 'Write', updated_at: T0 })],
+    [
+      patch(TASK, { title: 'Lap', updated_at: T1 }, { title: 'Write', updated_at: T0 }),
+      patch(TASK, { title: 'Laptop', updated_at: T2 }, { title: 'Lap', updated_at: T1 }),
+    ],
+    { title: 'Laptop' },
+    [['laptop', ['title'], 'Phone', { op: 'PATCH', title: 'Laptop', updated_at: T2 }]],
+  ],
+  [
+    'a deletion that missed the last change',
+    [patch(TASK, { title: 'Phone', updated_at: T1 }, { title: 'Write', updated_at: T0 })],
+    [patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T0 })],
+    { title: 'Phone', deleted_at: T2 },
+    [['laptop', ['deleted_at'], 'Phone', { op: 'PATCH', deleted_at: T2, updated_at: T2 }]],
+  ],
+  [
+    'a change of a row in the trash is only recorded',
+    [patch(TASK, { deleted_at: T1, updated_at: T1 }, { deleted_at: null, updated_at: T0 })],
+    [patch(TASK, { title: 'Laptop', updated_at: T2 }, { title: 'Write', updated_at: T0 })],
+    { title: 'Write', deleted_at: T1, updated_at: T1 },
+    [['laptop', ['title'], 'Write', { op: 'PATCH', title: 'Laptop', updated_at: T2 }]],
+  ],
+  [
+    'a change of a row that is gone is only recorded',
+    [remove(TASK, { updated_at: T0 })],
+    [patch(TASK, { title: 'Laptop', updated_at: T2 }, { title: 'Write', updated_at: T0 })],
+    undefined,
+    [['laptop', ['title'], null, { op: 'PATCH', title: 'Laptop', updated_at: T2 }]],
+  ],
+  [
+    'deleting on both sides',
+    [patch(TASK, { deleted_at: T1, updated_at: T1 }, { deleted_at: null, updated_at: T0 })],
+    [patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T0 })],
+    { deleted_at: T1 },
+    [],
+  ],
+  [
+    'purging what the other side has purged',
+    [remove(TASK, { updated_at: T0 })],
+    [remove(TASK, { updated_at: T0 })],
+    undefined,
+    [],
+  ],
+  [
+    'purging what the other side took back out of the trash',
+    [patch(TASK, { title: 'Back', updated_at: T1 }, { title: 'Write', updated_at: T0 })],
+    [remove(TASK, { updated_at: T0, deleted_at: T0 })],
+    undefined,
+    [['laptop', ['deleted_at'], 'Back', { op: 'DELETE' }]],
+  ],
+])('%s', (_, phone, laptop, row, recorded) => {
+  send('phone', task())
+  send('phone', ...phone)
+  send('laptop', ...laptop)
+  if (row) expect(saved()).toMatchObject(row)
+  else expect(saved()).toBeUndefined()
+  expect(conflicts()).toEqual(recorded)
+})
+
+test('taking a task out of the trash and purging it are ordinary writes', () => {
+  send('phone', task())
+  send('phone', patch(TASK, { deleted_at: T1, updated_at: T1 }, { deleted_at: null, updated_at: T0 }))
+  send('laptop', patch(TASK, { deleted_at: null, updated_at: T2 }, { deleted_at: T1, updated_at: T1 }))
+  expect(saved()?.deleted_at).toBeNull()
+  send('phone', patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T2 }))
+  send('phone', remove(TASK, { deleted_at: T2, updated_at: T2 }))
+  expect(saved()).toBeUndefined()
+  expect(conflicts()).toEqual([])
+})
+
+test('acknowledging a conflict changes that row and records nothing', () => {
+  send('phone', patch(TASK, { title: 'Lost' }, { title: 'Write' }))
+  const [{ id }] = store.all('SELECT id FROM conflicts') as [Row]
+  const acknowledge = {
+    op: 'PATCH',
+    table: 'conflicts',
+    id,
+    data: { resolved_at: T1 },
+    old: { resolved_at: null },
+  }
+  send('phone', acknowledge)
+  expect(store.all('SELECT resolved_at FROM conflicts')).toEqual([{ resolved_at: T1 }])
+})

@@ -1,0 +1,225 @@
+import { randomUUID } from 'node:crypto'
+import { PLANNER_TABLES, type PlannerTable, SQLSTATES } from './schema.ts'
+import type { Row, Store } from './store.ts'
+
+/** A refusal in the database's own terms; `code` is an SQLSTATE. */
+export class SqlRefusal extends Error {
+  readonly code: string
+
+  constructor(code: string, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+interface Operation {
+  op: 'PUT' | 'PATCH' | 'DELETE'
+  table: PlannerTable
+  id: string
+  data: Row
+  old: Row
+}
+
+/** What one transaction does to one row, its operations taken together. */
+interface Write {
+  op: Operation['op']
+  table: PlannerTable
+  id: string
+  sent: Row
+  old: Row
+}
+
+type Verdict = { apply: boolean; disputed: string[] }
+
+/** Differ on every device that does the same thing, and mean nothing to the person. */
+const STAMPS = new Set(['created_at', 'updated_at', 'completed_at', 'discarded_at'])
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+
+/**
+ * One uploaded transaction of a device, applied whole or not at all, and once however often it is sent.
+ * What would be lost by it, or is lost of it, becomes a row of `conflicts`.
+ */
+export function apply(store: Store, userId: string, deviceId: string, txId: number, ops: unknown) {
+  const operations = readOperations(store, ops)
+  try {
+    return store.transaction(() => {
+      const fresh = store.run(
+        'INSERT INTO applied_transactions VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
+        userId,
+        deviceId,
+        txId,
+      )
+      if (!fresh) return { already_applied: true }
+
+      // Every row is judged as it was before the transaction, whatever the operations do to each other.
+      const refused = new Set<string>()
+      for (const write of writesOf(operations)) {
+        const theirs = rowOf(store, userId, write.table, write.id)
+        const verdict = judge(write, theirs)
+        if (!verdict.apply) refused.add(`${write.table}/${write.id}`)
+        if (verdict.disputed.length) record(store, userId, deviceId, write, theirs, verdict.disputed)
+      }
+      for (const operation of operations) {
+        if (!refused.has(`${operation.table}/${operation.id}`)) execute(store, userId, operation)
+      }
+      return { already_applied: false }
+    })
+  } catch (error) {
+    const code = SQLSTATES[(error as { code?: string }).code ?? '']
+    throw code ? new SqlRefusal(code, (error as Error).message) : error
+  }
+}
+
+export function rowOf(store: Store, userId: string, table: PlannerTable, id: string): Row | undefined {
+  return store.get(`SELECT * FROM ${table} WHERE user_id = ? AND id = ?`, userId, id)
+}
+
+function judge({ op, table, sent, old }: Write, theirs: Row | undefined): Verdict {
+  if (table === 'conflicts') return { apply: theirs !== undefined, disputed: [] }
+  const deletes = sent.deleted_at != null && old.deleted_at == null
+  if (!theirs) {
+    if (op === 'PUT') return { apply: true, disputed: [] }
+    return { apply: false, disputed: op === 'DELETE' || deletes ? [] : lostColumns(sent, {}) }
+  }
+
+  const gone = theirs.deleted_at != null
+  const knew = old.updated_at === theirs.updated_at
+  if (op === 'DELETE') {
+    const missed = 'updated_at' in theirs ? !knew : Object.keys(old).some(name => old[name] !== theirs[name])
+    return { apply: true, disputed: missed && !gone ? ['deleted_at'] : [] }
+  }
+  const restores = sent.deleted_at === null && old.deleted_at != null
+  if (gone && deletes) return { apply: false, disputed: [] }
+  if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(sent, theirs) }
+  if (deletes) return { apply: true, disputed: knew ? [] : ['deleted_at'] }
+  return {
+    apply: true,
+    disputed: Object.keys(sent).filter(
+      name =>
+        !STAMPS.has(name) &&
+        name !== 'deleted_at' &&
+        theirs[name] !== old[name] &&
+        theirs[name] !== sent[name],
+    ),
+  }
+}
+
+/** What the person wrote and the server will not hold; a row can also be all that was lost. */
+function lostColumns(sent: Row, theirs: Row): string[] {
+  const lost = Object.keys(sent).filter(name => !STAMPS.has(name) && sent[name] !== theirs[name])
+  return lost.length ? lost : ['deleted_at']
+}
+
+function record(
+  store: Store,
+  userId: string,
+  deviceId: string,
+  write: Write,
+  theirs: Row | undefined,
+  disputed: string[],
+) {
+  store.run(
+    `INSERT INTO conflicts (user_id, id, table_name, row_id, device_id, fields, theirs, mine, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    userId,
+    randomUUID(),
+    write.table,
+    write.id,
+    deviceId,
+    JSON.stringify(disputed),
+    theirs ? JSON.stringify(theirs) : null,
+    JSON.stringify({ op: write.op, ...write.sent }),
+    new Date().toISOString(),
+  )
+}
+
+function execute(store: Store, userId: string, { op, table, id, data }: Operation) {
+  const names = Object.keys(data)
+  const values = Object.values(data)
+  if (op === 'DELETE') {
+    store.run(`DELETE FROM ${table} WHERE user_id = ? AND id = ?`, userId, id)
+  } else if (op === 'PATCH') {
+    if (!names.length) return
+    const changes = names.map(name => `${name} = ?`).join(', ')
+    store.run(`UPDATE ${table} SET ${changes} WHERE user_id = ? AND id = ?`, ...values, userId, id)
+  } else {
+    const places = names.map(() => ', ?').join('')
+    const changes = names.map(name => `${name} = excluded.${name}`).join(', ')
+    store.run(
+      `INSERT INTO ${table} (user_id, id${names.map(name => `, ${name}`).join('')}) VALUES (?, ?${places})
+       ON CONFLICT (user_id, id) DO ${changes ? `UPDATE SET ${changes}` : 'NOTHING'}`,
+      userId,
+      id,
+      ...values,
+    )
+  }
+}
+
+function writesOf(operations: Operation[]): Write[] {
+  const writes = new Map<string, Write>()
+  for (const { op, table, id, data, old } of operations) {
+    const key = `${table}/${id}`
+    const before = writes.get(key)
+    if (!before) writes.set(key, { op, table, id, sent: { ...data }, old: { ...old } })
+    else {
+      writes.set(key, {
+        op: op === 'PATCH' ? before.op : op,
+        table,
+        id,
+        sent: op === 'DELETE' ? {} : { ...before.sent, ...data },
+        old: { ...old, ...before.old },
+      })
+    }
+  }
+  return [...writes.values()]
+}
+
+const columns = new Map<string, Set<string>>()
+
+function columnsOf(store: Store, table: PlannerTable): Set<string> {
+  let known = columns.get(table)
+  if (!known) {
+    const rows = store.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
+    known = new Set(rows.map(row => row.name).filter(name => name !== 'id' && name !== 'user_id'))
+    columns.set(table, known)
+  }
+  return known
+}
+
+/** Names reach SQL as text, so nothing passes that is not a table and column of ours. */
+function readOperations(store: Store, ops: unknown): Operation[] {
+  if (!Array.isArray(ops)) throw new SqlRefusal('22023', 'cannot extract elements from a scalar')
+  return ops.map(value => {
+    const { op, table, id, data, old } = Object(value) as Record<string, unknown>
+    if (op !== 'PUT' && op !== 'PATCH' && op !== 'DELETE') {
+      throw new SqlRefusal('22023', `unknown operation "${op}"`)
+    }
+    if (!PLANNER_TABLES.includes(table as PlannerTable)) {
+      throw new SqlRefusal('42P01', `relation "${table}" does not exist`)
+    }
+    if (typeof id !== 'string' || !UUID.test(id)) {
+      throw new SqlRefusal('22P02', `invalid input syntax for type uuid: "${id}"`)
+    }
+    const operation = {
+      op,
+      table: table as PlannerTable,
+      id,
+      data: Object(data),
+      old: Object(old),
+    } as Operation
+    const known = columnsOf(store, operation.table)
+    for (const [name, sent] of Object.entries(operation.data)) {
+      if (!known.has(name)) {
+        throw new SqlRefusal('42703', `column "${name}" of relation "${table}" does not exist`)
+      }
+      if (sent !== null && typeof sent !== 'string' && typeof sent !== 'number') {
+        throw new SqlRefusal('22P02', `invalid input for column "${name}"`)
+      }
+    }
+    const only = Object.keys(operation.data)
+    if (table === 'conflicts' && (op !== 'PATCH' || only.some(name => name !== 'resolved_at'))) {
+      throw new SqlRefusal('42501', 'permission denied for table conflicts')
+    }
+    return operation
+  })
+}

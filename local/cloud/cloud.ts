@@ -1,0 +1,185 @@
+import { type Account, Accounts } from './accounts.ts'
+import { ApiServer } from './api-server.ts'
+import { databaseApi } from './database-api.ts'
+import { Faults } from './faults.ts'
+import { type Call, type Listening, listen, Refused } from './http.ts'
+import { Objects } from './objects.ts'
+import { PLANNER_TABLES, type PlannerTable } from './schema.ts'
+import { SignIn } from './sign-in.ts'
+import { type Row, Store } from './store.ts'
+import { type Lag, SyncService } from './sync-service.ts'
+
+/** A key that names the project to its back end; it opens nothing by itself. */
+const PUBLISHABLE_KEY = 'sb_publishable_local_cloud_of_this_machine_000'
+
+export interface CloudOptions {
+  /** Holds everything the cloud knows; made when missing. */
+  folder: string
+  /** The first of three ports in a row. Without one the system chooses; accounts belong to an origin, so keep it. */
+  port?: number
+  lag?: Lag
+}
+
+/** Starts the hosted back end, the sync service and the API server on this machine, over one store. */
+export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promise<Cloud> {
+  const store = new Store(folder)
+  const accounts = new Accounts(store)
+  const objects = new Objects(store, accounts)
+  const signIn = new SignIn(store, accounts)
+  const api = new ApiServer(store, accounts, objects)
+  const sync = new SyncService(store, accounts, lag ?? { rows: 30, writeCheckpoints: 100 })
+  const faults = new Faults()
+  const listening: Listening[] = []
+  async function stop() {
+    sync.stop()
+    await Promise.all(listening.map(server => server.stop()))
+    store.close()
+  }
+
+  const backEnd = (call: Call) => {
+    const browsing = call.path === '/auth/v1/authorize'
+    if (!browsing && call.headers.apikey !== PUBLISHABLE_KEY) {
+      throw new Refused(401, { message: 'Invalid API key', hint: 'Double check your API key.' })
+    }
+    if (call.path.startsWith('/auth/v1/')) return signIn.handle(call, listening[0]!.origin)
+    if (call.path.startsWith('/rest/v1/')) return databaseApi(store, accounts, call)
+    if (call.path.startsWith('/storage/v1/')) return objects.handle(call)
+    throw new Refused(404, { message: 'no Route matched with those values' })
+  }
+  const services = [backEnd, (call: Call) => sync.handle(call), (call: Call) => api.handle(call)]
+  try {
+    for (const [index, service] of services.entries()) {
+      listening.push(await listen(service, port && port + index, faults))
+    }
+  } catch (error) {
+    await stop()
+    throw error
+  }
+  const [url, powersyncUrl, apiUrl] = listening.map(server => server.origin) as [string, string, string]
+  return new Cloud({ url, publishableKey: PUBLISHABLE_KEY, powersyncUrl, apiUrl }, stop, {
+    store,
+    accounts,
+    objects,
+    sync,
+    faults,
+  })
+}
+
+export interface CloudConfig {
+  url: string
+  publishableKey: string
+  powersyncUrl: string
+  apiUrl: string
+}
+
+interface Services {
+  store: Store
+  accounts: Accounts
+  objects: Objects
+  sync: SyncService
+  faults: Faults
+}
+
+/** A running cloud: where it is, and what a test may do behind the app's back. */
+export class Cloud {
+  readonly config: CloudConfig
+  readonly stop: () => Promise<void>
+  readonly faults: Faults
+  readonly objects: Objects
+  readonly #store: Store
+  readonly #accounts: Accounts
+
+  constructor(config: CloudConfig, stop: () => Promise<void>, services: Services) {
+    this.config = config
+    this.stop = stop
+    this.faults = services.faults
+    this.objects = services.objects
+    this.#store = services.store
+    this.#accounts = services.accounts
+  }
+
+  /** The configuration as the app reads it from its environment. */
+  get environment(): Record<string, string> {
+    return {
+      ORVANEL_SUPABASE_URL: this.config.url,
+      ORVANEL_SUPABASE_PUBLISHABLE_KEY: this.config.publishableKey,
+      ORVANEL_POWERSYNC_URL: this.config.powersyncUrl,
+      ORVANEL_API_URL: this.config.apiUrl,
+      // The sync client would send even this machine's own addresses through a proxy.
+      NO_PROXY: '127.0.0.1',
+    }
+  }
+
+  /** Seconds that access tokens issued from now on last. */
+  set tokenLifetime(seconds: number) {
+    this.#accounts.tokenLifetime = seconds
+  }
+
+  /** The account of an e-mail address, made when there is none. */
+  account(email: string, name = ''): Account {
+    return this.#accounts.signUp(email, name)
+  }
+
+  /** Does what a person does in the browser: opens the authorization address and picks an account there. */
+  async chooseAccount(address: string, email: string, name = ''): Promise<Response> {
+    const answer = await fetch(address, {
+      method: 'POST',
+      body: new URLSearchParams({ email, name }),
+      redirect: 'manual',
+    })
+    const back = answer.headers.get('location')
+    if (!back) throw new Error(`The sign-in page answered ${answer.status}: ${await answer.text()}`)
+    return fetch(back)
+  }
+
+  rows<Found = Row>(email: string, table: PlannerTable): Found[] {
+    return this.#store.all<Found>(
+      `SELECT * FROM ${checked(table)} WHERE user_id = ? ORDER BY id`,
+      this.account(email).id,
+    )
+  }
+
+  /** Inserts or changes a row as if another program of the account had done so. */
+  changeRow(email: string, table: PlannerTable, id: string, columns: Row) {
+    const owner = this.account(email).id
+    const names = Object.keys(columns)
+    const places = names.map(() => ', ?').join('')
+    const known = this.#store.get(`SELECT id FROM ${checked(table)} WHERE user_id = ? AND id = ?`, owner, id)
+    this.#store.transaction(() =>
+      this.#store.run(
+        known
+          ? `UPDATE ${table} SET ${names.map(name => `${name} = ?`).join(', ')} WHERE user_id = ? AND id = ?`
+          : `INSERT INTO ${table} (${[...names, 'user_id', 'id'].join(', ')}) VALUES (${places.slice(2)}, ?, ?)`,
+        ...Object.values(columns),
+        owner,
+        id,
+      ),
+    )
+  }
+
+  deleteRow(email: string, table: PlannerTable, id: string) {
+    const owner = this.account(email).id
+    this.#store.transaction(() =>
+      this.#store.run(`DELETE FROM ${checked(table)} WHERE user_id = ? AND id = ?`, owner, id),
+    )
+  }
+
+  closeAccount(email: string) {
+    this.#accounts.close(this.account(email).id)
+  }
+
+  /** Access tokens issued so far are refused as expired; devices may refresh them. */
+  expireTokens(email: string) {
+    this.#accounts.expireTokens(this.account(email).id)
+  }
+
+  /** Every device's next refresh is refused: one has to sign in again. */
+  endSessions(email: string) {
+    this.#accounts.endSessions(this.account(email).id)
+  }
+}
+
+function checked(table: PlannerTable): PlannerTable {
+  if (!PLANNER_TABLES.includes(table)) throw new Error(`No shared table ${table}`)
+  return table
+}

@@ -1,0 +1,72 @@
+import type { Account } from './accounts.ts'
+
+const NEWCOMERS = [
+  { name: '김하늘', email: 'haneul@example.com' },
+  { name: '박서윤', email: 'seoyun@example.com' },
+]
+
+/** What the browser shows in place of Google: everyone with an account here, and a line for someone new. */
+export function signInPage(accounts: Pick<Account, 'name' | 'email'>[], query: URLSearchParams): string {
+  const action = html(`/auth/v1/authorize?${query}`)
+  const known = accounts.length ? accounts : NEWCOMERS
+  return `<!doctype html>
+<html lang="ko">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>오르바넬 로그인</title>
+<style>${STYLE}</style>
+<main>
+  <h1>오르바넬 로그인</h1>
+  <p>이 컴퓨터 안의 시험용 계정이에요.<br><span lang="en">Test accounts that live on this computer only.</span></p>
+  ${known
+    .map(
+      ({ name, email }) => `<form method="post" action="${action}">
+    <input type="hidden" name="name" value="${html(name)}">
+    <button class="account" name="email" value="${html(email)}"><b>${html(name)}</b> ${html(email)}</button>
+  </form>`,
+    )
+    .join('\n  ')}
+  <form method="post" action="${action}" class="new">
+    <label>이름 <span lang="en">Name</span><input name="name" autocomplete="off" maxlength="80"></label>
+    <label>이메일 <span lang="en">E-mail</span><input name="email" type="email" autocomplete="off" required></label>
+    <button class="go">새 계정으로 로그인 <span lang="en">Sign in as someone new</span></button>
+  </form>
+  <form method="post" action="${action}">
+    <button class="cancel" name="cancel" value="1">취소 <span lang="en">Cancel</span></button>
+  </form>
+</main>
+</html>
+`
+}
+
+function html(text: string): string {
+  return text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
+}
+
+const STYLE = `
+  :root { color-scheme: light dark; word-break: keep-all;
+    --ground: light-dark(#f7f4ee, #1e1b17); --sheet: light-dark(#fefcf8, #2b2721);
+    --ink: light-dark(#29251d, #eee8db); --ink-3: light-dark(#6b6355, #a79e8c);
+    --rule: light-dark(#29251d1f, #eee8db1f); --rule-2: light-dark(#29251d42, #eee8db45);
+    --pen: light-dark(#2f4a6b, #9db6d2); --on-pen: light-dark(#fdfbf6, #16202c); }
+  body { margin: 0; background: var(--ground); color: var(--ink);
+    font: 14px/22px "Pretendard Variable", Pretendard, "Apple SD Gothic Neo", "Malgun Gothic", system-ui, sans-serif; }
+  main { box-sizing: border-box; width: min(400px, 100vw - 32px); margin: 12vh auto 48px; padding: 28px 24px 16px;
+    background: var(--sheet); border: 1px solid var(--rule); border-radius: 3px; }
+  h1 { margin: 0 0 8px; font: 700 20px/28px "Gowun Batang", "Nanum Myeongjo", AppleMyungjo, Batang, serif; }
+  p { margin: 0 0 16px; }
+  [lang=en] { color: var(--ink-3); font-size: 12px; }
+  button, input { font: inherit; color: inherit; }
+  button { cursor: pointer; border-radius: 5px; }
+  :focus-visible { outline: 2px solid var(--pen); outline-offset: 2px; }
+  .account { display: block; width: 100%; padding: 10px 4px; text-align: start; background: none;
+    border: 0; border-top: 1px solid var(--rule); border-radius: 0; color: var(--ink-3); }
+  .account b { display: block; font-weight: 600; color: var(--ink); }
+  .account:hover { background: var(--rule); }
+  .new { display: grid; gap: 12px; padding-top: 16px; border-top: 1px solid var(--rule-2); }
+  label { display: grid; gap: 4px; font-size: 12px; }
+  input { padding: 4px 8px; font-size: 14px; background: var(--ground); border: 1px solid var(--rule-2); border-radius: 5px; }
+  .go { padding: 6px 12px; background: var(--pen); color: var(--on-pen); border: 0; }
+  .go [lang=en] { color: inherit; opacity: .8; }
+  .cancel { margin-top: 8px; padding: 6px 0; background: none; border: 0; }
+`
