@@ -7,7 +7,7 @@ const bin = (name: string) => `node_modules/.bin/${name}`
 const jobs = [
   ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(room => [bin('tsc'), '-p', room]),
   [bin('tsc'), '-p', 'local/tsconfig.app.json'],
-  [bin('biome'), 'check', '--error-on-warnings'],
+  [bin('biome'), 'check', '--error-on-warnings', '--diagnostic-level=warn'],
 ]
 const codes = await Promise.all(
   jobs.map(
