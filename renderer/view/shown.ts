@@ -1,0 +1,110 @@
+import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
+import { horizonKey } from '#shared/dates/horizon.ts'
+import type { Item } from '#shared/records/item.ts'
+import { type Tag, tagGroups } from '#shared/records/tag.ts'
+import { statusOf, type TaskState } from '#shared/records/task-state.ts'
+import type { NoteViewConfig } from './note-view.ts'
+import type { TaskViewConfig } from './task-view.ts'
+
+/** The tasks that a view shows, in the order given. A list inside a vesk passes that vesk as `where`. */
+export function taskShown(
+  items: readonly Item[],
+  view: TaskViewConfig,
+  now = new Date(),
+  where = view.where,
+  states: readonly TaskState[] = [],
+  tags: readonly Tag[] = [],
+): Item[] {
+  const tests = [
+    tagTest(view.tag, tags),
+    ...(view.layout === 'board' ? [] : [rangeTest(view.range, now)]),
+    (item: Item) => inTaskStatus(item, view.status, states),
+  ]
+  return items.filter(
+    item =>
+      item.kind === 'task' &&
+      inWhere(item, where) &&
+      inPriority(item, view.priority) &&
+      tests.every(test => test(item)),
+  )
+}
+
+/** The notes that a view shows, in the order given. */
+export function noteShown(
+  items: readonly Item[],
+  view: NoteViewConfig,
+  where = view.where,
+  tags: readonly Tag[] = [],
+): Item[] {
+  const tagged = tagTest(view.tag, tags)
+  return items.filter(item => item.kind === 'note' && inWhere(item, where) && tagged(item))
+}
+
+export const inWhere = (item: Pick<Item, 'workspaceId'>, where: string): boolean =>
+  where === 'all' || item.workspaceId === (where === 'none' ? null : where)
+
+export const inRange = (item: Item, range: TaskViewConfig['range'], now = new Date()): boolean =>
+  rangeTest(range, now)(item)
+
+/** What was done today belongs to today and to this week, whenever it was due; what was done before to neither. */
+function rangeTest(range: TaskViewConfig['range'], now: Date): (item: Item) => boolean {
+  if (range === 'all') return () => true
+  const today = dateKey(now)
+  const lastDay = range === 'today' ? today : addDays(mondayOf(today), 6)
+  const week = range === 'week' ? horizonKey('week', today) : null
+  return ({ done, completedAt, dueDate, horizon }) => {
+    if (done && completedAt) return dateKey(new Date(completedAt)) === today
+    return (dueDate !== null && dueDate <= lastDay) || (week !== null && horizon === week)
+  }
+}
+
+export function inTaskStatus(
+  item: Item,
+  status: TaskViewConfig['status'] = 'all',
+  states: readonly TaskState[] = [],
+): boolean {
+  if (status === 'all') return true
+  if (status === 'open') return !item.done
+  return statusOf(item, states) === (status === 'waiting' ? 'in_progress' : status)
+}
+
+export const inPriority = (
+  item: Pick<Item, 'priority'>,
+  priority: TaskViewConfig['priority'] | 'all' = 'all',
+): boolean => priority === 'all' || (item.priority ?? 'none') === priority
+
+export const inTag = (
+  item: Pick<Item, 'tagIds'>,
+  key: string | undefined,
+  tags: readonly Tag[] = [],
+): boolean => tagTest(key, tags)(item)
+
+function tagTest(key: string | undefined, tags: readonly Tag[]): (item: Pick<Item, 'tagIds'>) => boolean {
+  if (!key) return () => true
+  const ids = tagGroups(tags).find(group => group.key === key)?.ids ?? []
+  return item => item.tagIds.some(id => ids.includes(id))
+}
+
+export type ReleasedFilter = 'vesk' | 'date' | 'status' | 'priority' | 'tag'
+
+/** Gives up the filters that hide a task, and names them. */
+export function revealTask(
+  view: TaskViewConfig,
+  item: Item,
+  now = new Date(),
+  states: readonly TaskState[] = [],
+  tags: readonly Tag[] = [],
+): { view: TaskViewConfig; released: ReleasedFilter[] } {
+  const filters: [ReleasedFilter, passes: boolean, without: Partial<TaskViewConfig>][] = [
+    ['vesk', inWhere(item, view.where), { where: 'all' }],
+    ['date', view.layout === 'board' || inRange(item, view.range, now), { range: 'all' }],
+    ['status', inTaskStatus(item, view.status, states), { status: 'all' }],
+    ['priority', inPriority(item, view.priority), { priority: undefined }],
+    ['tag', inTag(item, view.tag, tags), { tag: undefined }],
+  ]
+  const hiding = filters.filter(([, passes]) => !passes)
+  return {
+    view: Object.assign({ ...view }, ...hiding.map(([, , without]) => without)),
+    released: hiding.map(([name]) => name),
+  }
+}

@@ -1,0 +1,55 @@
+import { t } from '#shared/language/translate.ts'
+import type { Item, TaskPriority } from '#shared/records/item.ts'
+import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
+import {
+  HIDEABLE_FIELDS,
+  type HideableField,
+  liveState,
+  type StateRef,
+  type TaskState,
+} from '#shared/records/task-state.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+
+/** Where a task stands, as filters and boards across vesks see it: every state between the ends is one. */
+export type TaskStatus = 'todo' | 'in_progress' | 'done'
+
+/** "waiting" comes from views that were saved when it was a status of its own. */
+export const displayTaskStatus = (status: TaskStatus | 'waiting'): string => t(`taskStatus.${status}`)
+
+export const displayTaskPriority = (priority: TaskPriority | 'none' | null): string =>
+  t(`taskPriority.${priority ?? 'none'}`)
+
+export const stateRefKey = (ref: StateRef): string => (ref.kind === 'state' ? `state:${ref.id}` : ref.kind)
+
+export const progressLabel = (item: Item, states: readonly TaskState[]): string | null =>
+  liveState(item, states)?.name ?? null
+
+/** A repeating task that is done today can't be taken back: its next round has begun. */
+export const statusLocked = (item: Pick<Item, 'done' | 'recur'>): boolean => item.done && item.recur !== null
+
+export const RECUR_LOCKED = t('taskViews.todaySCompletionOfARecurringTaskCannotBe')
+
+/** The task as the user saw it, which a status change is checked against. */
+export const statusSeen = (item: Item) => ({
+  kind: item.kind,
+  workspaceId: item.workspaceId,
+  stateId: item.stateId ?? null,
+  done: item.done,
+  completedAt: item.completedAt,
+  recur: item.recur,
+  dueDate: item.dueDate,
+})
+
+export const tagsFor = (item: Pick<Item, 'tagIds'>, tags: readonly Tag[]): TagGroup[] =>
+  tagGroups(tags).filter(({ ids }) => ids.some(id => item.tagIds.includes(id)))
+
+/** The task fields that a vesk hides; a text that can't be read hides nothing. */
+export function hiddenFields(workspace?: Pick<Workspace, 'hiddenFields'> | null): Set<HideableField> {
+  try {
+    const names: unknown = JSON.parse(workspace?.hiddenFields ?? '[]')
+    if (!Array.isArray(names) || names.some(name => typeof name !== 'string')) return new Set()
+    return new Set(HIDEABLE_FIELDS.filter(field => names.includes(field)))
+  } catch {
+    return new Set()
+  }
+}
