@@ -1,0 +1,30 @@
+import { refusal } from '#shared/language/refusal.ts'
+import { canonicalDoc, isEmptyDoc, storedDoc, withoutIds } from './document.ts'
+import { sha256Hex, utf8Length } from './hash.ts'
+import { markdownToDoc } from './markdown-reader.ts'
+import { docToMarkdown } from './markdown-writer.ts'
+
+/** The two stored columns of a body: its markdown copy, and the envelope with the document itself. */
+export interface BodyPair {
+  readonly body: string | null
+  readonly bodyDoc: string | null
+}
+
+export const emptyBody: BodyPair = { body: null, bodyDoc: null }
+
+export const BODY_DOC_VERSION = 1
+export const BODY_DOC_MAX_BYTES = 512 * 1024
+
+/** Makes the stored pair of a document; the only way to write a body. */
+export function encodeBody(value: unknown): BodyPair {
+  const doc = storedDoc(canonicalDoc(value))
+  if (isEmptyDoc(doc)) return emptyBody
+
+  const body = docToMarkdown(doc)
+  const bodyDoc = JSON.stringify({ v: BODY_DOC_VERSION, doc, bodyHash: sha256Hex(body) })
+  if (utf8Length(bodyDoc) <= BODY_DOC_MAX_BYTES) return { body, bodyDoc }
+
+  // Too large for an envelope, which is no loss when the copy alone says it all.
+  if (withoutIds(storedDoc(markdownToDoc(body))) === withoutIds(doc)) return { body, bodyDoc: null }
+  throw refusal('bodyTooLong')
+}

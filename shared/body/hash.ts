@@ -1,0 +1,14 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+
+/** Synchronous in both processes, since bodies are decoded while windows draw. */
+export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes(text)))
+
+/** 32-bit FNV-1a in base 36: a short name for a text, not a proof. */
+export function shortHash(text: string): string {
+  let hash = 2166136261
+  for (const byte of utf8ToBytes(text)) hash = Math.imul(hash ^ byte, 16777619)
+  return (hash >>> 0).toString(36)
+}
+
+export const utf8Length = (text: string): number => utf8ToBytes(text).length

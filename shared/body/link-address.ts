@@ -1,0 +1,12 @@
+// Node and browsers share this parser; the types of this room leave out whatever only one of them has.
+declare const URL: { parse(text: string): { readonly protocol: string } | null }
+
+const LINK_PROTOCOLS = ['http:', 'https:', 'mailto:']
+const LONGEST_ADDRESS = 2048
+
+/** The address unchanged when a body may link to it, else null. */
+export function safeHref(value: unknown): string | null {
+  if (typeof value !== 'string' || !value || value.length > LONGEST_ADDRESS) return null
+  const url = URL.parse(value)
+  return url && LINK_PROTOCOLS.includes(url.protocol) ? value : null
+}

@@ -1,0 +1,50 @@
+import { type BodyRow, decodeBody } from './decode.ts'
+import { type Block, type BodyDocument, blockText, type Heading, isList, type Paragraph } from './document.ts'
+
+/** One line for each paragraph, heading and list item, without markers, indentation or marks. */
+export const docToPlain = (doc: BodyDocument): string => textBlocks(doc).map(blockText).join('\n').trimEnd()
+
+export const plainBody = (row: BodyRow): string => docToPlain(decodeBody(row).doc)
+
+/** The first line that says something, or null. */
+export function firstPlainLine(row: BodyRow): string | null {
+  for (const line of plainBody(row).split('\n')) {
+    const trimmed = line.trim()
+    if (trimmed) return trimmed
+  }
+  return null
+}
+
+/** Plain text in which the address of a link follows its text, unless the text is the address. */
+export const docToPlainWithLinks = (doc: BodyDocument): string =>
+  textBlocks(doc).map(textWithLinks).join('\n').trimEnd()
+
+/** The addresses a body links to, in order, repeats included. */
+export const bodyLinks = (doc: BodyDocument): string[] =>
+  textBlocks(doc).flatMap(block => (block.content ?? []).flatMap(node => linkOf(node) ?? []))
+
+/** Every paragraph and heading in the order of the document: each has one line in its copy. */
+export function textBlocks(doc: BodyDocument): (Paragraph | Heading)[] {
+  const found: (Paragraph | Heading)[] = []
+  const visit = (block: Block) => {
+    if (!isList(block)) found.push(block)
+    else for (const item of block.content) item.content.forEach(visit)
+  }
+  doc.content.forEach(visit)
+  return found
+}
+
+function textWithLinks({ content = [] }: Paragraph | Heading): string {
+  let text = ''
+  for (const [index, node] of content.entries()) {
+    const address = linkOf(node)
+    text += node.text
+    if (address && address !== node.text && address !== linkOf(content[index + 1])) text += ` (${address})`
+  }
+  return text
+}
+
+function linkOf(node: NonNullable<Paragraph['content']>[number] | undefined): string | undefined {
+  const first = node?.marks?.[0]
+  return first?.type === 'link' ? first.attrs.href : undefined
+}
