@@ -9,7 +9,7 @@ export async function installTriggers(db: Queryable): Promise<void> {
   const drops = TABLES.flatMap(table =>
     ['insert', 'update', 'delete'].map(event => `DROP TRIGGER IF EXISTS ps_${table}_${event}`),
   )
-  await db.executeScript([...drops, ...TABLES.flatMap(triggerStatements)].join(';\n'))
+  await db.executeScript([...drops, ...TABLES.flatMap(triggerStatements), ...ledgerTrigger].join(';\n'))
 }
 
 export function triggerStatements(table: SyncedTable): string[] {
@@ -65,3 +65,26 @@ const columnsThatTravelWith = (table: SyncedTable, column: string): readonly str
   table === 'task_timeboxes' && (column === 'start_at' || column === 'end_at')
     ? ['start_at', 'end_at']
     : [column]
+
+/**
+ * A session binned, renamed or given another log elsewhere still has its calendar event from this device. While
+ * downloads are applied, this notes in the ledger what the services note for a change made here.
+ */
+const ledgerTrigger = [
+  'DROP TRIGGER IF EXISTS sessions_ledger_download',
+  `CREATE TRIGGER sessions_ledger_download AFTER UPDATE ON sessions FOR EACH ROW
+   WHEN powersync_in_sync_operation()
+   BEGIN
+     DELETE FROM calendar_sync
+      WHERE session_id = NEW.id AND NEW.status = 'discarded' AND OLD.status <> 'discarded'
+        AND calendar_event_id IS NULL AND attempts = 0;
+     UPDATE calendar_sync SET status = 'synced', title_dirty = 0, log_dirty = 0, delete_owed = 1
+      WHERE session_id = NEW.id AND NEW.status = 'discarded' AND OLD.status <> 'discarded';
+     UPDATE calendar_sync SET log_dirty = 1
+      WHERE session_id = NEW.id AND coalesce(NEW.log, '') <> coalesce(OLD.log, '')
+        AND calendar_event_id IS NOT NULL AND delete_owed = 0;
+     UPDATE calendar_sync SET title_dirty = 1
+      WHERE session_id = NEW.id AND NEW.workspace_name <> OLD.workspace_name
+        AND calendar_event_id IS NOT NULL AND status = 'synced' AND delete_owed = 0;
+   END`,
+]

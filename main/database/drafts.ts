@@ -1,0 +1,33 @@
+import { refusal } from '#shared/language/refusal.ts'
+import type { Draft } from '#shared/records/draft.ts'
+import { SqliteKvRepo } from './kv.ts'
+import type { Queryable } from './queryable.ts'
+
+/** What was typed and not yet saved in the windows; it survives a crash. */
+export class DraftStore {
+  private readonly db: Queryable
+  private readonly kv: SqliteKvRepo
+
+  constructor(db: Queryable) {
+    this.db = db
+    this.kv = new SqliteKvRepo(db)
+  }
+
+  async list(): Promise<Draft[]> {
+    const rows = await this.db.getAll<{ value: string }>(
+      "SELECT value FROM kv WHERE key LIKE 'draft:%' ORDER BY key",
+    )
+    return rows.map(({ value }) => JSON.parse(value))
+  }
+
+  /** Keeps the draft's content, a JSON text, or drops the draft when it is null. */
+  async save(id: string, label: string, content: string | null): Promise<void> {
+    if (typeof id !== 'string' || !/^[0-9a-f-]{36}$/.test(id)) throw refusal('invalidDraft')
+    if (typeof label !== 'string' || !label.trim() || label.length > 300) throw refusal('invalidDraft')
+    if (content === null) return this.kv.del(`draft:${id}`)
+    if (typeof content !== 'string' || content.length > 5_000_000) throw refusal('invalidDraft')
+    JSON.parse(content)
+    const draft: Draft = { id, label, content, updatedAt: new Date().toISOString() }
+    await this.kv.set(`draft:${id}`, JSON.stringify(draft))
+  }
+}
