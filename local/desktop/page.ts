@@ -71,24 +71,33 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     },
   })
 
-  // What crosses the bridge is copied, functions are passed on, the exposed record is frozen.
-  const cross = (v: unknown): unknown => {
-    if (typeof v === 'function') return (...args: unknown[]) => cross(v(...args.map(cross)))
+  // What crosses the bridge is copied and functions are passed on; only the exposed record itself is frozen.
+  const cross = (v: unknown, seen = new Map<unknown, unknown>()): unknown => {
+    if (seen.has(v)) return seen.get(v)
+    if (typeof v === 'function') return (...args: unknown[]) => cross(v(...args.map(x => cross(x))))
     if (v instanceof Promise)
-      return v.then(cross, error => {
-        throw cross(error)
-      })
-    if (Array.isArray(v)) return Object.freeze(v.map(cross))
-    if (v && Object.prototype.toString.call(v) === '[object Object]') {
-      return Object.freeze(Object.fromEntries(Object.entries(v).map(([key, x]) => [key, cross(x)])))
-    }
-    return v === Object(v) ? codec.decode(codec.encode(v)) : v
+      return v.then(
+        value => cross(value),
+        error => {
+          throw cross(error)
+        },
+      )
+    const plain = Object.prototype.toString.call(v) === '[object Object]'
+    if (!plain && !Array.isArray(v)) return v === Object(v) ? codec.decode(codec.encode(v)) : v
+    const [from, copy] = [v as Record<string, unknown>, (plain ? {} : []) as Record<string, unknown>]
+    seen.set(v, copy)
+    for (const key of Object.keys(from)) copy[key] = cross(from[key], seen)
+    return copy
+  }
+  const freeze = (v: unknown): unknown => {
+    if (v && typeof v === 'object') for (const x of Object.values(Object.freeze(v))) freeze(x)
+    return v
   }
   const electron = {
     ipcRenderer,
     contextBridge: {
       exposeInMainWorld: (key: string, api: unknown) =>
-        void Object.defineProperty(page, key, { value: cross(api), enumerable: true }),
+        void Object.defineProperty(page, key, { value: freeze(cross(api)), enumerable: true }),
     },
     // Only Electron knows where a dropped file lies; a page in Chromium has its name and nothing more.
     webUtils: { getPathForFile: (file: File) => (file as { path?: string }).path ?? '' },
