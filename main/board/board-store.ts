@@ -1,36 +1,159 @@
+import type { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Transaction } from '#main/database/queryable.ts'
-import type { RoomAppearance } from '#shared/records/room-appearance.ts'
-import type { Pictures } from './pictures.ts'
+import { type RefusalName, refusal } from '#shared/language/refusal.ts'
+import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
+import { targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
+import { appearanceOf, type BoardLayout, identifier, layoutOf } from './board-layout.ts'
+import { isImageFile, type Pictures, pictureWithin } from './pictures.ts'
 
 export interface BoardStoreDeps {
-  kv: { get(key: string): Promise<string | null>; set(key: string, value: string): Promise<void> }
+  kv: SqliteKvRepo
   /** `WorkspaceService`, whose `get` refuses a vesk that isn't there. */
-  workspaces: { get(id: string): Promise<RoomVesk> }
+  workspaces: { get(id: string): Promise<WorkspaceView> }
   transaction: Transaction
   pictures: Pictures
 }
 
-interface RoomVesk {
-  resources: { id: string; kind: string; target: string; localTarget?: string; boundHere: boolean }[]
+export interface Room {
+  settings: RoomAppearance | null
+  /** The vesk's own background picture, as a data URL. */
+  image: string | null
 }
 
-/** The board as an older version laid it out; only read, to seed the order of the cards. */
-export interface BoardLayout {
-  sections: {
-    id: string
-    title: string
-    cards: { id: string; kind: 'item' | 'image' | 'task-view' | 'note-view'; span: 1 | 2 | 3 }[]
-  }[]
-}
+const APPEARANCE = 'board-appearance:'
+const BACKGROUND = 'board-background:'
+const LAYOUT = 'board:'
 
+const MAX_APPEARANCE_LENGTH = 1024
+const MAX_LAYOUT_BYTES = 256 * 1024
+const MAX_PREVIEW_BYTES = 8 * 1024 * 1024
+/** As a data URL it stays within `MAX_PREVIEW_BYTES`. */
+const MAX_BACKGROUND_BYTES = 6 * 1024 * 1024 - 32
+
+const BACKGROUND_SIZE = 2560
+const PREVIEW_SIZE = 1200
+const JPEG_QUALITY = 90
+const JPEG_URL = 'data:image/jpeg;base64,'
+
+/**
+ * How each vesk's room looks on this device. What is stored but can't be read is kept: nothing is written over
+ * it, since a later version may read it.
+ */
 export class BoardStore {
-  constructor(_deps: BoardStoreDeps) {}
-  declare load: (workspaceId: string) => Promise<BoardLayout | null>
-  declare appearance: (
-    workspaceId: string,
-  ) => Promise<{ settings: RoomAppearance | null; image: string | null }>
-  declare saveAppearance: (workspaceId: string, settings: RoomAppearance) => Promise<void>
-  declare pickBackground: (workspaceId: string) => Promise<string | null>
-  declare applyGeneratedBackground: (workspaceId: string, image: string) => Promise<string>
-  declare preview: (workspaceId: string, resourceId: string) => Promise<string | null>
+  private readonly deps: BoardStoreDeps
+
+  constructor(deps: BoardStoreDeps) {
+    this.deps = deps
+  }
+
+  /** The layout an older version stored, or null. */
+  async load(workspaceId: string): Promise<BoardLayout | null> {
+    await this.workspace(workspaceId)
+    const text = await this.deps.kv.get(LAYOUT + workspaceId)
+    if (text === null) return null
+    const fits = Buffer.byteLength(text) <= MAX_LAYOUT_BYTES
+    return readStored(fits, () => layoutOf(JSON.parse(text)), 'couldNotReadTheSavedBoardLayoutTheExisting')
+  }
+
+  async appearance(workspaceId: string): Promise<Room> {
+    await this.workspace(workspaceId)
+    const settings = await this.deps.kv.get(APPEARANCE + workspaceId)
+    const image = await this.deps.kv.get(BACKGROUND + workspaceId)
+    return {
+      settings:
+        settings === null
+          ? null
+          : readStored(
+              settings.length <= MAX_APPEARANCE_LENGTH,
+              () => appearanceOf(JSON.parse(settings)),
+              'couldNotReadTheSavedVeskViewSettingsThe',
+            ),
+      image:
+        image === null
+          ? null
+          : readStored(isBackground(image), () => image, 'couldNotReadTheSavedBackgroundImageTheExisting'),
+    }
+  }
+
+  async saveAppearance(workspaceId: string, settings: RoomAppearance): Promise<void> {
+    const appearance = appearanceOf(settings)
+    await this.deps.transaction(async () => {
+      const { image } = await this.appearance(workspaceId)
+      if (appearance.background === 'custom' && !image) throw refusal('chooseABackgroundImageFirst')
+      await this.setAppearance(workspaceId, appearance)
+    })
+  }
+
+  /** Lets the user choose the vesk's own background; null when they don't. The room shows it once told to. */
+  async pickBackground(workspaceId: string): Promise<string | null> {
+    await this.appearance(workspaceId)
+    const { pictures, transaction } = this.deps
+    const path = await pictures.choose()
+    if (path === null) return null
+    if (!(await isImageFile(path))) throw refusal('chooseAPNGJPGWebPOrGIFImageUp')
+    const picture = await pictureWithin(pictures, path, BACKGROUND_SIZE)
+    if (!picture) throw refusal('couldNotReadThisImageChooseAnotherImage')
+    const jpeg = picture.jpeg(JPEG_QUALITY)
+    if (jpeg.length === 0 || jpeg.length > MAX_BACKGROUND_BYTES) {
+      throw refusal('theBackgroundImageIsTooLargeChooseASmaller')
+    }
+
+    const image = JPEG_URL + jpeg.toString('base64')
+    await transaction(async () => {
+      await this.appearance(workspaceId)
+      await this.deps.kv.set(BACKGROUND + workspaceId, image)
+    })
+    return image
+  }
+
+  /** Hangs up a background made for this vesk; `image` is a JPEG data URL that has been checked. */
+  applyGeneratedBackground(workspaceId: string, image: string): Promise<string> {
+    return this.deps.transaction(async () => {
+      const { settings } = await this.appearance(workspaceId)
+      await this.deps.kv.set(BACKGROUND + workspaceId, image)
+      await this.setAppearance(workspaceId, {
+        ...(settings ?? DEFAULT_ROOM_APPEARANCE),
+        background: 'custom',
+      })
+      return image
+    })
+  }
+
+  /** A small picture of a file on the vesk's wall; null for everything that has none on this device. */
+  async preview(workspaceId: string, resourceId: string): Promise<string | null> {
+    identifier(resourceId)
+    const { resources } = await this.workspace(workspaceId)
+    const resource = resources.find(({ id }) => id === resourceId)
+    if (resource?.kind !== 'file' || !resource.boundHere) return null
+    const { target } = targetHere(resource)
+    if (!(await isImageFile(target))) return null
+    try {
+      const png = (await pictureWithin(this.deps.pictures, target, PREVIEW_SIZE))?.png()
+      if (!png || png.length === 0 || png.length > MAX_PREVIEW_BYTES) return null
+      return `data:image/png;base64,${png.toString('base64')}`
+    } catch {
+      return null
+    }
+  }
+
+  private async workspace(id: string): Promise<WorkspaceView> {
+    return this.deps.workspaces.get(identifier(id))
+  }
+
+  private setAppearance(workspaceId: string, appearance: RoomAppearance): Promise<void> {
+    const { background, shade, tasks, detail } = appearance
+    return this.deps.kv.set(APPEARANCE + workspaceId, JSON.stringify({ background, shade, tasks, detail }))
+  }
+}
+
+const isBackground = (image: string) =>
+  image.length <= MAX_PREVIEW_BYTES && /^data:image\/jpeg;base64,[A-Za-z0-9+/]+={0,2}$/.test(image)
+
+function readStored<Value>(valid: boolean, read: () => Value, unreadable: RefusalName): Value {
+  if (!valid) throw refusal(unreadable)
+  try {
+    return read()
+  } catch {
+    throw refusal(unreadable)
+  }
 }

@@ -1,9 +1,12 @@
+import { stat } from 'node:fs/promises'
+import { extname, isAbsolute } from 'node:path'
+
 /** What the board needs of the desktop to take in picture files. */
 export interface Pictures {
   /** Asks the user for a picture file; null when they cancel. */
   choose(): Promise<string | null>
-  /** The picture of a file within a square of `size` pixels; null when the file holds none. */
-  thumbnail(path: string, size: number): Promise<Thumbnail | null>
+  /** Draws the picture of a file small enough for a square of `size` pixels, as far as the system can. */
+  thumbnail(path: string, size: number): Promise<Thumbnail>
 }
 
 export interface Thumbnail {
@@ -12,4 +15,29 @@ export interface Thumbnail {
   resized(width: number, height: number): Thumbnail
   jpeg(quality: number): Buffer
   png(): Buffer
+}
+
+export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']
+const MAX_IMAGE_BYTES = 32 * 1024 * 1024
+
+/** Whether a path names a picture file that a board takes. */
+export async function isImageFile(path: string): Promise<boolean> {
+  if (!isAbsolute(path) || !IMAGE_EXTENSIONS.includes(extname(path).slice(1).toLowerCase())) return false
+  const file = await stat(path).catch(() => null)
+  return !!file?.isFile() && file.size >= 1 && file.size <= MAX_IMAGE_BYTES
+}
+
+/** The picture within a square of `size` pixels; null when there is nothing to see in it. */
+export async function pictureWithin(
+  pictures: Pictures,
+  path: string,
+  size: number,
+): Promise<Thumbnail | null> {
+  const picture = await pictures.thumbnail(path, size)
+  const { width, height } = picture
+  if (![width, height].every(side => Number.isFinite(side) && side > 0)) return null
+  // Windows heeds only the width that it is given.
+  const scale = size / Math.max(width, height)
+  const scaled = (side: number) => Math.max(1, Math.round(side * scale))
+  return scale < 1 ? picture.resized(scaled(width), scaled(height)) : picture
 }

@@ -1,9 +1,73 @@
 import type { Queryable } from '#main/database/queryable.ts'
 import type { Conflict } from '#shared/records/conflict.ts'
 
+/** The rows that the server made of colliding edits; only `resolved_at` is ours to write. */
 export class SqliteConflictRepo {
-  constructor(_db: Queryable) {}
-  declare listOpen: () => Promise<Conflict[]>
-  declare get: (id: string) => Promise<Conflict | null>
-  declare resolve: (id: string, at: string) => Promise<void>
+  private readonly db: Queryable
+
+  constructor(db: Queryable) {
+    this.db = db
+  }
+
+  async listOpen(): Promise<Conflict[]> {
+    const rows = await this.db.getAll<ConflictRow>(
+      'SELECT * FROM conflicts WHERE resolved_at IS NULL ORDER BY created_at, id',
+    )
+    return rows.map(toConflict)
+  }
+
+  /** The conflict, open or not. */
+  async get(id: string): Promise<Conflict | null> {
+    const row = await this.db.getOptional<ConflictRow>('SELECT * FROM conflicts WHERE id = ?', [id])
+    return row && toConflict(row)
+  }
+
+  resolve(id: string, at: string): Promise<void> {
+    return this.db.execute('UPDATE conflicts SET resolved_at = ? WHERE id = ?', [at, id])
+  }
+}
+
+interface ConflictRow {
+  id: string
+  table_name: string
+  row_id: string
+  device_id: string
+  fields: string | null
+  theirs: string | null
+  mine: string | null
+  created_at: string
+  resolved_at: string | null
+}
+
+/** Never fails: a conflict with a damaged column still has to be shown and closed. */
+function toConflict(row: ConflictRow): Conflict {
+  const fields = parsed(row.fields)
+  return {
+    id: row.id,
+    tableName: row.table_name,
+    rowId: row.row_id,
+    deviceId: row.device_id,
+    fields: Array.isArray(fields) ? fields.filter(field => typeof field === 'string') : [],
+    theirs: scrubbed(parsed(row.theirs)),
+    mine: scrubbed(parsed(row.mine)) ?? {},
+    createdAt: row.created_at,
+    resolvedAt: row.resolved_at,
+  }
+}
+
+/** The object or list in a text; null for anything else. */
+function parsed(text: string | null): object | null {
+  try {
+    const value: unknown = text === null ? null : JSON.parse(text)
+    return typeof value === 'object' ? value : null
+  } catch {
+    return null
+  }
+}
+
+/** A row without the column that says whose it is. */
+function scrubbed(row: object | null): Record<string, unknown> | null {
+  if (!row) return null
+  const { user_id: _owner, ...rest } = row as Record<string, unknown>
+  return rest
 }

@@ -2,23 +2,135 @@ import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { ItemService } from '#main/items/item-service.ts'
-import type { ConflictView } from '#shared/records/conflict.ts'
-import type { Item } from '#shared/records/item.ts'
+import { firstPlainLine } from '#shared/body/plain-text.ts'
+import type { Conflict, ConflictView } from '#shared/records/conflict.ts'
+import { type Item, isNoteCategory, UNTITLED } from '#shared/records/item.ts'
+import { readStoredTagIds } from '#shared/records/tag-ids.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
 import type { SqliteConflictRepo } from './conflict-repository.ts'
 
 export interface ConflictDeps {
   conflicts: SqliteConflictRepo
   items: Pick<ItemService, 'revive'>
   itemRepo: SqliteItemRepo
-  workspaces: { get(id: string): Promise<{ name: string } | null> }
+  workspaces: { get(id: string): Promise<Vesk | null>; list(): Promise<Vesk[]> }
   clock: Clock
   transaction: Transaction
   deviceId: string
 }
 
+type Vesk = Pick<Workspace, 'id' | 'name'>
+
+const CONFLICT_MISSING = '충돌을 찾을 수 없습니다'
+
+/** Edits of this account that lost against another device's, until the user has looked at them. */
 export class ConflictService {
-  constructor(_deps: ConflictDeps) {}
-  declare list: () => Promise<ConflictView[]>
-  declare resolve: (id: string) => Promise<void>
-  declare restoreItem: (id: string) => Promise<Item>
+  private readonly deps: ConflictDeps
+
+  constructor(deps: ConflictDeps) {
+    this.deps = deps
+  }
+
+  async list(): Promise<ConflictView[]> {
+    const { conflicts, itemRepo, workspaces, deviceId } = this.deps
+    const open = await conflicts.listOpen()
+    const items = await itemRepo.getAll(open.filter(of('items')).map(conflict => conflict.rowId))
+    const vesks = open.some(of('workspaces')) ? await workspaces.list() : []
+    return open.map(conflict => ({
+      ...conflict,
+      ...describe(conflict, items, vesks),
+      fromThisDevice: conflict.deviceId === deviceId,
+    }))
+  }
+
+  resolve(id: string): Promise<void> {
+    const { conflicts, transaction } = this.deps
+    return transaction(async () => {
+      if (!(await conflicts.get(id))) throw new Error(CONFLICT_MISSING)
+      await conflicts.resolve(id, this.stamp())
+    })
+  }
+
+  /** Makes a new item of what the devices last knew of a deleted one, which also closes the conflict. */
+  restoreItem(id: string): Promise<Item> {
+    const { conflicts, items, transaction } = this.deps
+    return transaction(async () => {
+      const conflict = await conflicts.get(id)
+      if (!conflict) throw new Error(CONFLICT_MISSING)
+      if (conflict.resolvedAt) throw new Error('이미 처리한 충돌입니다')
+      if (conflict.tableName !== 'items') throw new Error('되살릴 수 있는 것은 항목뿐입니다')
+
+      const row = { ...conflict.theirs, ...conflict.mine }
+      const text = (column: string) => (typeof row[column] === 'string' ? row[column] : null)
+      const workspaceId = text('workspace_id')
+      const noteCategory = text('note_category')
+      const item = await items.revive({
+        kind: row.kind === 'note' ? 'note' : 'task',
+        noteCategory: isNoteCategory(noteCategory) ? noteCategory : null,
+        title: text('title') ?? '',
+        body: text('body'),
+        bodyDoc: text('body_doc'),
+        workspaceId: workspaceId && (await this.deps.workspaces.get(workspaceId)) ? workspaceId : null,
+        sectionId: text('section_id'),
+        deadlineDate: text('deadline_date'),
+        dueDate: text('due_date'),
+        horizon: text('horizon'),
+        startTime: text('start_time'),
+        endTime: text('end_time'),
+        recur: text('recur'),
+        stateId: text('state_id'),
+        tagIds: readStoredTagIds(row.tag_ids),
+        priority: text('priority'),
+        noteOrigin: row.note_origin,
+      })
+      await conflicts.resolve(id, this.stamp())
+      return item
+    })
+  }
+
+  private stamp(): string {
+    return this.deps.clock.now().toISOString()
+  }
+}
+
+const of = (tableName: string) => (conflict: Conflict) => conflict.tableName === tableName
+
+/** The name of the row in dispute, and whether it lives among the items and vesks of this device. */
+function describe(conflict: Conflict, items: Item[], vesks: Vesk[]): Pick<ConflictView, 'subject' | 'alive'> {
+  const { tableName, rowId } = conflict
+  if (tableName === 'items') {
+    const item = items.find(({ id }) => id === rowId)
+    const body = item ?? { body: held(conflict, 'body'), bodyDoc: held(conflict, 'body_doc') }
+    const subject = item?.title || held(conflict, 'title') || firstPlainLine(body) || UNTITLED
+    return { subject, alive: !!item }
+  }
+  if (tableName === 'workspaces') {
+    const vesk = vesks.find(({ id }) => id === rowId)
+    return { subject: vesk?.name || held(conflict, 'name') || '베스크', alive: !!vesk }
+  }
+  const { column, name } = SUBJECTS[tableName] ?? { name: tableName }
+  return { subject: (column && held(conflict, column)) || name, alive: false }
+}
+
+/** Where a row of each table keeps its name, and what it is called without one. */
+const SUBJECTS: Record<string, { column?: string; name: string }> = {
+  task_states: { column: 'name', name: '작업 상태' },
+  tags: { column: 'name', name: '태그' },
+  images: { column: 'name', name: '이미지' },
+  vesk_cards: { name: '카드 순서' },
+  task_timeboxes: { name: '작업 계획 블록' },
+  task_sections: { column: 'name', name: '섹션' },
+  note_views: { column: 'name', name: '노트 보기' },
+  task_views: { column: 'name', name: '작업 보기' },
+  rhythms: { column: 'name', name: '리듬' },
+  workspace_groups: { column: 'name', name: '그룹' },
+  resources: { column: 'label', name: '자원' },
+  sessions: { column: 'workspace_name', name: '세션' },
+  item_completions: { name: '완료 표시' },
+}
+
+/** A text the conflict holds: of the losing write, or of the other side where that write lacked the column. */
+function held({ mine, theirs }: Conflict, column: string): string | null {
+  const value = mine[column] ?? theirs?.[column]
+  return typeof value === 'string' && value.trim() ? value : null
 }

@@ -1,17 +1,17 @@
 import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
-import type { Item } from '#shared/records/item.ts'
-import type { TaskState } from '#shared/records/task-state.ts'
+import { dateKey, toDate } from '#shared/dates/date-key.ts'
+import { parseRecur } from '#shared/dates/recur.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import { type Item, type ItemKind, projectable, type RoomList } from '#shared/records/item.ts'
+import { liveState, type TaskState } from '#shared/records/task-state.ts'
 import type { SqliteItemRepo } from './item-repository.ts'
 
 export interface ItemDeps {
   items: SqliteItemRepo
   /** The live vesks. */
-  workspaces: {
-    get(id: string): Promise<{ id: string } | null>
-    list(): Promise<{ id: string }[]>
-  }
+  workspaces: { get(id: string): Promise<{ id: string } | null>; list(): Promise<{ id: string }[]> }
   /** The live task states of every vesk; refuses until their first snapshot has arrived on this profile. */
   states?: () => Promise<TaskState[]>
   /** A getter, since the board's cards are made after the items and themselves need them. */
@@ -20,17 +20,132 @@ export interface ItemDeps {
   transaction: Transaction
 }
 
-/** What becomes a new item without being read like a typed line. */
-export type ReviveInput = Pick<
-  Item,
-  'kind' | 'title' | 'body' | 'workspaceId' | 'dueDate' | 'horizon' | 'startTime' | 'endTime' | 'recur'
-> & {
-  bodyDoc?: string | null
-  noteCategory?: string | null
-  sectionId?: string | null
-  deadlineDate?: string | null
-  stateId?: string | null
-  tagIds?: string[]
-  priority?: string | null
-  noteOrigin?: unknown
+/** The steps that the operations on items share, among them the one way in which a live item is edited. */
+export class ItemCore {
+  private readonly deps: ItemDeps
+
+  constructor(deps: ItemDeps) {
+    this.deps = deps
+  }
+
+  get items(): SqliteItemRepo {
+    return this.deps.items
+  }
+
+  get workspaces(): ItemDeps['workspaces'] {
+    return this.deps.workspaces
+  }
+
+  get cards(): VeskCardService | undefined {
+    return this.deps.cards?.()
+  }
+
+  now(): Date {
+    return this.deps.clock.now()
+  }
+
+  /** The current instant as rows keep it. */
+  stamp(): string {
+    return this.now().toISOString()
+  }
+
+  today(): string {
+    return dateKey(this.now())
+  }
+
+  async states(): Promise<TaskState[]> {
+    return (await this.deps.states?.()) ?? []
+  }
+
+  async mustGet(id: string): Promise<Item> {
+    const item = await this.items.get(id)
+    if (!item) throw refusal('couldNotFindTheItem')
+    return item
+  }
+
+  async mustHaveVesk(workspaceId: string): Promise<void> {
+    if (!(await this.workspaces.get(workspaceId))) throw refusal('couldNotFindTheVesk')
+  }
+
+  /** The item as windows see it: a repeating task is done while the round it closed today lasts. */
+  view(item: Item): Item {
+    return repeats(item) ? { ...item, done: this.isToday(item.completedAt) } : item
+  }
+
+  /** The tasks of one vesk; those finished before today are in neither list. */
+  async listRoom(workspaceId: string): Promise<RoomList> {
+    const items = await this.items.listByWorkspace(workspaceId)
+    return this.split(items.filter(item => item.kind === 'task'))
+  }
+
+  roomOf(item: Item): Promise<RoomList> | RoomList {
+    return item.workspaceId ? this.listRoom(item.workspaceId) : { open: [], doneToday: [] }
+  }
+
+  /** Open items as they come, and those done since midnight in the order in which they were finished. */
+  split(items: Item[]): RoomList {
+    const midnight = toDate(this.today()).toISOString()
+    const open: Item[] = []
+    const doneToday: Item[] = []
+    for (const item of items) {
+      const shown = this.view(item)
+      if (!shown.done) open.push(shown)
+      else if (shown.completedAt && shown.completedAt >= midnight) doneToday.push(shown)
+    }
+    return { open, doneToday: doneToday.sort(byCompletion) }
+  }
+
+  /** The given state while it is one in which an item of this kind and vesk can stand, else null. */
+  async normalizedState(
+    kind: ItemKind,
+    workspaceId: string | null,
+    stateId: string | null,
+  ): Promise<string | null> {
+    if (kind !== 'task') return null
+    return liveState({ kind, workspaceId, stateId, done: false }, await this.states())?.id ?? null
+  }
+
+  async validState(
+    kind: ItemKind,
+    workspaceId: string | null,
+    stateId: string | null,
+  ): Promise<string | null> {
+    if (kind !== 'task' && stateId !== null) throw refusal('notesDoNotHaveATaskStatus')
+    const state = await this.normalizedState(kind, workspaceId, stateId)
+    if (state !== stateId) throw refusal('stateVesk')
+    return state
+  }
+
+  /** Lays the patch over a live item, clears what the result can't hold, and answers it as windows see it. */
+  async write(item: Item, patch: Partial<Item>): Promise<Item> {
+    // States of other devices may still be on their way: until they are here, nothing may decide against them.
+    if (STATE_FIELDS.some(field => field in patch)) await this.states()
+
+    const next: Item = { ...item, ...patch, updatedAt: this.stamp() }
+    if (!next.bodyDoc) delete next.bodyDoc
+    if (next.kind !== 'task') next.priority = null
+    if (next.kind !== 'task' || next.recur !== null) {
+      next.deadlineDate = null
+      await this.items.clearTimeboxes(item.id, next.updatedAt)
+    }
+    const changed = PROJECTED.some(field => item[field] !== next[field])
+    if (changed && (projectable(item) || projectable(next) || item.calendarEventId)) next.calendarDirty = true
+
+    await this.items.update(next)
+    return this.view(next)
+  }
+
+  isToday(at: string | null): boolean {
+    return at !== null && dateKey(new Date(at)) === this.today()
+  }
 }
+
+/** A rule that this version can't read repeats nothing: the task is checked off like a one-off one. */
+export const repeats = (item: Item): boolean => item.recur !== null && parseRecur(item.recur) !== null
+
+const STATE_FIELDS = ['workspaceId', 'kind', 'stateId', 'done', 'recur'] as const
+
+/** What the calendar shows of a task. */
+const PROJECTED = ['kind', 'title', 'workspaceId', 'dueDate', 'startTime', 'endTime', 'recur'] as const
+
+const byCompletion = (a: Item, b: Item) => (a.completedAt! < b.completedAt! ? -1 : 1)

@@ -53,6 +53,14 @@ export class SqliteItemRepo {
     return item ?? null
   }
 
+  /** The live ones among these ids. */
+  getAll(ids: string[]): Promise<Item[]> {
+    return this.items(
+      'SELECT * FROM items WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL',
+      JSON.stringify(ids),
+    )
+  }
+
   async getDeleted(id: string): Promise<Item | null> {
     const [item] = await this.items('SELECT * FROM items WHERE id = ? AND deleted_at IS NOT NULL', id)
     return item ?? null
@@ -147,13 +155,42 @@ export class SqliteItemRepo {
 
   listTimeboxes(includeDeleted = false): Promise<Timebox[]> {
     return this.db.getAll<Timebox>(
-      `SELECT id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
-              updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,
-              calendar_signature AS calendarSignature
-         FROM task_timeboxes
-        WHERE deleted_at IS NULL OR ?
-        ORDER BY start_at, id`,
+      `SELECT ${TIMEBOX} FROM task_timeboxes WHERE deleted_at IS NULL OR ? ORDER BY start_at, id`,
       [includeDeleted ? 1 : 0],
+    )
+  }
+
+  /** The live blocks of live one-off tasks: of one, or of all. */
+  listPlanned(itemId?: string): Promise<Timebox[]> {
+    return this.db.getAll<Timebox>(
+      `SELECT ${TIMEBOX}
+         FROM task_timeboxes AS block
+        WHERE deleted_at IS NULL AND (? IS NULL OR item_id = ?)
+          AND EXISTS (SELECT 1 FROM items
+                       WHERE id = block.item_id AND kind = 'task' AND recur IS NULL AND deleted_at IS NULL)
+        ORDER BY start_at, id`,
+      [itemId ?? null, itemId ?? null],
+    )
+  }
+
+  /** The block, removed or not. */
+  getTimebox(id: string): Promise<Timebox | null> {
+    return this.db.getOptional<Timebox>(`SELECT ${TIMEBOX} FROM task_timeboxes WHERE id = ?`, [id])
+  }
+
+  /** Takes all blocks off an item. */
+  clearTimeboxes(itemId: string, at: string): Promise<void> {
+    return this.db.execute(
+      'UPDATE task_timeboxes SET deleted_at = ?, updated_at = ? WHERE item_id = ? AND deleted_at IS NULL',
+      [at, at, itemId],
+    )
+  }
+
+  /** Brings back the blocks that an item lost at one instant. */
+  restoreTimeboxes(itemId: string, removedAt: string, at: string): Promise<void> {
+    return this.db.execute(
+      'UPDATE task_timeboxes SET deleted_at = NULL, updated_at = ? WHERE item_id = ? AND deleted_at = ?',
+      [at, itemId, removedAt],
     )
   }
 
@@ -262,6 +299,10 @@ export class SqliteItemRepo {
     return rows.map(toItem)
   }
 }
+
+const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
+  updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,
+  calendar_signature AS calendarSignature`
 
 /** An item to be written. A row being updated keeps its state and tags when the record doesn't name them. */
 export type ItemWrite = Omit<Item, 'stateId' | 'tagIds'> & Partial<Pick<Item, 'stateId' | 'tagIds'>>

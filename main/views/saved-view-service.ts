@@ -1,11 +1,17 @@
-import type { Clock } from '#main/clock.ts'
+import { randomUUID } from 'node:crypto'
+import { type Clock, systemClock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import type {
-  NoteViewConfig,
-  NoteViewPrefs,
-  SavedView,
-  TaskViewConfig,
-  TaskViewPrefs,
+import { refusal } from '#shared/language/refusal.ts'
+import {
+  type NoteViewConfig,
+  type NoteViewPrefs,
+  noteViewConfig,
+  readNoteViewConfig,
+  readTaskViewConfig,
+  type SavedView,
+  type TaskViewConfig,
+  type TaskViewPrefs,
+  taskViewConfig,
 } from '#shared/records/saved-view.ts'
 
 export interface SavedViewDeps {
@@ -13,17 +19,112 @@ export interface SavedViewDeps {
   clock?: Clock
 }
 
-export class SavedViewService<Config, Prefs> {
-  constructor(_deps: SavedViewDeps) {}
-  declare list: () => Promise<SavedView<Config>[]>
-  declare save: (
+/** What tells the saved views of tasks from those of notes. */
+interface ViewKind<Config, Prefs> {
+  table: 'task_views' | 'note_views'
+  read(value: unknown): Config
+  /** The text under which a view is stored. */
+  encode(prefs: Prefs): string
+}
+
+/** Ways of showing a list that the user gave a name, to open them again on any device. */
+export class SavedViewService<Config extends Prefs, Prefs extends { where: string }> {
+  private readonly db: Queryable
+  private readonly clock: Clock
+  private readonly kind: ViewKind<Config, Prefs>
+
+  constructor({ db, clock = systemClock }: SavedViewDeps, kind: ViewKind<Config, Prefs>) {
+    this.db = db
+    this.clock = clock
+    this.kind = kind
+  }
+
+  async list(): Promise<SavedView<Config>[]> {
+    const rows = await this.db.getAll<{ id: string; name: string; config: string }>(
+      `SELECT id, name, config FROM ${this.kind.table} WHERE deleted_at IS NULL ORDER BY created_at, id`,
+    )
+    return rows.map(row => ({ ...row, config: this.kind.read(parsed(row.config)) }))
+  }
+
+  /** Saves a new view, or with an id changes the one that the caller saw as `seen`. */
+  async save(
     id: string | null,
     name: string,
     prefs: Prefs,
     seen: SavedView<Config> | null,
-  ) => Promise<SavedView<Config>>
-  declare remove: (id: string, seen: SavedView<Config>) => Promise<void>
+  ): Promise<SavedView<Config>> {
+    const config = this.kind.encode(prefs)
+    const clean = typeof name === 'string' ? name.trim() : ''
+    if (!clean || clean.length > 120) throw refusal('useAViewNameOf1120Characters')
+    if (id !== null && (typeof id !== 'string' || !id)) throw refusal('checkTheView')
+
+    return this.db.transaction(async () => {
+      if (id !== null) await this.check(id, seen)
+      await this.checkVesk(prefs.where)
+      const at = this.clock.now().toISOString()
+      const view = { id: id ?? randomUUID(), name: clean, config: this.kind.read(parsed(config)) }
+      if (id === null) {
+        await this.db.execute(
+          `INSERT INTO ${this.kind.table} (id, name, config, created_at, updated_at) VALUES (?, ?, ?, ?, ?)`,
+          [view.id, clean, config, at, at],
+        )
+      } else {
+        await this.db.execute(
+          `UPDATE ${this.kind.table} SET name = ?, config = ?, updated_at = ? WHERE id = ?`,
+          [clean, config, at, id],
+        )
+      }
+      return view
+    })
+  }
+
+  remove(id: string, seen: SavedView<Config>): Promise<void> {
+    return this.db.transaction(async () => {
+      await this.check(id, seen)
+      const at = this.clock.now().toISOString()
+      await this.db.execute(`UPDATE ${this.kind.table} SET deleted_at = ?, updated_at = ? WHERE id = ?`, [
+        at,
+        at,
+        id,
+      ])
+    })
+  }
+
+  private async check(id: string, seen: SavedView<Config> | null): Promise<void> {
+    const current = (await this.list()).find(view => view.id === id)
+    const unchanged =
+      current &&
+      seen?.id === current.id &&
+      seen.name === current.name &&
+      this.kind.encode(seen.config) === this.kind.encode(current.config)
+    if (!unchanged) throw refusal('theSavedViewWasChangedOrDeletedReloadIt')
+  }
+
+  private async checkVesk(where: string): Promise<void> {
+    if (where === 'all' || where === 'none') return
+    const vesk = await this.db.getOptional('SELECT 1 FROM workspaces WHERE id = ? AND deleted_at IS NULL', [
+      where,
+    ])
+    if (!vesk) throw refusal('checkTheVeskSelectedForThisView')
+  }
 }
 
-export class TaskViewService extends SavedViewService<TaskViewConfig, TaskViewPrefs> {}
-export class NoteViewService extends SavedViewService<NoteViewConfig, NoteViewPrefs> {}
+export class TaskViewService extends SavedViewService<TaskViewConfig, TaskViewPrefs> {
+  constructor(deps: SavedViewDeps) {
+    super(deps, { table: 'task_views', read: readTaskViewConfig, encode: taskViewConfig })
+  }
+}
+
+export class NoteViewService extends SavedViewService<NoteViewConfig, NoteViewPrefs> {
+  constructor(deps: SavedViewDeps) {
+    super(deps, { table: 'note_views', read: readNoteViewConfig, encode: noteViewConfig })
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

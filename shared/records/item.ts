@@ -51,6 +51,13 @@ export interface Item {
   deletedAt: string | null
 }
 
+/** The title of an item that has neither a title nor a first line to take it from. */
+export const UNTITLED = '제목 없음'
+
+/** Whether the calendar owes the item an event: it does for a live one-off task with a date. */
+export const projectable = (item: Item): boolean =>
+  item.deletedAt === null && item.kind === 'task' && item.recur === null && item.dueDate !== null
+
 /** Where in a note a task was taken from. */
 export interface NoteOrigin {
   version: 1

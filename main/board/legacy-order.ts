@@ -1,0 +1,32 @@
+import { cardKey, type VeskCard, type VeskCardKind } from '#shared/records/vesk-card.ts'
+import type { BoardLayout } from './board-layout.ts'
+import { type BoardInput, orderCards } from './board-order.ts'
+
+type LegacyKind = BoardLayout['sections'][number]['cards'][number]['kind']
+
+const KINDS: Record<LegacyKind, VeskCardKind> = {
+  item: 'note',
+  image: 'file',
+  'task-view': 'task_view',
+  'note-view': 'note_view',
+}
+
+/**
+ * The order in which the cards of an older layout stand on the board: the tasks and their sections first, then
+ * what the layout held, as far as it still exists. Its groups and widths have no counterpart.
+ */
+export function legacyOrder(layout: BoardLayout, board: BoardInput): Pick<VeskCard, 'kind' | 'refId'>[] {
+  const automatic = orderCards(board)
+  const order: Pick<VeskCard, 'kind' | 'refId'>[] = automatic.filter(
+    ({ kind }) => kind === 'tasks' || kind === 'section',
+  )
+  const free = new Set([
+    ...automatic.map(card => card.key),
+    ...board.taskViews.map(id => cardKey('task_view', id)),
+    ...board.noteViews.map(id => cardKey('note_view', id)),
+  ])
+  for (const { id, kind } of layout.sections.flatMap(section => section.cards)) {
+    if (free.delete(cardKey(KINDS[kind], id))) order.push({ kind: KINDS[kind], refId: id })
+  }
+  return order
+}

@@ -1,0 +1,36 @@
+import type { Item } from '#shared/records/item.ts'
+import type { ItemCore } from './item-core.ts'
+
+/** The live items of both kinds; what was finished before today has left the list. */
+export async function list(core: ItemCore): Promise<Item[]> {
+  const { open, doneToday } = core.split(await core.items.list())
+  return [...open, ...doneToday]
+}
+
+export async function get(core: ItemCore, id: string): Promise<Item | null> {
+  const item = await core.items.get(id)
+  return item && core.view(item)
+}
+
+/** Newest first, by creation: editing an old note doesn't move it. */
+export async function listRoomNotes(core: ItemCore, workspaceId: string): Promise<Item[]> {
+  const items = await core.items.listByWorkspace(workspaceId)
+  return items.filter(item => item.kind === 'note').reverse()
+}
+
+/** One-off tasks, finished ones included: the calendar keeps them on their day. */
+export async function calendarTasks(core: ItemCore): Promise<Item[]> {
+  const items = await core.items.list()
+  return items.filter(item => item.kind === 'task' && !item.recur)
+}
+
+/** What a vesk finished since an instant: offered for the log line of a session. */
+export async function logCandidates(core: ItemCore, workspaceId: string, fromIso: string): Promise<Item[]> {
+  const from = Date.parse(fromIso)
+  const now = core.now().getTime()
+  const finishedAt = (item: Item) => Date.parse(item.completedAt ?? '')
+  const items = await core.items.listByWorkspace(workspaceId)
+  return items
+    .filter(item => item.kind === 'task' && finishedAt(item) >= from && finishedAt(item) <= now)
+    .sort((a, b) => finishedAt(a) - finishedAt(b))
+}

@@ -1,0 +1,98 @@
+import { type Item, projectable, type RoomList, type TrashedItem } from '#shared/records/item.ts'
+import type { ItemCore } from './item-core.ts'
+import { hasSection } from './sections.ts'
+
+/** Moves an item to the trash, with its planned blocks. */
+export async function remove(core: ItemCore, id: string): Promise<RoomList> {
+  const item = await core.mustGet(id)
+  await bury(core, item)
+  return core.roomOf(item)
+}
+
+/** Deletes a note whose text is gone. It holds nothing to bring back, so it never shows in the trash. */
+export function removeEmptied(core: ItemCore, item: Item): Promise<Item> {
+  return bury(core, wiped(item))
+}
+
+/** `since` is when the trash began on this profile: what was deleted before gets its full time from then. */
+export async function trashed(core: ItemCore, since: string): Promise<TrashedItem[]> {
+  const items = await core.items.listTrashed()
+  return items.map(item => ({ ...item, purgeAt: purgeAt(item.deletedAt!, since) }))
+}
+
+/**
+ * Takes an item out of the trash, into its vesk, section and state as far as they still live, with the blocks
+ * that went with it. `seenDeletedAt` null accepts whichever deletion is stored.
+ */
+export async function restore(core: ItemCore, id: string, seenDeletedAt: string | null): Promise<Item> {
+  const item = await mustGetDeleted(core, id)
+  if (!item.title.trim() && !item.body?.trim()) throw new Error(NOT_IN_TRASH)
+  if (seenDeletedAt !== null && seenDeletedAt !== item.deletedAt) {
+    throw new Error('다른 곳에서 휴지통이 바뀌었습니다. 다시 확인하세요')
+  }
+
+  const { sectionId, kind, stateId } = item
+  const veskLives = item.workspaceId !== null && (await core.workspaces.get(item.workspaceId)) !== null
+  const workspaceId = veskLives ? item.workspaceId : null
+  const sectionLives = workspaceId && sectionId && (await hasSection(core, workspaceId, sectionId))
+  const at = core.stamp()
+  const restored: Item = {
+    ...item,
+    workspaceId,
+    sectionId: sectionLives ? sectionId : null,
+    stateId: await core.normalizedState(kind, workspaceId, stateId),
+    deletedAt: null,
+    updatedAt: at,
+    calendarDirty: true,
+  }
+  await core.items.update(restored)
+  await core.items.restoreTimeboxes(id, item.deletedAt!, at)
+  return restored
+}
+
+/** Deletes for good: the text goes, and the row stays so that the deletion reaches the other devices. */
+export async function purge(core: ItemCore, id: string): Promise<void> {
+  await wipe(core, await mustGetDeleted(core, id))
+}
+
+/** Purges what has been in the trash long enough; answers how many items that were. */
+export async function purgeExpired(core: ItemCore, since: string): Promise<number> {
+  const now = core.stamp()
+  const expired = (await core.items.listTrashed()).filter(item => purgeAt(item.deletedAt!, since) <= now)
+  for (const item of expired) await wipe(core, item)
+  return expired.length
+}
+
+const TRASH_DAYS = 30
+const DAY = 24 * 60 * 60 * 1000
+
+export function purgeAt(binned: string, since: string): string {
+  const from = Math.max(Date.parse(binned), Date.parse(since))
+  return new Date(from + TRASH_DAYS * DAY).toISOString()
+}
+
+/** One instant marks the item and its blocks, which tells them from blocks removed on their own before. */
+async function bury(core: ItemCore, item: Item): Promise<Item> {
+  const at = core.stamp()
+  const calendarDirty = item.calendarDirty || !!item.calendarEventId || projectable(item)
+  const buried = { ...item, calendarDirty, updatedAt: at, deletedAt: at }
+  await core.items.update(buried)
+  await core.items.clearTimeboxes(item.id, at)
+  return buried
+}
+
+const wipe = (core: ItemCore, item: Item) => core.items.update({ ...wiped(item), updatedAt: core.stamp() })
+
+function wiped(item: Item): Item {
+  const { bodyDoc: _bodyDoc, ...rest } = item
+  return { ...rest, title: '', body: null }
+}
+
+const NOT_IN_TRASH = '휴지통에 있는 항목이 아닙니다'
+
+async function mustGetDeleted(core: ItemCore, id: string): Promise<Item> {
+  if (typeof id !== 'string') throw new Error('항목을 확인하세요')
+  const item = await core.items.getDeleted(id)
+  if (!item) throw new Error(NOT_IN_TRASH)
+  return item
+}
