@@ -1,0 +1,12 @@
+import { uiLocale } from '#shared/language/locale.ts'
+
+/** A formatter in the window's language. Making one costs more than a row of a list may, so each is kept. */
+export function dateFormat(options: Intl.DateTimeFormatOptions): (at: Date) => string {
+  const formats = new Map<string, Intl.DateTimeFormat>()
+  return at => {
+    const locale = uiLocale()
+    const format = formats.get(locale) ?? new Intl.DateTimeFormat(locale, options)
+    formats.set(locale, format)
+    return format.format(at)
+  }
+}

@@ -1,0 +1,98 @@
+import { dateKey, toDate } from '#shared/dates/date-key.ts'
+import { horizonKey, horizonRung, horizonStart, type Rung, stepHorizon } from '#shared/dates/horizon.ts'
+import { parseQuickAdd } from '#shared/dates/quick-add.ts'
+import { type MessageKey, t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { dateFormat } from './date-format.ts'
+import { dayLabel, daysUntil } from './days.ts'
+import { hiddenFields } from './vocabulary.ts'
+
+type Scheduled = Pick<Item, 'dueDate' | 'horizon' | 'startTime' | 'recur'>
+
+/** When a task is due, in a few words; null when it has no schedule. */
+export function dueLabel(item: Scheduled, now = new Date()): string | null {
+  if (!item.dueDate) return item.recur ?? horizonLabel(item.horizon, now)
+  const days = daysUntil(item.dueDate, now)
+  const time = item.startTime ? ` ${item.startTime}` : ''
+  if (days < 0) return t('format.daysOverdue', { count: -days })
+  if (days === 0) return t('format.today', { time })
+  if (item.recur) return item.recur
+  if (days === 1) return t('format.tomorrow', { time })
+  if (days <= 7) return t('format.inDays', { days, time })
+  const due = toDate(item.dueDate)
+  return t('format.onDate', { date: (isThisYear(due, now) ? longDay : longDate)(due), time })
+}
+
+/** The same, without what the task's vesk hides. */
+export function taskScheduleLabel(
+  item: Scheduled,
+  workspace?: Pick<Workspace, 'hiddenFields'> | null,
+  now = new Date(),
+): string | null {
+  const hidden = hiddenFields(workspace)
+  const schedule = hidden.has('schedule') ? { dueDate: null, horizon: null, startTime: null } : item
+  return dueLabel({ ...schedule, recur: hidden.has('recur') ? null : item.recur }, now)
+}
+
+const longDay = dateFormat({ month: 'long', day: 'numeric' })
+const longDate = dateFormat({ year: 'numeric', month: 'long', day: 'numeric' })
+
+const isThisYear = (day: Date, now: Date) => day.getFullYear() === now.getFullYear()
+
+/** A week, month or year by its name while it is this or the next one; null for what is no horizon. */
+export function horizonLabel(key: string | null | undefined, now = new Date()): string | null {
+  const rung = key ? horizonRung(key) : null
+  if (!key || !rung) return null
+  const current = horizonKey(rung, dateKey(now))
+  if (key === current) return t(near[rung].current)
+  if (key === stepHorizon(current, 1)) return t(near[rung].next)
+  const start = toDate(horizonStart(key))
+  if (rung === 'year') return yearAlone(start)
+  const date = dated[rung][isThisYear(start, now) ? 'thisYear' : 'otherYear'](start)
+  return rung === 'week' ? t('format.weekOf', { date }) : date
+}
+
+const near = {
+  week: { current: 'common.thisWeek', next: 'common.nextWeek' },
+  month: { current: 'format.thisMonth', next: 'common.nextMonth' },
+  year: { current: 'format.thisYear', next: 'format.nextYear' },
+} as const satisfies Record<Rung, Record<'current' | 'next', MessageKey>>
+
+const yearAlone = dateFormat({ year: 'numeric' })
+const dated = {
+  week: {
+    thisYear: dateFormat({ month: 'short', day: 'numeric' }),
+    otherYear: dateFormat({ year: 'numeric', month: 'short', day: 'numeric' }),
+  },
+  month: {
+    thisYear: dateFormat({ month: 'short' }),
+    otherYear: dateFormat({ year: 'numeric', month: 'short' }),
+  },
+}
+
+/** What the menu of horizons offers, with the current one first when it is none of these. */
+export function horizonChoices(
+  current: string | null | undefined,
+  now = new Date(),
+): { value: string; label: string }[] {
+  const today = dateKey(now)
+  const offered = (['week', 'month', 'year'] as const).flatMap(rung => {
+    const key = horizonKey(rung, today)
+    return [key, stepHorizon(key, 1)]
+  })
+  const keys = current && !offered.includes(current) ? [current, ...offered] : offered
+  return keys.map(value => ({ value, label: horizonLabel(value, now) ?? value }))
+}
+
+/** What a typed line will set, such as "→ 내일 15:00–17:00"; null when it is only a title. */
+export function quickHint(line: string, now = new Date()): string | null {
+  const { dueDate, horizon, startTime, endTime, recur } = parseQuickAdd(line, now)
+  const parts = [
+    dueDate && dayLabel(dueDate, now),
+    horizon && (horizonLabel(horizon, now) ?? horizon),
+    endTime ? `${startTime}–${endTime}` : startTime,
+    recur,
+  ].filter(part => part !== null)
+  return parts.length > 0 ? `→ ${parts.join(' ')}` : null
+}
