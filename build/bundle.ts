@@ -23,7 +23,8 @@ await Promise.all([
     root: 'renderer',
     base: './',
     plugins: [react()],
-    build: { outDir: '../dist/renderer', emptyOutDir: true },
+    // The content policy takes pictures from data addresses, but no fonts.
+    build: { outDir: '../dist/renderer', emptyOutDir: true, assetsInlineLimit: 0 },
   }),
   node('main/main.ts', 'dist/main', 'es', 'main.js'),
   node('main/sync/sync-worker.ts', 'dist/sync', 'es', 'sync-worker.js'),

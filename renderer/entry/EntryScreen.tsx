@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import { LanguageSettings } from '../settings/LanguageSettings.tsx'
+import { Seal } from '../ui/Seal.tsx'
+import './entry.css'
+
+interface EntryScreenProps {
+  account: AccountStatus | null
+  /** The start-up is over: what can be done with the account shows in place of the opening line. */
+  loaded: boolean
+  /** The account panel. */
+  children: ReactNode
+}
+
+/** What the main window shows until an account's data is open. */
+export const EntryScreen = ({ account, loaded, children }: EntryScreenProps) => (
+  <div className="entry">
+    <div className="entry-picture" aria-hidden="true" />
+    <div className="entry-strip" />
+    <main aria-labelledby="entry-title">
+      <div className="wordmark">ORVANEL</div>
+      <h1 id="entry-title">
+        {t('common.orvanel')}
+        <Seal size={20} />
+      </h1>
+      {(!account || account.state === 'signed-out') && (
+        <p className="hello">
+          {t('app.aPlaceForYourIdeas')}
+          <br />
+          {t('app.andTimeForYourWork')}
+        </p>
+      )}
+      {loaded && account ? (
+        <>
+          {children}
+          <div className="entry-language">
+            <LanguageSettings disabled={account.phase !== 'idle'} />
+          </div>
+        </>
+      ) : (
+        <p role="status">{t('app.openingOrvanel')}</p>
+      )}
+    </main>
+  </div>
+)

@@ -1,0 +1,67 @@
+import { useEffect, useId, useState } from 'react'
+import { languageOptions, type UiLanguage, uiLocale } from '#shared/language/locale.ts'
+import { t, translate } from '#shared/language/translate.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Notice } from '../ui/Notice.tsx'
+
+/** The choice of this device's language, in the settings and before the sign-in; it holds from the next launch. */
+export function LanguageSettings({
+  active = true,
+  disabled = false,
+}: {
+  active?: boolean
+  disabled?: boolean
+}) {
+  const { language, busy, error, choose } = useStoredLanguage(active)
+  const id = useId()
+  return (
+    <section>
+      <label className="label" htmlFor={id}>
+        {t('languageSettings.language')}
+      </label>
+      <select
+        id={id}
+        className="pick"
+        value={language ?? ''}
+        disabled={disabled || busy || !language}
+        onChange={event => choose(event.target.value as UiLanguage)}
+      >
+        {language ? (
+          languageOptions.map(({ value, label }) => (
+            <option key={value} value={value}>
+              {label}
+            </option>
+          ))
+        ) : (
+          <option value="">…</option>
+        )}
+      </select>
+      {/* In the language just chosen: its reader may not know the one the window still speaks. */}
+      <p className="sum language-hint">{translate(language ?? uiLocale(), 'languageSettings.restart')}</p>
+      {error && <Notice wrong>{error}</Notice>}
+    </section>
+  )
+}
+
+function useStoredLanguage(active: boolean) {
+  const [language, setLanguage] = useState<UiLanguage>()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+
+  useEffect(() => {
+    if (!active) return
+    setError('')
+    orvanel.language
+      .get()
+      .then(setLanguage, () => setError(t('languageSettings.couldNotReadTheLanguageSetting')))
+  }, [active])
+
+  async function choose(choice: UiLanguage) {
+    if (busy || choice === language) return
+    setBusy(true)
+    setError('')
+    await orvanel.language.set(choice).then(setLanguage, failure => setError(stripIpcError(String(failure))))
+    setBusy(false)
+  }
+  return { language, busy, error, choose }
+}
