@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import {
+  activityContent,
+  activityRange,
+  activitySettings,
+  activityUrl,
+  DEFAULT_SETTINGS,
+  excludedSite,
+} from './activity-input.ts'
+
+const settings = (change: object) => activitySettings({ ...DEFAULT_SETTINGS, ...change })
+
+test('settings are stored in the form in which they are compared', () => {
+  const given = {
+    enabled: true,
+    paused: false,
+    excludedApps: [' Notes ', 'notes', ''],
+    excludedSites: ['Example.COM', '예시.한국'],
+    contentApps: ['com.apple.TextEdit'],
+    contentOrigins: ['HTTPS://Example.com:443', 'http://localhost:3000/'],
+    extra: 1,
+  }
+  const read = {
+    enabled: true,
+    paused: false,
+    excludedApps: ['notes'],
+    excludedSites: ['example.com', 'xn--vv4b11d.xn--3e0b707e'],
+    contentApps: ['com.apple.textedit'],
+    contentOrigins: ['https://example.com', 'http://localhost:3000'],
+  }
+  expect(activitySettings(given)).toEqual(read)
+  expect(activitySettings(read)).toEqual(read)
+  const { contentApps: _, contentOrigins: __, ...older } = DEFAULT_SETTINGS
+  expect(activitySettings(older)).toEqual(DEFAULT_SETTINGS)
+})
+
+const hostOnly = '제외 사이트에는 주소의 호스트만 입력하세요'
+const originOnly = '본문 허용 사이트에는 프로토콜과 호스트만 입력하세요'
+const tooMany = '제외 목록은 100개 이내로 입력하세요'
+test.each<[object, string]>([
+  [{ enabled: 1 }, '활동 기록 설정을 확인하세요'],
+  [{ excludedApps: Array(101).fill('notes') }, tooMany],
+  [{ excludedApps: ['a\nb'] }, tooMany],
+  [{ excludedApps: null }, tooMany],
+  [{ excludedSites: ['.example.com'] }, hostOnly],
+  [{ excludedSites: ['example.com/path'] }, hostOnly],
+  [{ excludedSites: ['xn--a'] }, hostOnly],
+  [{ contentApps: ['com.example.editor'] }, '현재 본문 수집을 지원하는 앱은 TextEdit입니다'],
+  [{ contentOrigins: ['example.com'] }, '본문 허용 사이트는 https://example.com처럼 입력하세요'],
+  [{ contentOrigins: ['https://example.com/path'] }, originOnly],
+  [{ contentOrigins: ['https://me@example.com'] }, originOnly],
+  [{ contentOrigins: ['ftp://example.com'] }, originOnly],
+])('settings with %o are refused', (change, message) => {
+  expect(() => settings(change)).toThrow(message)
+})
+
+test('a capture is kept up to its limit and only when there is one', () => {
+  const capture = { status: 'captured', body: '가'.repeat(5461), selection: 'a', truncated: true }
+  const nothing = { status: 'unavailable', body: '', selection: '', truncated: false }
+  expect(activityContent({ ...capture, extra: 1 })).toEqual(capture)
+  expect(activityContent({ ...capture, selection: 'ab' })).toEqual(nothing)
+  expect(activityContent({ ...capture, status: 'permission' })).toEqual(nothing)
+  expect(activityContent(undefined)).toEqual(nothing)
+})
+
+test.each<[unknown, string | null]>([
+  ['https://Example.com', 'https://example.com/'],
+  ['file:///Users/me/a b.txt', 'file:///Users/me/a%20b.txt'],
+  ['file://server/a.txt', null],
+  ['https://example.com/?token=1', null],
+  ['https://example.com/?', null],
+  ['https://example.com/#part', null],
+  ['https://me:secret@example.com/', null],
+  ['javascript:alert(1)', null],
+  [`https://example.com/${'a'.repeat(4096)}`, null],
+  [7, null],
+])('the address %s is kept as %s', (raw, kept) => {
+  expect(activityUrl(raw)).toBe(kept)
+})
+
+test('an excluded site covers what lies below it', () => {
+  const hosts = ['example.com', 'mail.example.com', 'notexample.com']
+  expect(hosts.map(host => excludedSite(host, ['example.com']))).toEqual([true, true, false])
+})
+
+test('a range has a beginning and a later end', () => {
+  expect(activityRange({ from: 0, to: 1, extra: 1 })).toEqual({ from: 0, to: 1 })
+  for (const range of [
+    null,
+    { from: 1, to: 1 },
+    { from: -1, to: 1 },
+    { from: 0, to: 1.5 },
+    { from: 0, to: 9e15 },
+  ]) {
+    expect(() => activityRange(range)).toThrow('조회할 기간을 확인하세요')
+  }
+})

@@ -1,0 +1,111 @@
+import { refusal } from '#shared/language/refusal.ts'
+import type { ActivityContent, ActivityRange, ActivitySettings } from '#shared/records/activity.ts'
+
+/** The largest text of one capture, in bytes: body and selection together. */
+const CONTENT_LIMIT = 16_384
+const LATEST_DATE = 8_640_000_000_000_000
+
+export const DEFAULT_SETTINGS: ActivitySettings = {
+  enabled: false,
+  paused: false,
+  excludedApps: [],
+  excludedSites: [],
+  contentApps: [],
+  contentOrigins: [],
+}
+
+/** Admits settings from a window or from the database, with their lists in the form in which they are compared. */
+export function activitySettings(value: unknown): ActivitySettings {
+  const { enabled, paused, ...lists } = fields(value)
+  if (typeof enabled !== 'boolean' || typeof paused !== 'boolean') {
+    throw refusal('checkTheActivityRecordingSettings')
+  }
+  const excludedSites = readList(lists.excludedSites).map(readHost)
+  const contentApps = readList(lists.contentApps ?? [])
+  if (contentApps.some(app => app !== 'com.apple.textedit')) {
+    throw refusal('textCollectionCurrentlySupportsTextEdit')
+  }
+  const contentOrigins = readList(lists.contentOrigins ?? []).map(readOrigin)
+  return {
+    enabled,
+    paused,
+    excludedApps: readList(lists.excludedApps),
+    excludedSites,
+    contentApps,
+    contentOrigins,
+  }
+}
+
+/** A capture as it may be kept; whatever breaks the rules counts as unavailable. */
+export function activityContent(value: unknown): ActivityContent {
+  const { status, body, selection, truncated } = fields(value)
+  const fits =
+    isStatus(status) &&
+    typeof body === 'string' &&
+    typeof selection === 'string' &&
+    typeof truncated === 'boolean' &&
+    Buffer.byteLength(body) + Buffer.byteLength(selection) <= CONTENT_LIMIT &&
+    (status === 'captured' || (body === '' && selection === ''))
+  return fits
+    ? { status, body, selection, truncated }
+    : { status: 'unavailable', body: '', selection: '', truncated: false }
+}
+
+/** A page or file address without anything that could be secret in it, or null. */
+export function activityUrl(raw: unknown): string | null {
+  if (typeof raw !== 'string' || raw.length > 4096 || !URL.canParse(raw)) return null
+  const url = new URL(raw)
+  const kept = url.protocol === 'file:' ? url.host === '' : isWeb(url)
+  return kept && isBare(url) ? url.href : null
+}
+
+export function activityRange(value: unknown): ActivityRange {
+  const { from, to } = fields(value)
+  if (!isTime(from) || !isTime(to) || from >= to) throw refusal('checkTheDateRange')
+  return { from, to }
+}
+
+/** Whether a host is one of the sites or below one. */
+export const excludedSite = (host: string, sites: readonly string[]): boolean =>
+  sites.some(site => host === site || host.endsWith(`.${site}`))
+
+export const isWeb = ({ protocol }: URL): boolean => protocol === 'https:' || protocol === 'http:'
+
+function readList(value: unknown): string[] {
+  const isEntry = (entry: unknown) =>
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what an entry may not hold.
+    typeof entry === 'string' && entry.length <= 256 && !/[\u0000-\u001f]/.test(entry)
+  if (!Array.isArray(value) || value.length > 100 || !value.every(isEntry)) {
+    throw refusal('useNoMoreThan100Exclusions')
+  }
+  return [...new Set(value.map((entry: string) => entry.trim().toLowerCase()).filter(Boolean))]
+}
+
+function readHost(site: string): string {
+  const address = `https://${site}`
+  if (!/^(?!\.)[\p{L}\p{N}.-]+(?<!\.)$/u.test(site) || !URL.canParse(address)) {
+    throw refusal('enterOnlyTheHostnameForExcludedSitesForExample')
+  }
+  return new URL(address).hostname
+}
+
+function readOrigin(entry: string): string {
+  if (!URL.canParse(entry)) throw refusal('enterPermittedSitesAsHTTPSOriginsSuchAsHttps')
+  const url = new URL(entry)
+  if (!isWeb(url) || !isBare(url) || url.pathname !== '/') {
+    throw refusal('enterOnlyTheProtocolAndHostnameForPermittedSites')
+  }
+  return url.origin
+}
+
+/** Without user, password, query and fragment, empty ones included. */
+const isBare = ({ username, password, href }: URL): boolean => !username && !password && !/[?#]/.test(href)
+
+const isStatus = (status: unknown): status is ActivityContent['status'] =>
+  ['captured', 'permission', 'unsupported', 'unavailable'].includes(String(status))
+
+const isTime = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0 && Number(value) <= LATEST_DATE
+
+const fields = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? { ...value } : {}
