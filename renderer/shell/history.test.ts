@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import {
+  createHistory,
+  currentVisit,
+  type History,
+  moveVisit,
+  pushVisit,
+  type Route,
+  replaceRoute,
+  samePageContext,
+} from './history.ts'
+
+const visiting = (...stops: Partial<Route>[]): History => stops.reduce(pushVisit, createHistory())
+
+const items = { mainView: 'items', openItemId: 'a' } as const
+
+test('back and forward lead through the visits, and a new place ends the way forward', () => {
+  const there = visiting({ selectedId: 'v1' }, items, { mainView: 'trash' })
+  const back = moveVisit(moveVisit(there, -1), -1)
+  expect(currentVisit(back).route.selectedId).toBe('v1')
+  expect(currentVisit(moveVisit(back, 1)).route).toMatchObject(items)
+  const elsewhere = pushVisit(back, { mainView: 'calendar' })
+  expect(elsewhere.entries.map(({ route }) => route.mainView)).toEqual(['vesk', 'vesk', 'calendar'])
+  expect(moveVisit(elsewhere, 1)).toBe(elsewhere)
+  expect(moveVisit(createHistory(), -1).index).toBe(0)
+})
+
+test.each<[string, Partial<Route>, Partial<Route>, boolean]>([
+  ['another item', items, { openItemId: 'b' }, true],
+  ['an item over the whole page', items, { fullPage: true }, true],
+  ['a whole page without an item', { mainView: 'items' }, { fullPage: true }, false],
+  ['a whole page on a vesk', { selectedId: 'v1' }, { fullPage: true }, false],
+  ['a picture on a vesk', { selectedId: 'v1' }, { imageId: 'p' }, true],
+  [
+    'another event',
+    { mainView: 'calendar', calendarEntry: { calendarId: 'c', id: '1' } },
+    { calendarEntry: { calendarId: 'c', id: '2' } },
+    true,
+  ],
+  [
+    'the same event',
+    { mainView: 'calendar', calendarEntry: { calendarId: 'c', id: '1' } },
+    { calendarEntry: { id: '1', calendarId: 'c' } },
+    false,
+  ],
+  ['a vesk chosen behind the trash', { mainView: 'trash' }, { selectedId: 'v1' }, false],
+])('whether %s is a stop of its own', (_, from, patch, own) => {
+  const before = moveVisit(visiting(from, { mainView: 'items', itemKind: 'note', openItemId: 'later' }), -1)
+  const after = pushVisit(before, patch)
+  expect(currentVisit(after).id !== currentVisit(before).id).toBe(own)
+  expect(currentVisit(after).route).toMatchObject(patch)
+  // A change in place keeps the way forward.
+  expect(after.entries.length - after.index).toBe(own ? 1 : 2)
+})
+
+test('a visit begins with what the last one remembered and then keeps its own', () => {
+  const first = visiting(items)
+  currentVisit(first).memory.set('scroll:list', { top: 40, left: 0 })
+  const second = pushVisit(first, { openItemId: 'b' })
+  const scroll = currentVisit(second).memory.get('scroll:list') as { top: number }
+  scroll.top = 90
+  expect(currentVisit(first).memory.get('scroll:list')).toEqual({ top: 40, left: 0 })
+  expect(currentVisit(replaceRoute(second, { openItemId: null })).memory).toBe(currentVisit(second).memory)
+})
+
+test('a step stays on the page while the page remembers the same', () => {
+  const same = (history: History, key: string, value: unknown) => {
+    const [a, b] = history.entries.slice(-2)
+    const before = samePageContext(a!, b!)
+    b!.memory.set(key, value)
+    return [before, samePageContext(a!, b!)]
+  }
+  expect(same(visiting(items, { openItemId: 'b' }), 'taskView', { sort: 'title' })).toEqual([true, false])
+  expect(same(visiting(items, { openItemId: 'b' }), 'noteView', { sort: 'title' })).toEqual([true, true])
+  expect(same(visiting({ selectedId: 'v1' }, { imageId: 'p' }), 'room:v1', { detail: 'side' })).toEqual([
+    true,
+    false,
+  ])
+  const calendar = { mainView: 'calendar', calendarEntry: null } as const
+  expect(same(visiting(calendar, { calendarEntry: { calendarId: 'c', id: '1' } }), 'x', 1)).toEqual([
+    false,
+    false,
+  ])
+})
