@@ -17,7 +17,8 @@ export async function openAccountDatabase(
     await db.executeScript(schemaSql)
     await migrate(db)
     await ensureDeferredForeignKeys(db)
-    await installTriggers(db)
+    // In one transaction: some ninety statements would otherwise each wait for the disk.
+    await db.transaction(() => installTriggers(db))
     return { db, sync }
   } catch (error) {
     // Its threads would keep the process alive and the file in use.

@@ -1,0 +1,49 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { openSyncDatabase } from '#main/sync/open-sync-database.ts'
+import { openTestAccount, syncFiles } from '#main/sync/testing.ts'
+import type { BenchRow } from './quick-add.ts'
+
+/** Opening an account of 20,000 items as each launch does, against the sync client's bare opening of the file. */
+export async function benchOpenProfile(): Promise<BenchRow[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
+  const file = join(folder, 'orvanel.sqlite')
+  try {
+    await fill(file)
+    return [
+      {
+        name: 'opening a profile of 20,000 items',
+        milliseconds: await median(async () => (await openTestAccount(file)).end),
+        floor: await median(async () => {
+          const sync = await openSyncDatabase({ file, ...syncFiles })
+          return () => sync.close()
+        }),
+      },
+    ]
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+async function fill(file: string) {
+  const { db, end } = await openTestAccount(file)
+  await db.execute(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+     INSERT INTO items (id, kind, title, body, created_at, updated_at)
+     SELECT 'item-' || i, 'task', 'Task ' || i, printf('%.500c', 'x'), '2026-01-01', '2026-01-01' FROM n`,
+  )
+  await end()
+}
+
+/** The time that `open` takes, without the closing it answers. */
+async function median(open: () => Promise<() => Promise<void>>): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < 7; round++) {
+    const started = performance.now()
+    const close = await open()
+    times.push(performance.now() - started)
+    await close()
+  }
+  return times.sort((a, b) => a - b)[3]!
+}
