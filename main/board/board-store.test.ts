@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import type { RoomAppearance } from '#shared/records/room-appearance.ts'
+import type { Thumbnail } from './pictures.ts'
+
+let app: TestItems
+let vesk: string
+let folder: string
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvanel-board-'))
+})
+afterAll(() => rmSync(folder, { recursive: true }))
+beforeEach(async () => {
+  app = await openTestItems()
+  vesk = (await app.workspaces.create('업무')).id
+})
+
+const look: RoomAppearance = { background: 'sage', shade: 45, tasks: 'cards', detail: 'side' }
+
+/** A picture that says its size instead of showing anything. */
+const drawn = (width: number, height: number, bytes = 0): Thumbnail => ({
+  width,
+  height,
+  resized: (width, height) => drawn(width, height, bytes),
+  jpeg: () => Buffer.concat([Buffer.from(`${width}x${height}`), Buffer.alloc(bytes)]),
+  png: () => Buffer.from(`${width}x${height}`),
+})
+
+function file(name: string, bytes = 1): string {
+  const path = join(folder, name)
+  writeFileSync(path, '')
+  truncateSync(path, bytes)
+  return path
+}
+
+const url = (type: string, text: string) =>
+  `data:image/${type};base64,${Buffer.from(text).toString('base64')}`
+
+test.each<[unknown, string | null]>([
+  [look, null],
+  [{ ...look, extra: 1 }, '보드 구성 형식이 올바르지 않습니다'],
+  [{ ...look, shade: 46 }, '베스크의 배경 또는 보기 설정이 올바르지 않습니다'],
+  [{ ...look, shade: 12.5 }, '베스크의 배경 또는 보기 설정이 올바르지 않습니다'],
+  [{ ...look, background: 'custom' }, '먼저 배경 이미지를 선택하세요'],
+])('saves the look %j', async (settings, sentence) => {
+  const saved = app.board.saveAppearance(vesk, settings as RoomAppearance)
+  if (sentence) await expect(saved).rejects.toThrow(sentence)
+  else await saved
+  expect(await app.board.appearance(vesk)).toEqual({ settings: sentence ? null : settings, image: null })
+})
+
+test('a look that cannot be read is kept, and nothing is written over it', async () => {
+  const fitting = JSON.stringify(look).padEnd(1024)
+  await app.kv.set(`board-appearance:${vesk}`, fitting)
+  expect(await app.board.appearance(vesk)).toMatchObject({ settings: look })
+  await app.kv.set(`board-appearance:${vesk}`, `${fitting} `)
+  await expect(app.board.saveAppearance(vesk, look)).rejects.toThrow('기존 설정은 보존했습니다')
+  expect(await app.kv.get(`board-appearance:${vesk}`)).toBe(`${fitting} `)
+})
+
+test('a chosen picture becomes a background of a size that can be kept', async () => {
+  app.pictures.choose = async () => file('wall.JPG')
+  app.pictures.thumbnail = async () => drawn(4000, 3000)
+  const image = await app.board.pickBackground(vesk)
+  expect(image).toBe(url('jpeg', '2560x1920'))
+  await app.board.saveAppearance(vesk, { ...look, background: 'custom' })
+  expect(await app.board.appearance(vesk)).toEqual({ settings: { ...look, background: 'custom' }, image })
+
+  app.pictures.thumbnail = async () => drawn(10, 10, 6 * 1024 * 1024)
+  await expect(app.board.pickBackground(vesk)).rejects.toThrow('배경 이미지가 너무 큽니다')
+  app.pictures.thumbnail = async () => drawn(0, 0)
+  await expect(app.board.pickBackground(vesk)).rejects.toThrow('이 이미지를 읽을 수 없습니다')
+  for (const path of [
+    file('empty.png', 0),
+    file('big.png', 32 * 1024 * 1024 + 1),
+    file('a.bmp'),
+    'a.png',
+    folder,
+  ]) {
+    app.pictures.choose = async () => path
+    await expect(app.board.pickBackground(vesk)).rejects.toThrow('이미지는 32MB 이하의')
+  }
+  app.pictures.choose = async () => null
+  expect(await app.board.pickBackground(vesk)).toBe(null)
+  expect(await app.board.appearance(vesk)).toMatchObject({ image })
+})
+
+test('a generated background changes nothing else of the room', async () => {
+  const image = url('jpeg', 'room')
+  await app.board.applyGeneratedBackground(vesk, image)
+  const settings = { background: 'custom', shade: 16, tasks: 'lists', detail: 'modal' }
+  expect(await app.board.appearance(vesk)).toEqual({ settings, image })
+  await app.board.saveAppearance(vesk, look)
+  await app.board.applyGeneratedBackground(vesk, image)
+  expect(await app.board.appearance(vesk)).toEqual({ settings: { ...look, background: 'custom' }, image })
+})
+
+test('a file on the wall shows itself only where this device has it', async () => {
+  app.pictures.thumbnail = async path => (path.endsWith('broken.png') ? Promise.reject() : drawn(600, 1800))
+  const add = async (path: string) =>
+    (await app.workspaces.addResource(vesk, 'file', path, '')).resources.at(-1)!.id
+  const [here, broken] = [await add(file('plan.png')), await add(file('broken.png'))]
+  expect(await app.board.preview(vesk, here)).toBe(url('png', '400x1200'))
+  expect(await app.board.preview(vesk, broken)).toBe(null)
+  await app.db.execute("UPDATE resources SET origin_os = 'windows'")
+  expect(await app.board.preview(vesk, here)).toBe(null)
+  await app.workspaces.bindResource(vesk, here, file('bound.png'))
+  expect(await app.board.preview(vesk, here)).toBe(url('png', '400x1200'))
+  await expect(app.board.preview(vesk, '../x')).rejects.toThrow('보드 식별자가 올바르지 않습니다')
+})

@@ -1,0 +1,93 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import { DAMAGED_TAGS } from '#shared/records/tag-ids.ts'
+import { SqliteConflictRepo } from './conflict-repository.ts'
+import { ConflictService } from './conflict-service.ts'
+
+let app: TestItems
+let service: ConflictService
+beforeEach(async () => {
+  app = await openTestItems()
+  service = new ConflictService({
+    ...app,
+    conflicts: new SqliteConflictRepo(app.db),
+    itemRepo: app.repo,
+    workspaces: app.workspaceRepo,
+    transaction: work => app.db.transaction(work),
+    deviceId: 'here',
+  })
+})
+
+/** Records a conflict as the server does; texts stand as they are. */
+const record = (table: string, rowId: string, mine: unknown, theirs: unknown = null, fields = '[]') =>
+  app.db.execute(
+    `INSERT INTO conflicts (id, table_name, row_id, device_id, fields, theirs, mine, created_at)
+     VALUES (?, ?, ?, 'here', ?, ?, ?, '2026')`,
+    [`${table}:${rowId}`, table, rowId, fields, ...[theirs, mine].map(given => text(given))],
+  )
+const text = (given: unknown) => (typeof given === 'string' ? given : JSON.stringify(given))
+
+test('each conflict has a name to show, from the row itself or from what was written', async () => {
+  await app.addTask('live', { title: '살아 있는 일' })
+  await app.addTask('note', { title: '', kind: 'note', body: '\n첫 줄' })
+  const vesk = await app.workspaces.create('업무')
+  const cases: [string, string, unknown, unknown, string, boolean][] = [
+    ['items', 'live', { title: '다른 제목' }, null, '살아 있는 일', true],
+    ['items', 'note', {}, null, '첫 줄', true],
+    ['items', 'gone', { body: ' \n둘째' }, { title: ' ' }, '둘째', false],
+    ['items', 'lost', {}, null, '제목 없음', false],
+    ['workspaces', vesk.id, { name: '다른 이름' }, null, '업무', true],
+    ['workspaces', 'gone', {}, { name: '학습' }, '학습', false],
+    ['tags', 'a', {}, { name: '급함' }, '급함', false],
+    ['tags', 'b', { name: ' ' }, { name: '급함' }, '태그', false],
+    ['sessions', 'a', { workspace_name: '업무' }, null, '업무', false],
+    ['vesk_cards', 'a', {}, null, '카드 순서', false],
+    ['later_table', 'a', {}, null, 'later_table', false],
+  ]
+  for (const [table, rowId, mine, theirs] of cases) await record(table, rowId, mine, theirs)
+  const views = await service.list()
+  expect(new Map(views.map(({ id, subject, alive }) => [id, [subject, alive]]))).toEqual(
+    new Map(cases.map(([table, rowId, , , subject, alive]) => [`${table}:${rowId}`, [subject, alive]])),
+  )
+})
+
+test('a damaged conflict can still be shown and closed, again too', async () => {
+  await record('tags', 'a', '{', { user_id: 'me', name: '급함' }, '["name", 1]')
+  const [shown] = await service.list()
+  expect(shown).toMatchObject({ mine: {}, fields: ['name'], fromThisDevice: true })
+  expect(shown!.theirs).toEqual({ name: '급함' })
+  await service.resolve('tags:a')
+  const again = app.pass(1)
+  await service.resolve('tags:a')
+  expect(await app.rows('conflicts')).toMatchObject([{ resolved_at: again }])
+  expect(await service.list()).toEqual([])
+  await expect(service.resolve('tags:b')).rejects.toThrow('충돌을 찾을 수 없습니다')
+  await expect(service.restoreItem('tags:a')).rejects.toThrow('이미 처리한 충돌입니다')
+})
+
+test('a deleted item comes back as a new one, of what both devices knew', async () => {
+  const theirs = {
+    kind: 'task',
+    title: '보고서',
+    body: '글',
+    workspace_id: 'gone',
+    due_date: '2026-03-05',
+    tag_ids: null,
+  }
+  await record('items', 'a', { op: 'PATCH', title: '긴 보고서', horizon: '2026' }, theirs)
+  const item = await service.restoreItem('items:a')
+  expect(item).toMatchObject({
+    title: '긴 보고서',
+    body: '글',
+    workspaceId: null,
+    dueDate: '2026-03-05',
+    horizon: null,
+  })
+  expect([await app.items.list(), await service.list()]).toEqual([[item], []])
+
+  await record('items', 'b', { title: '일' }, { tag_ids: '[1]' })
+  await expect(service.restoreItem('items:b')).rejects.toThrow(DAMAGED_TAGS)
+  await record('tags', 'a', {})
+  await expect(service.restoreItem('tags:a')).rejects.toThrow('되살릴 수 있는 것은 항목뿐입니다')
+  expect(await service.list()).toHaveLength(2)
+})
