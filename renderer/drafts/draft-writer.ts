@@ -1,0 +1,45 @@
+export interface DraftSnapshot {
+  label: string
+  /** The unsaved input as JSON text, or null where there is none. */
+  content: string | null
+}
+
+export type SaveDraft = (id: string, label: string, content: string | null) => Promise<unknown>
+
+/**
+ * Keeps one editor's unsaved input as a stored draft. A draft that was sealed for an export is never
+ * written again: what follows begins a new one.
+ */
+export class DraftWriter {
+  snapshot: DraftSnapshot = { label: '', content: null }
+  readonly #save: SaveDraft
+  #id = crypto.randomUUID()
+  #saved: string | null = null
+  #sealed = false
+  #queue: Promise<unknown> = Promise.resolve()
+
+  constructor(save: SaveDraft) {
+    this.#save = save
+  }
+
+  /** Writes what the editor holds at this moment, after the flushes asked before. */
+  flush(seal = false): Promise<void> {
+    const snapshot = this.snapshot
+    const write = this.#queue.then(() => this.#write(snapshot, seal))
+    this.#queue = write.catch(() => {})
+    return write
+  }
+
+  async #write({ label, content }: DraftSnapshot, seal: boolean): Promise<void> {
+    if (content === this.#saved && (!seal || content === null)) return
+    if (this.#sealed && content !== this.#saved) {
+      this.#id = crypto.randomUUID()
+      this.#saved = null
+      this.#sealed = false
+      if (content === null) return
+    }
+    await this.#save(this.#id, label, content)
+    this.#saved = content
+    if (seal) this.#sealed = true
+  }
+}

@@ -1,0 +1,82 @@
+import { afterEach, expect, test } from 'vitest'
+import { DraftWriter } from './draft-writer.ts'
+import { liveDrafts, prepareProfileLeave, registerLeaveCheck } from './leave.ts'
+
+const removers: (() => void)[] = []
+afterEach(() => {
+  for (const remove of removers.splice(0)) remove()
+  liveDrafts.clear()
+})
+
+function store() {
+  const rows = new Map<string, string>()
+  const writes: (string | null)[] = []
+  const writer = new DraftWriter(async (id, _label, content) => {
+    writes.push(content)
+    if (content === null) rows.delete(id)
+    else rows.set(id, content)
+  })
+  const type = (content: string | null) => {
+    writer.snapshot = { label: '목록 초안', content }
+    return writer.flush()
+  }
+  return { rows, writes, writer, type }
+}
+
+test('a draft follows its editor and goes when nothing is unsaved', async () => {
+  const { rows, writes, type } = store()
+  await type(null)
+  expect(writes).toEqual([])
+  await type('"보고서"')
+  await type('"보고서"')
+  expect([...rows.values()]).toEqual(['"보고서"'])
+  await type(null)
+  expect(rows.size).toBe(0)
+  expect(writes).toEqual(['"보고서"', null])
+})
+
+test('a sealed draft stays, whatever its editor does afterwards', async () => {
+  const { rows, writer, type } = store()
+  await type('"하나"')
+  await writer.flush(true)
+  await type('"둘"')
+  expect([...rows.values()]).toEqual(['"하나"', '"둘"'])
+  await type(null)
+  expect([...rows.values()]).toEqual(['"하나"'])
+})
+
+test('flushes keep their order, and one that failed is made up for by the next', async () => {
+  const written: (string | null)[] = []
+  let full = true
+  const writer = new DraftWriter(async (_id, _label, content) => {
+    if (full) throw new Error('디스크가 가득 찼습니다')
+    written.push(content)
+  })
+  writer.snapshot = { label: '초안', content: '1' }
+  const failed = writer.flush()
+  writer.snapshot = { label: '초안', content: '2' }
+  await expect(failed).rejects.toThrow('디스크가')
+  full = false
+  await writer.flush()
+  expect(written).toEqual(['2'])
+})
+
+test('a leave writes the drafts, then stops at the first objection', async () => {
+  const asked: string[] = []
+  const check = (name: string, reason: string | null) => () => {
+    asked.push(name)
+    return reason
+  }
+  liveDrafts.add(async () => void asked.push('draft'))
+  removers.push(registerLeaveCheck(check('a', null), check('a kept', null)))
+  removers.push(registerLeaveCheck(check('b', '항목을 저장하거나 취소하세요')))
+  removers.push(registerLeaveCheck(check('c', null)))
+  expect(await prepareProfileLeave()).toBe('항목을 저장하거나 취소하세요')
+  expect(asked.splice(0)).toEqual(['draft', 'a', 'b'])
+  expect(await prepareProfileLeave(true)).toBeNull()
+  expect(asked.splice(0)).toEqual(['draft', 'a kept'])
+
+  liveDrafts.add(async () => Promise.reject(new Error('초안을 확인하세요')))
+  expect(await prepareProfileLeave()).toBe('초안을 확인하세요')
+  expect(asked).toEqual(['draft'])
+})

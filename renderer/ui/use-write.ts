@@ -1,0 +1,24 @@
+import { useRef, useState } from 'react'
+import { stripIpcError } from './ipc-error.ts'
+
+/** One write at a time, with what it has to say: a second call while one runs does nothing. */
+export function useWrite() {
+  const running = useRef(false)
+  const [state, setState] = useState({ busy: false, error: '' })
+
+  /** True once the work has succeeded; its failure shows as `error`. */
+  async function write(work: () => Promise<unknown>): Promise<boolean> {
+    if (running.current) return false
+    running.current = true
+    setState({ busy: true, error: '' })
+    const error = await work().then(
+      () => '',
+      failure => stripIpcError(String(failure)),
+    )
+    running.current = false
+    setState({ busy: false, error })
+    return !error
+  }
+
+  return { ...state, write, clearError: () => setState(now => ({ ...now, error: '' })) }
+}
