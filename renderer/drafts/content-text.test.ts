@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { contentText } from './content-text.ts'
+
+test('the words of a draft, without what only programs read', () => {
+  const draft = {
+    itemId: '1f',
+    title: '주간 회의',
+    pinned: true,
+    lines: ['자료', 3],
+    seen: '예전',
+    updatedAt: '2026',
+  }
+  expect(contentText(draft)).toBe('주간 회의\n\n자료\n\n3')
+  expect(contentText(null)).toBe('')
+})
