@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type { Session } from '@supabase/supabase-js'
 import { uiLocale } from '#shared/language/locale.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
@@ -32,6 +33,7 @@ export async function authorizeAccount(
   rawConfig: AuthConfig,
   openUrl: (address: string) => Promise<void>,
   signal: AbortSignal,
+  port = ACCOUNT_CALLBACK_PORT,
 ): Promise<AuthorizeResult> {
   const config = validateAuthConfig({
     ...rawConfig,
@@ -43,18 +45,23 @@ export async function authorizeAccount(
   if (pending) throw refusal('signInIsAlreadyInProgress')
   pending = true
   try {
-    return await attempt(config, openUrl, signal)
+    return await attempt(config, openUrl, signal, port)
   } finally {
     pending = false
   }
 }
 
-function attempt(config: AuthConfig, openUrl: (address: string) => Promise<void>, signal: AbortSignal) {
+function attempt(
+  config: AuthConfig,
+  openUrl: (address: string) => Promise<void>,
+  signal: AbortSignal,
+  port: number,
+) {
   const { promise, resolve, reject } = Promise.withResolvers<AuthorizeResult>()
   const ended = new AbortController()
   const over = () => ended.signal.aborted
   const path = `/account/callback/${randomBytes(32).toString('hex')}`
-  const host = `127.0.0.1:${ACCOUNT_CALLBACK_PORT}`
+  let host = ''
   let exchanging = false
 
   /** The first outcome is the only one, and it is told once the server is gone. */
@@ -151,7 +158,10 @@ function attempt(config: AuthConfig, openUrl: (address: string) => Promise<void>
     respond(response, 400, () => finish(failure()))
   })
   server.on('error', () => finish(new AuthorizeError(refusalText('couldNotOpenTheSignInCallbackPort'))))
-  server.listen(ACCOUNT_CALLBACK_PORT, '127.0.0.1', () => void (over() || begin()))
+  server.listen(port, '127.0.0.1', () => {
+    host = `127.0.0.1:${(server.address() as AddressInfo | null)?.port}`
+    if (!over()) void begin()
+  })
 
   return promise.finally(() => client.auth.dispose())
 }

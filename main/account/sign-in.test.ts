@@ -1,0 +1,130 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import { authorizeAccount } from './sign-in.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'orvanel-sign-in-'))
+let cloud: Cloud
+beforeAll(async () => {
+  cloud = await startCloud({ folder })
+})
+afterAll(async () => {
+  await cloud.stop()
+  rmSync(folder, { recursive: true })
+})
+
+let giveUp = async () => {}
+afterEach(() => giveUp())
+
+/** Begins to sign in, up to the moment at which the browser shows the page. */
+async function begin() {
+  const attempt = new AbortController()
+  const shown = Promise.withResolvers<string>()
+  const result = authorizeAccount(cloud.config, async url => shown.resolve(url), attempt.signal, 0)
+  result.catch(shown.reject)
+  giveUp = async () => {
+    attempt.abort()
+    await result.catch(() => {})
+  }
+  const page = await shown.promise
+  const callback = new URL(page).searchParams.get('redirect_to')!
+  return { attempt, result, page, callback }
+}
+
+/** What the callback answers, on a request made by hand. */
+function ask(callback: string, query: string, options: { method?: string; headers?: string[] } = {}) {
+  const { promise, resolve, reject } = Promise.withResolvers<number>()
+  const url = new URL(callback)
+  request(
+    { host: url.hostname, port: url.port, path: url.pathname + query, setHost: !options.headers, ...options },
+    response => resolve(response.resume().statusCode!),
+  )
+    .on('error', reject)
+    .end()
+  return promise
+}
+
+test('whoever is picked in the browser is signed in, without the tokens of Google', async () => {
+  const { result, page } = await begin()
+  const answer = await cloud.chooseAccount(page, 'kim@example.com', '김하늘')
+  expect(answer.status).toBe(200)
+  expect(await answer.text()).toContain('오르바넬 로그인을 확인했습니다')
+
+  const { principal, sdkValues } = await result
+  const { id } = cloud.account('kim@example.com')
+  expect(principal).toEqual({ authOrigin: cloud.config.url, userId: id, email: 'kim@example.com' })
+  const session = JSON.parse(sdkValues['orvanel-auth'])
+  expect(session.user.id).toBe(id)
+  expect(Object.keys(session).filter(key => key.startsWith('provider'))).toEqual([])
+})
+
+test('requests that are no answer of the back end change nothing', async () => {
+  const { result, page, callback } = await begin()
+  const host = new URL(callback).host
+  expect(await ask(callback.slice(0, -1), '?code=x')).toBe(404)
+  const refused = [
+    ask(callback, ''),
+    ask(callback, '?code=a&code=b'),
+    ask(callback, '?code=a&state=b'),
+    ask(callback, `?code=${'a'.repeat(2049)}`),
+    ask(callback, '?error='),
+    ask(callback, '?error=x&next=y'),
+    ask(callback, '?code=x', { method: 'POST' }),
+    ask(callback, '?code=x', { headers: ['Host', host.replace('127.0.0.1', 'localhost')] }),
+    ask(callback, '?code=x', { headers: ['Host', host, 'Host', host] }),
+  ]
+  expect(await Promise.all(refused)).toEqual(refused.map(() => 400))
+
+  await cloud.chooseAccount(page, 'kim@example.com')
+  expect((await result).principal.email).toBe('kim@example.com')
+})
+
+test('a second answer during the exchange is turned away', async () => {
+  const { result, page, callback } = await begin()
+  const exchanging = cloud.faults.delay('/auth/v1/token', 200)
+  const first = cloud.chooseAccount(page, 'kim@example.com')
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(await ask(callback, '?code=x')).toBe(409)
+  await exchanging
+  expect((await first).status).toBe(200)
+  await result
+})
+
+test.each([
+  ['the user says no', '?error=access_denied&error_description=no'],
+  ['the code is not known', '?code=made-up'],
+])('when %s, the sign-in fails and says so in the browser', async (_, query) => {
+  const { result, callback } = await begin()
+  const failed = expect(result).rejects.toThrow(
+    '로그인을 확인하지 못했습니다. 앱으로 돌아가 다시 시도하세요.',
+  )
+  const answer = await fetch(callback + query)
+  expect(answer.status).toBe(400)
+  expect(await answer.text()).toContain('로그인을 확인하지 못했습니다')
+  await failed
+})
+
+test('one can give up, and only one sign-in runs at a time', async () => {
+  const { attempt, result } = await begin()
+  const other = authorizeAccount(cloud.config, async () => {}, new AbortController().signal, 0)
+  await expect(other).rejects.toThrow('이미 로그인하고 있습니다')
+  const cancelled = expect(result).rejects.toThrow('로그인을 취소했습니다')
+  attempt.abort()
+  await cancelled
+  await begin()
+})
+
+test('without its port there is no sign-in, and no browser opens', async () => {
+  const taken = createServer().listen(0, '127.0.0.1')
+  await new Promise(resolve => taken.on('listening', resolve))
+  const { port } = taken.address() as AddressInfo
+  const open = async () => expect.unreachable()
+  await expect(
+    authorizeAccount(cloud.config, open, new AbortController().signal, port),
+  ).rejects.toMatchObject({ name: 'AuthorizeError', message: '로그인 콜백 포트를 열 수 없습니다' })
+  taken.close()
+})
