@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { type Account, Accounts } from './accounts.ts'
 import { ApiServer } from './api-server.ts'
 import { databaseApi } from './database-api.ts'
@@ -118,6 +119,11 @@ export class Cloud {
   /** The account of an e-mail address, made when there is none. */
   account(email: string, name = ''): Account {
     return this.#accounts.signUp(email, name)
+  }
+
+  /** An access token of the account, as a signed-in device holds one. */
+  accessToken(email: string): string {
+    return this.#accounts.accessToken(this.account(email), randomUUID(), this.config.url).token
   }
 
   /** Does what a person does in the browser: opens the authorization address and picks an account there. */

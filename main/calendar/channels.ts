@@ -8,7 +8,7 @@ export interface CalendarChannelDeps {
   sync: CalendarLedger
   projection: TaskProjection
   /** Absent where nothing travels between devices. */
-  deviceSync?: { status(): SyncStatus; reconnect(): Promise<void> }
+  deviceSync?: { status(): Promise<SyncStatus>; reconnect(): Promise<void> }
 }
 
 /** `sync` speaks of both: what the calendar still waits for, and the rows that travel between devices. */

@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { PowerSyncDatabase } from '@powersync/node'
+import { createConsoleLogger, LogLevels, PowerSyncDatabase } from '@powersync/node'
 import { orvanelSchema } from './raw-tables.ts'
 
 export interface SyncDatabaseOptions {
@@ -18,6 +18,7 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
   const workers: Worker[] = []
   const db = new PowerSyncDatabase({
     schema: orvanelSchema(),
+    logger: createConsoleLogger({ minLevel: LogLevels.warn }),
     database: {
       dbFilename: basename(file),
       dbLocation: dirname(file),

@@ -1,0 +1,77 @@
+import type { CommonPowerSyncDatabase, PowerSyncBackendConnector } from '@powersync/node'
+
+export interface ConnectorDeps {
+  /** The origin of the sync service. */
+  endpoint: string
+  deviceId: string
+  accessToken(): Promise<string | null>
+  rpc(name: string, args: Record<string, unknown>): Promise<RpcAnswer>
+}
+
+export interface RpcAnswer {
+  data: unknown
+  error: { code?: string; message?: string } | null
+}
+
+/** One change as the server applies it. */
+interface UploadOp {
+  op: string
+  table: string
+  id: string
+  data: object | null
+  old: object | null
+}
+
+/** Gives the sync client its credentials, and sends what this device changed, one local transaction at a time. */
+export class OrvanelConnector implements PowerSyncBackendConnector {
+  private readonly deps: ConnectorDeps
+  private rejected = 0
+  private alreadyApplied = 0
+
+  constructor(deps: ConnectorDeps) {
+    this.deps = deps
+  }
+
+  async fetchCredentials() {
+    const token = await this.deps.accessToken()
+    return token ? { endpoint: this.deps.endpoint, token } : null
+  }
+
+  async uploadData(database: CommonPowerSyncDatabase): Promise<void> {
+    const transaction = await database.getNextCrudTransaction()
+    if (!transaction) return
+    // The client counts transactions and queue rows apart: the sign keeps one from passing for the other.
+    const id = transaction.transactionId ?? -transaction.crud[0]!.clientId
+    const { data, error } = await this.deps.rpc('orvanel_apply', {
+      p_device_id: this.deps.deviceId,
+      p_tx_id: id,
+      p_ops: transaction.crud.map(
+        ({ op, table, id, opData, previousValues }): UploadOp => ({
+          op,
+          table,
+          id,
+          data: opData ?? null,
+          old: previousValues ?? null,
+        }),
+      ),
+    })
+    if (error && !isFatal(error.code)) {
+      throw new Error(error.message || '동기화 서버에 닿지 못했습니다')
+    }
+    if (error) {
+      console.error('[orvanel] sync upload rejected:', error.code)
+      this.rejected += 1
+    } else if (Object(data).already_applied === true) {
+      console.warn('[orvanel] sync upload already applied:', id)
+      this.alreadyApplied += 1
+    }
+    await transaction.complete()
+  }
+
+  counts() {
+    return { rejected: this.rejected, alreadyApplied: this.alreadyApplied }
+  }
+}
+
+/** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
+const isFatal = (code = '') => /^2[23].{3}$/.test(code) || code === '42501'

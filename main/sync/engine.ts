@@ -1,0 +1,124 @@
+import type { PowerSyncDatabase, SyncOptions } from '@powersync/node'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { SyncStatus } from '#shared/records/device-sync.ts'
+import type { OrvanelConnector } from './connector.ts'
+import { TABLES } from './synced-columns.ts'
+
+/** Windows hear of changes at most this often. */
+export const DATA_THROTTLE_MS = 250
+
+export interface SyncEngineDeps {
+  db: PowerSyncDatabase
+  /** Null where no sync service is configured. */
+  connector: OrvanelConnector | null
+  /** How the client connects, where its own pace doesn't fit. */
+  options?: SyncOptions
+}
+
+export interface SyncListeners {
+  /** Tables whose rows changed, by this device or another. */
+  data(tables: string[]): void
+  status(): void
+}
+
+/** Keeps the profile connected to the sync service for as long as its account is signed in. */
+export class SyncEngine {
+  private readonly deps: SyncEngineDeps
+  private readonly startedAt = new Date()
+  private connected = false
+
+  constructor(deps: SyncEngineDeps) {
+    this.deps = deps
+  }
+
+  /** Follows the account. Never fails: a failure would swallow the news of the account that it comes with. */
+  async apply({ state }: Pick<AccountStatus, 'state'>): Promise<void> {
+    const { db, connector, options } = this.deps
+    const wish = state === 'signed-in' && connector !== null
+    if (wish === this.connected) return
+    this.connected = wish
+    try {
+      if (wish) await db.connect(connector, options)
+      else await db.disconnect()
+    } catch (error) {
+      this.connected = false
+      console.error('[orvanel] sync:', error)
+    }
+  }
+
+  /** Drops the connection for a new one; a profile that is meant to be disconnected stays so. */
+  async reconnect(): Promise<void> {
+    const { db, connector, options } = this.deps
+    if (!this.connected || !connector) return
+    try {
+      await db.connect(connector, options)
+    } catch (error) {
+      console.error('[orvanel] sync reconnect:', error)
+    }
+  }
+
+  async disconnect(): Promise<void> {
+    this.connected = false
+    await this.deps.db.disconnect().catch(() => {})
+  }
+
+  async status(): Promise<SyncStatus> {
+    const { db, connector } = this.deps
+    const client = db.currentStatus
+    const [waiting, open] = await Promise.all([
+      db.get<{ n: number }>('SELECT count(*) AS n FROM ps_crud'),
+      db.get<{ n: number }>('SELECT count(*) AS n FROM conflicts WHERE resolved_at IS NULL'),
+    ])
+    const counts = connector?.counts()
+    return {
+      configured: connector !== null,
+      connected: client.connected,
+      hasSynced: client.hasSynced ?? false,
+      lastSyncedAt: client.lastSyncedAt?.toISOString() ?? null,
+      uploading: client.uploading,
+      downloading: client.downloading,
+      pendingUploads: waiting.n,
+      openConflicts: open.n,
+      rejectedUploads: counts?.rejected ?? 0,
+      alreadyAppliedUploads: counts?.alreadyApplied ?? 0,
+      lastError: client.uploadError?.message ?? client.downloadError?.message ?? null,
+    }
+  }
+
+  /** Whether the boards' cards have arrived on this device. */
+  veskCardsReady(): boolean {
+    return this.streamReady('vesk_cards')
+  }
+
+  /** Whether the vesks' own task states have arrived on this device. */
+  taskStatesReady(): boolean {
+    return this.streamReady('task_states')
+  }
+
+  /** Hands on changes of the synced tables and of the client's status; the answer stops both. */
+  watch(listeners: SyncListeners): () => void {
+    const stopData = this.deps.db.onChange(
+      { onChange: ({ changedTables }) => listeners.data(changedTables) },
+      { tables: TABLES, throttleMs: DATA_THROTTLE_MS },
+    )
+    const stopStatus = this.onStatus(listeners.status)
+    return () => {
+      stopData()
+      stopStatus()
+    }
+  }
+
+  onStatus(listener: () => void): () => void {
+    return this.deps.db.registerListener({ statusChanged: listener })
+  }
+
+  private streamReady(name: string): boolean {
+    const { connected, hasSynced, lastSyncedAt, syncStreams } = this.deps.db.currentStatus
+    if (!hasSynced) return false
+    // A service that names no streams sends everything; a checkpoint of an earlier launch may predate the stream.
+    if (!syncStreams?.length) return connected && lastSyncedAt !== undefined && lastSyncedAt >= this.startedAt
+    return syncStreams.some(
+      ({ subscription }) => subscription.name === name && subscription.active && subscription.hasSynced,
+    )
+  }
+}

@@ -1,0 +1,39 @@
+import type { SyncStatus } from '#shared/records/device-sync.ts'
+import { DATA_THROTTLE_MS, type SyncEngine } from './engine.ts'
+
+export interface SyncEvents {
+  'data:changed': { tables: string[] }
+  'sync:changed': SyncStatus
+}
+
+type Send = <Name extends keyof SyncEvents>(event: Name, detail: SyncEvents[Name]) => void
+
+/** Tells the windows what syncing changed, its status at most once in `throttleMs`; the answer stops it. */
+export function wireSyncEvents(
+  engine: Pick<SyncEngine, 'watch' | 'status'>,
+  send: Send,
+  throttleMs = DATA_THROTTLE_MS,
+): () => void {
+  let pending: NodeJS.Timeout | null = null
+  const pushStatus = () => {
+    pending ??= setTimeout(async () => {
+      pending = null
+      try {
+        send('sync:changed', await engine.status())
+      } catch {
+        // The database or the window is closing.
+      }
+    }, throttleMs)
+  }
+  const stop = engine.watch({
+    data(tables) {
+      send('data:changed', { tables })
+      if (tables.includes('conflicts')) pushStatus()
+    },
+    status: pushStatus,
+  })
+  return () => {
+    if (pending) clearTimeout(pending)
+    stop()
+  }
+}
