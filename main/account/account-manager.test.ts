@@ -127,6 +127,17 @@ test('an expired token is refreshed, and a refused refresh asks to sign in again
   expect(launch().account.status().state).toBe('signed-in')
 })
 
+test('an upload whose session ends on the way is not sent in nobody’s name', async () => {
+  cloud.tokenLifetime = 1
+  const { account } = await signedIn()
+  await new Promise(done => setTimeout(done, 1100))
+  cloud.tokenLifetime = 3600
+  cloud.endSessions('kim@example.com')
+  const { error } = await account.rpc('orvanel_apply', { p_device_id: 'd', p_tx_id: 1, p_ops: [] })
+  // "Not allowed" would make device sync drop the change for good.
+  expect(error).toEqual({ code: undefined, message: undefined })
+})
+
 test('without the network the run goes on, and the next launch is signed in again', async () => {
   cloud.tokenLifetime = 1
   await launch().account.signIn()

@@ -413,6 +413,9 @@ export class AccountManager {
   private async request(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
     const url = new URL(input instanceof Request ? input.url : input)
     const signingIn = url.pathname.startsWith('/auth/v1/')
+    // Without a session the client would send its public key, and the server would answer "not allowed": for
+    // device sync that is a reason to give the change up.
+    if (!signingIn && isAnonymous(init, this.options.config)) return new Response('{}', { status: 503 })
     const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
     const signal = init?.signal ? AbortSignal.any([limit, init.signal]) : limit
     let response: Response
@@ -482,6 +485,9 @@ export class AccountManager {
     return this.client
   }
 }
+
+const isAnonymous = (init: RequestInit | undefined, config: AuthConfig | null) =>
+  new Headers(init?.headers).get('authorization') === `Bearer ${config?.publishableKey}`
 
 function isReadable(storage: SecureAccountStorage): boolean {
   try {
