@@ -1,5 +1,5 @@
 import { runs } from '#main/ipc/channel.ts'
-import type { AccountStatus } from '#shared/records/account.ts'
+import type { AccountStatus, AdoptionResult, AdoptionState } from '#shared/records/account.ts'
 
 /** The account as the windows know it: what can be asked of it, signed in or not. */
 export interface AccountFacade {
@@ -9,8 +9,8 @@ export interface AccountFacade {
   signOut(): Promise<void>
   deleteAccount(confirmation: string): Promise<void>
   exportData(): Promise<ExportResult>
-  adoption(): Promise<unknown>
-  adopt(): Promise<unknown>
+  adoption(): Promise<AdoptionState>
+  adopt(): Promise<AdoptionResult>
 }
 
 export interface ExportResult {

@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { SqliteKvRepo } from './kv.ts'
 import type { Queryable } from './queryable.ts'
 
@@ -12,6 +12,10 @@ export interface TrashStartDeps {
   backupPath: string
   now(): Date
 }
+
+/** Where the copy of a profile goes, which is named after its folder. */
+export const trashBackupPath = (userData: string, profile: string): string =>
+  join(userData, 'backups', `trash-start-${profile}.sqlite`)
 
 /** Where the backup is written before it takes its name. */
 export const unfinishedBackup = (backupPath: string): string => `${backupPath}.tmp`
