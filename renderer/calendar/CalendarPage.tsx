@@ -1,0 +1,41 @@
+import { t } from '#shared/language/translate.ts'
+import type { CalendarStatus } from '#shared/records/calendar.ts'
+import type { WorkspaceView } from '#shared/records/workspace.ts'
+import type { RegisterFlush } from '../shell/checks.ts'
+import type { CalendarFocus } from '../shell/requests.ts'
+
+/** How the calendar was left, for its next visit; one record for the life of the window. */
+export interface CalendarMemory {
+  date?: string
+  view?: 'day' | 'week' | 'month'
+  showTasks?: boolean
+  tasksOpen?: boolean
+  taskWhere?: string
+  tasksOnly?: boolean
+  timeScroll?: number
+  monthScroll?: number
+}
+
+export interface CalendarPageProps {
+  status: CalendarStatus | null
+  workspaces: WorkspaceView[]
+  /** Changes whenever items changed somewhere: a reason to read the tasks again. */
+  itemRev: number
+  /** Where the page puts its part of the sidebar. */
+  navigationTarget: HTMLElement | null
+  focus: CalendarFocus | null
+  onFocusDone: (id: string) => void
+  memory: CalendarMemory
+  onCalendarChanged: () => void
+  onEdited: () => void
+  onFlushReady: RegisterFlush
+  onOpenItem: (id: string) => void
+  onOpenWorkspace: (id: string) => void
+}
+
+/** Events and planned tasks by day, week and month. */
+export const CalendarPage = (_: CalendarPageProps) => (
+  <header className="head">
+    <h1>{t('common.calendar')}</h1>
+  </header>
+)

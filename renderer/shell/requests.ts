@@ -1,0 +1,32 @@
+import type { CalendarStatus } from '#shared/records/calendar.ts'
+
+/** What the session view shows: the clock, the question at the end, or the one after a crash. */
+export type SessionMode = 'running' | 'stopping' | 'recover'
+
+/** Which task the calendar is to show, and whose tasks it then lists. */
+export interface CalendarFocus {
+  id: string
+  itemId: string | null
+  /** A vesk, `all`, or `none` for tasks without one. */
+  where: string
+}
+
+/** The picture file that a vesk's board is to open. */
+export interface RevealImage {
+  workspaceId: string
+  id: string
+}
+
+/** Opens the settings on the rhythms; `key` tells one request from the next. */
+export interface RhythmRequest {
+  create: boolean
+  key: number
+}
+
+/** The calendar connection as the main window knows it. */
+export interface CalendarUi {
+  status: CalendarStatus | null
+  connecting: boolean
+  cancelling: boolean
+  error: string | null
+}
