@@ -15,7 +15,7 @@ beforeEach(async () => {
 
 const set = async (names: string[], keep: string[] = [], seen?: string[]) =>
   (await tags.setItem(item.id, { names, keep, seen: seen ?? (await app.stored(item.id)).tagIds })).tagIds
-const names = async () => (await tags.list()).map(tag => tag.name)
+const names = async () => (await tags.list()).map(tag => tag.name).sort()
 
 async function have(id: string, name: string, createdAt = '2026') {
   await app.db.execute('INSERT INTO tags (id, name, created_at, updated_at) VALUES (?, ?, ?, ?)', [

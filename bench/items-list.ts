@@ -1,0 +1,45 @@
+import { SqliteItemRepo } from '#main/items/item-repository.ts'
+import { ItemService } from '#main/items/item-service.ts'
+import { openTestAccount } from '#main/sync/testing.ts'
+import type { BenchRow } from './quick-add.ts'
+
+/** Listing 10,000 items as the tasks page does, against a bare SELECT of the same rows on the same connection. */
+export async function benchItemsList(): Promise<BenchRow[]> {
+  const { db, end } = await openTestAccount()
+  try {
+    await db.execute(
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+       INSERT INTO items (id, kind, title, body, recur, tag_ids, created_at, updated_at)
+       SELECT 'item-' || i, iif(i % 5, 'task', 'note'), 'Item ' || i, printf('%.300c', 'x'),
+              iif(i % 10, NULL, '매주 월수금'),
+              iif(i % 3, '[]', '["3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b21"]'),
+              '2026-01-01T00:00:00.000Z', '2026-01-01T00:00:00.000Z'
+         FROM n`,
+    )
+    const items = new ItemService({
+      items: new SqliteItemRepo(db),
+      workspaces: { get: async () => null, list: async () => [] },
+      clock: { now: () => new Date() },
+      transaction: work => db.transaction(work),
+    })
+    return [
+      {
+        name: 'listing 10,000 items',
+        milliseconds: await median(() => items.list()),
+        floor: await median(() => db.getAll('SELECT * FROM items WHERE deleted_at IS NULL')),
+      },
+    ]
+  } finally {
+    await end()
+  }
+}
+
+async function median(work: () => Promise<unknown>): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < 15; round++) {
+    const started = performance.now()
+    await work()
+    times.push(performance.now() - started)
+  }
+  return times.sort((a, b) => a - b)[7]!
+}
