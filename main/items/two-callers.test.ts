@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { dateKey } from '#shared/dates/date-key.ts'
 import { firstDue, nextDue, parseRecur } from '#shared/dates/recur.ts'
 import { type Item, STATUS_SEEN } from '#shared/records/item.ts'
+import type { StateRef } from '#shared/records/task-state.ts'
 import { openTestItems } from './testing.ts'
 
 /** What the rules decide of an item; `blocks` and `rounds` hang on it. */
@@ -188,9 +189,9 @@ test.each(SEEDS)(
           ]
         case 9: {
           const stateId = pick(...anyState!)
-          const to = pick(
-            { kind: 'done' as const },
-            stateId ? { kind: 'state' as const, id: stateId } : { kind: 'todo' as const },
+          const to = pick<StateRef>(
+            { kind: 'done' },
+            stateId ? { kind: 'state', id: stateId } : { kind: 'todo' },
           )
           return [
             () => items.setStatus(id, { to, seen: seen.item }),
