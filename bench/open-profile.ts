@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openSyncDatabase } from '#main/sync/open-sync-database.ts'
 import { openTestAccount, syncFiles } from '#main/sync/testing.ts'
-import type { BenchRow } from './quick-add.ts'
+import type { BenchRow } from './row.ts'
 
 /** Opening an account of 20,000 items as each launch does, against the sync client's bare opening of the file. */
 export async function benchOpenProfile(): Promise<BenchRow[]> {

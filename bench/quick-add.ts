@@ -1,11 +1,5 @@
 import { parseQuickAdd } from '#shared/dates/quick-add.ts'
-
-/** A measured figure beside its floor: the least that the same machine needs for the same input. */
-export interface BenchRow {
-  name: string
-  milliseconds: number
-  floor: number
-}
+import type { BenchRow } from './row.ts'
 
 /** Reading a typed line as its preview does at each keystroke, against merely splitting it into words. */
 export function benchQuickAdd(): BenchRow[] {

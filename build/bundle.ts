@@ -1,4 +1,6 @@
 // The bundles of the app: its windows, the main process, its database threads, and the bridge to the windows.
+// Does nothing when no source has changed since the last time.
+import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 
@@ -17,6 +19,13 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
     },
   })
 
+const stamp = 'dist/built'
+const started = new Date()
+if (newest(['build', 'main', 'renderer', 'shared', 'window-api', 'package-lock.json']) < changed(stamp)) {
+  process.exit()
+}
+rmSync(stamp, { force: true })
+
 await Promise.all([
   build({
     ...common,
@@ -30,3 +39,20 @@ await Promise.all([
   node('main/sync/sync-worker.ts', 'dist/sync', 'es', 'sync-worker.js'),
   node('window-api/preload.ts', 'dist/preload', 'cjs', 'preload.cjs'),
 ])
+
+// A file saved during the build may have missed it.
+writeFileSync(stamp, '')
+utimesSync(stamp, started, started)
+
+function newest(paths: string[]): number {
+  const inside = paths.flatMap(path =>
+    statSync(path).isDirectory()
+      ? readdirSync(path, { recursive: true, encoding: 'utf8' }).map(name => `${path}/${name}`)
+      : [],
+  )
+  return Math.max(...[...paths, ...inside].map(changed))
+}
+
+function changed(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0
+}

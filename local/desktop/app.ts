@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { locale, startChromium, stopChromium } from './chromium.ts'
+import { headless, locale, startChromium, stopChromium } from './chromium.ts'
 import { Preventable } from './events.ts'
 import { holdInstanceLock } from './instance-lock.ts'
 import { paths } from './paths.ts'
@@ -25,13 +25,7 @@ class App extends EventEmitter {
   #exiting = false
   #releaseLock: (() => void) | undefined
   #relaunch: { args: string[] } | undefined
-  readonly #ready = new Promise<void>(done => {
-    setImmediate(() => {
-      this.#isReady = true
-      this.emit('ready', {}, {})
-      done()
-    })
-  })
+  readonly #ready = this.#becomeReady()
 
   constructor() {
     super()
@@ -152,6 +146,14 @@ class App extends EventEmitter {
     else this.exit(0)
   }
 
+  async #becomeReady(): Promise<void> {
+    await new Promise(setImmediate) // the app's first statements come before, such as where its data lies
+    // A person's screen has a size of its own, which only the browser can tell.
+    if (!headless && !this.#exiting) await startChromium().catch(error => this.#cannotShow(error))
+    this.#isReady = true
+    this.emit('ready', {}, {})
+  }
+
   /** Whoever started this process starts the next one, so that a terminal or a test keeps its hold on the app. */
   #startAgain(args: string[]): void {
     if (process.send) {
@@ -201,8 +203,13 @@ windowEvents.on('created', window => app.emit('browser-window-created', {}, wind
 windowEvents.on('closed', () => app.windowClosed())
 windowEvents.on('kept', () => app.windowKept())
 windowEvents.on('quit', () => app.quit())
+windowEvents.once('created', () => {
+  if (!headless) void import('./desk.ts').then(({ openDesk }) => openDesk())
+})
 if (!process.env.VITEST) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+  process.on('disconnect', () => app.quit()) // whoever started the app has ended
+  process.channel?.unref()
 }
 
 /** The folder with the app's package.json, above its main script. */

@@ -6,7 +6,9 @@ import { paths } from './paths.ts'
 
 /** No window is shown: tests, and machines without a display. */
 export const headless =
-  process.env.DESKTOP_HEADLESS === '1' || (process.platform === 'linux' && !process.env.DISPLAY)
+  process.env.DESKTOP_HEADLESS === '1' ||
+  Boolean(process.env.VITEST) ||
+  (process.platform === 'linux' && !process.env.DISPLAY)
 export const screenSize = { width: 1920, height: 1080 }
 /** Set by the `lang` switch of the command line before the first window opens. */
 export const locale = { name: 'en-US' }
@@ -111,5 +113,10 @@ async function launch() {
   context.on('page', page => {
     if (!/^about:blank#\d+$/.test(page.url())) void page.close()
   })
-  return { context, desk: context.pages()[0]! }
+  const desk = context.pages()[0]!
+  if (!headless) {
+    const real = () => ({ width: screen.availWidth, height: screen.availHeight })
+    Object.assign(screenSize, await desk.evaluate(real))
+  }
+  return { context, desk }
 }

@@ -62,6 +62,11 @@ export class MenuItem {
     this.#click = options.click ?? role?.click
   }
 
+  /** Choosing it does something, here at least. */
+  get acts(): boolean {
+    return this.#click !== undefined
+  }
+
   click(event: object = {}, window: BrowserWindow | null = BrowserWindow.getFocusedWindow()): void {
     if (this.type === 'checkbox') this.checked = !this.checked
     if (this.type === 'radio') {
