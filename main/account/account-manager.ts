@@ -1,20 +1,20 @@
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
-import { AUTH_TIMEOUT_MS, createBackEnd } from './back-end.ts'
+import { createBackEnd, watchedFetch } from './back-end.ts'
 import type { AuthConfig } from './configuration.ts'
-import { type AccountPrincipal, normalizeAuthOrigin, normalizeUserId, toAccountUser } from './identity.ts'
-import type { AccountRecord } from './record.ts'
+import {
+  confirmDeletion,
+  DELETION_CONFIRMATION,
+  ForgottenDeletionError,
+  prepareDeletion,
+} from './deletion.ts'
+import { type AccountPrincipal, normalizeUserId, toAccountUser } from './identity.ts'
+import type { AccountDeletion, AccountRecord } from './record.ts'
 import { AuthorizeError, type authorizeAccount } from './sign-in.ts'
 import { AccountMismatchError, type SecureAccountStorage } from './storage.ts'
 
-/** One upload is one transaction of any size, and it is never split. */
-const UPLOAD_TIMEOUT_MS = 120_000
-const DELETION_TIMEOUT_MS = 120_000
 const LOCAL_SIGN_OUT_MS = 3_000
-
-/** What the user types to delete the account, whatever language the window speaks. */
-const DELETION_CONFIRMATION = '계정 삭제'
 
 export interface AccountManagerOptions {
   storage: SecureAccountStorage
@@ -85,7 +85,7 @@ export class AccountManager {
     const client = createBackEnd(config, {
       storage: this.clientStorage(),
       autoRefreshToken: true,
-      fetch: (input, init) => this.request(input, init),
+      fetch: watchedFetch(config, () => this.authFailed()),
     })
     this.client = client
     const { data } = client.auth.onAuthStateChange((event, session) =>
@@ -317,19 +317,11 @@ export class AccountManager {
     if (!left.ok) throw new Error(left.reason)
 
     if (record.deletion && this.deletionAtLaunch) {
-      const { receipt, apiOrigin } = record.deletion
-      const { state } = await this.deletionRequest(
-        apiOrigin,
-        '/account/deletion/commit',
-        `Deletion ${receipt}`,
-      )
-      if (state === 'expired') {
+      if ((await this.redeem(record.deletion)) === 'expired') {
         storage.setDeletion(null)
-      } else if (state === 'deleted') {
+      } else {
         await cleanupAccount(record.principal)
         storage.forget()
-      } else {
-        throw refusal('accountDeletionIsNotYetCompleteCheckAgain')
       }
     } else {
       if (!record.deletion) await this.requestDeletion()
@@ -348,44 +340,16 @@ export class AccountManager {
     if (!apiOrigin) throw refusal('accountManagementIsNotConfiguredInThisApp')
     const token = await this.accessToken()
     if (!token) throw refusal('signInAgainToDeleteYourAccount')
-    const { receipt } = await this.deletionRequest(
-      apiOrigin,
-      '/account/deletion/prepare',
-      `Bearer ${token}`,
-      { confirm: DELETION_CONFIRMATION },
-    )
-    if (typeof receipt !== 'string') throw refusal('couldNotVerifyTheAccountDeletionRequest')
-    storage.setDeletion({ receipt, apiOrigin })
+    storage.setDeletion(await prepareDeletion(apiOrigin, token))
   }
 
-  private async deletionRequest(
-    origin: string,
-    path: string,
-    authorization: string,
-    body: object = {},
-  ): Promise<Record<string, unknown>> {
-    const response = await fetch(`${normalizeAuthOrigin(origin)}${path}`, {
-      method: 'POST',
-      headers: { authorization, 'content-type': 'application/json' },
-      body: JSON.stringify(body),
-      redirect: 'error',
-      signal: AbortSignal.timeout(DELETION_TIMEOUT_MS),
-    })
-    // A page of something in between is no answer of the server, whatever its status says.
-    // A page of something in between is no answer of the server, whatever its status says.
-    const answer: unknown = await response.json().catch(() => null)
-    if (typeof answer !== 'object' || answer === null) throw refusal('couldNotConfirmAccountDeletion')
-    if (response.status === 404 && authorization.startsWith('Deletion ')) {
-      this.current.deletionRecoverable = true
-      throw refusal('theDeletionConfirmationExpiredOrWasReplacedByAnother')
+  private async redeem(deletion: AccountDeletion): Promise<'deleted' | 'expired'> {
+    try {
+      return await confirmDeletion(deletion)
+    } catch (error) {
+      if (error instanceof ForgottenDeletionError) this.current.deletionRecoverable = true
+      throw error
     }
-    const fields = answer as Record<string, unknown>
-    if (!response.ok) {
-      throw typeof fields.error === 'string'
-        ? new Error(fields.error)
-        : refusal('couldNotConfirmAccountDeletion')
-    }
-    return fields
   }
 
   private clientStorage() {
@@ -407,29 +371,6 @@ export class AccountManager {
         if (!this.fenced) guarded(() => storage.removeItem(key), 'couldNotSaveYourSignInInformation')
       },
     }
-  }
-
-  /** Every request of the client. What it can't send counts as "unavailable", which the client may retry. */
-  private async request(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
-    const url = new URL(input instanceof Request ? input.url : input)
-    const signingIn = url.pathname.startsWith('/auth/v1/')
-    // Without a session the client would send its public key, and the server would answer "not allowed": for
-    // device sync that is a reason to give the change up.
-    if (!signingIn && isAnonymous(init, this.options.config)) return new Response('{}', { status: 503 })
-    const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
-    const signal = init?.signal ? AbortSignal.any([limit, init.signal]) : limit
-    let response: Response
-    try {
-      response = await fetch(input, { ...init, redirect: 'error', signal })
-    } catch {
-      if (signingIn) this.authFailed()
-      return new Response('{}', { status: 503 })
-    }
-    if (!signingIn || response.ok) return response
-    const refreshing =
-      url.pathname === '/auth/v1/token' && url.searchParams.get('grant_type') === 'refresh_token'
-    if (refreshing && [400, 401, 403].includes(response.status)) this.authFailed()
-    return new Response('{}', { status: response.status })
   }
 
   private sessionChanged(event: string, userId: string | undefined): void {
@@ -485,9 +426,6 @@ export class AccountManager {
     return this.client
   }
 }
-
-const isAnonymous = (init: RequestInit | undefined, config: AuthConfig | null) =>
-  new Headers(init?.headers).get('authorization') === `Bearer ${config?.publishableKey}`
 
 function isReadable(storage: SecureAccountStorage): boolean {
   try {

@@ -5,6 +5,9 @@ import { SESSION_KEY } from './record.ts'
 /** How long a request to the sign-in service may take. */
 export const AUTH_TIMEOUT_MS = 15_000
 
+/** One upload is one transaction of any size, and it is never split. */
+const UPLOAD_TIMEOUT_MS = 120_000
+
 export interface BackEndOptions {
   storage: {
     getItem(key: string): string | null
@@ -31,3 +34,32 @@ export const createBackEnd = (
     },
     global: { fetch },
   })
+
+/**
+ * Sends the client's requests. What doesn't get through counts as "unavailable", which the client may retry;
+ * `signInFailed` hears of sign-in requests that got lost and of a session that the back end refuses to renew.
+ */
+export const watchedFetch =
+  ({ publishableKey }: AuthConfig, signInFailed: () => void): typeof fetch =>
+  async (input, init) => {
+    const url = new URL(input instanceof Request ? input.url : input)
+    const signingIn = url.pathname.startsWith('/auth/v1/')
+    // Without a session the client would send its public key, and the server would answer "not allowed": for
+    // device sync that is a reason to give the change up.
+    const anonymous = new Headers(init?.headers).get('authorization') === `Bearer ${publishableKey}`
+    if (!signingIn && anonymous) return new Response('{}', { status: 503 })
+    const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
+    const signal = init?.signal ? AbortSignal.any([limit, init.signal]) : limit
+    let response: Response
+    try {
+      response = await fetch(input, { ...init, redirect: 'error', signal })
+    } catch {
+      if (signingIn) signInFailed()
+      return new Response('{}', { status: 503 })
+    }
+    if (!signingIn || response.ok) return response
+    const renewing =
+      url.pathname === '/auth/v1/token' && url.searchParams.get('grant_type') === 'refresh_token'
+    if (renewing && [400, 401, 403].includes(response.status)) signInFailed()
+    return new Response('{}', { status: response.status })
+  }

@@ -1,0 +1,57 @@
+import { refusal, refusalText } from '#shared/language/refusal.ts'
+import { normalizeAuthOrigin } from './identity.ts'
+import type { AccountDeletion } from './record.ts'
+
+/** What the user types to delete the account, whatever language the window speaks. */
+export const DELETION_CONFIRMATION = '계정 삭제'
+
+const TIMEOUT_MS = 120_000
+
+/** The server no longer knows a deletion that it once prepared. */
+export class ForgottenDeletionError extends Error {
+  override readonly name = 'ForgottenDeletionError'
+
+  constructor() {
+    super(refusalText('theDeletionConfirmationExpiredOrWasReplacedByAnother'))
+  }
+}
+
+/** Asks for a deletion; its receipt is what confirms it later, without any session. */
+export async function prepareDeletion(apiOrigin: string, accessToken: string): Promise<AccountDeletion> {
+  const { status, answer } = await ask(apiOrigin, 'prepare', `Bearer ${accessToken}`, {
+    confirm: DELETION_CONFIRMATION,
+  })
+  const { receipt } = accepted(status, answer)
+  if (typeof receipt !== 'string') throw refusal('couldNotVerifyTheAccountDeletionRequest')
+  return { receipt, apiOrigin }
+}
+
+export async function confirmDeletion({
+  receipt,
+  apiOrigin,
+}: AccountDeletion): Promise<'deleted' | 'expired'> {
+  const { status, answer } = await ask(apiOrigin, 'commit', `Deletion ${receipt}`, {})
+  if (status === 404) throw new ForgottenDeletionError()
+  const { state } = accepted(status, answer)
+  if (state !== 'deleted' && state !== 'expired') throw refusal('accountDeletionIsNotYetCompleteCheckAgain')
+  return state
+}
+
+async function ask(apiOrigin: string, step: 'prepare' | 'commit', authorization: string, body: object) {
+  const response = await fetch(`${normalizeAuthOrigin(apiOrigin)}/account/deletion/${step}`, {
+    method: 'POST',
+    headers: { authorization, 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+    redirect: 'error',
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  })
+  // A page of something in between is no answer of the server, whatever its status says.
+  const answer: unknown = await response.json().catch(() => null)
+  if (typeof answer !== 'object' || answer === null) throw refusal('couldNotConfirmAccountDeletion')
+  return { status: response.status, answer: answer as Record<string, unknown> }
+}
+
+function accepted(status: number, answer: Record<string, unknown>) {
+  if (status >= 200 && status < 300) return answer
+  throw typeof answer.error === 'string' ? new Error(answer.error) : refusal('couldNotConfirmAccountDeletion')
+}
