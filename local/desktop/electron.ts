@@ -9,6 +9,7 @@ export {
   type SaveDialogOptions,
   type SaveDialogReturnValue,
 } from './dialog.ts'
+export type { Preventable as Event } from './events.ts'
 export { type NativeImage, nativeImage, type Size } from './images.ts'
 export { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from './ipc.ts'
 export { Menu, MenuItem, type MenuItemConstructorOptions, type PopupOptions } from './menu.ts'
@@ -25,7 +26,7 @@ export {
   shell,
   systemPreferences,
 } from './system.ts'
-export { nativeTheme } from './theme.ts'
+export { type NativeTheme, nativeTheme } from './theme.ts'
 export { Tray } from './tray.ts'
 export {
   type HandlerDetails,
@@ -41,3 +42,11 @@ export {
   type Rectangle,
   type WebPreferences,
 } from './window.ts'
+
+declare global {
+  namespace NodeJS {
+    interface Process {
+      readonly resourcesPath: string
+    }
+  }
+}

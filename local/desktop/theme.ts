@@ -6,7 +6,7 @@ import { BrowserWindow, windowEvents } from './window.ts'
 type Source = 'system' | 'light' | 'dark'
 
 /** The app's scheme: every window's page follows it at once. */
-class NativeTheme extends EventEmitter {
+export class NativeTheme extends EventEmitter {
   #source: Source = 'system'
 
   get themeSource(): Source {
