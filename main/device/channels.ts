@@ -2,6 +2,7 @@ import { runs } from '#main/ipc/channel.ts'
 import { isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
 import { APPEARANCES, type Appearance } from '#shared/records/device-settings.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
+import type { DeviceSetting } from './settings.ts'
 
 export interface DeviceChannelDeps {
   updates: { status(): UpdateState; check(): Promise<void>; install(): Promise<void> }
@@ -9,13 +10,21 @@ export interface DeviceChannelDeps {
   language: DeviceSetting<UiLanguage>
 }
 
-interface DeviceSetting<Value> {
-  get(): Value
-  /** Answers the stored value. */
-  set(value: Value): Value
+/** Whether a setting is offered a value that it can take, and nothing else. */
+const oneOf =
+  (isChoice: (value: unknown) => boolean) =>
+  ([choice, ...rest]: unknown[]) =>
+    rest.length === 0 && isChoice(choice)
+
+const isAppearance = (value: unknown) => APPEARANCES.includes(value as Appearance)
+
+/** The arguments with which a request may come; those that aren't named take none. */
+export const admittedArguments: Record<string, (args: unknown[]) => boolean> = {
+  'appearance:set': oneOf(isAppearance),
+  'language:set': oneOf(isUiLanguage),
 }
 
-/** What belongs to this device, whoever is signed in: asked by the main window, with or without a profile. */
+/** What belongs to this device, whoever is signed in. */
 export const deviceChannels = ({ updates, appearance, language }: DeviceChannelDeps) => ({
   updates: {
     status: runs(() => updates.status(), { whileLeaving: true }),
@@ -31,10 +40,3 @@ export const deviceChannels = ({ updates, appearance, language }: DeviceChannelD
     set: runs((choice: UiLanguage) => language.set(choice)),
   },
 })
-
-/** The arguments that each request admits; anything else never reaches it. */
-export const admits = {
-  'appearance:set': ([choice, ...rest]: unknown[]) =>
-    rest.length === 0 && APPEARANCES.includes(choice as Appearance),
-  'language:set': ([choice, ...rest]: unknown[]) => rest.length === 0 && isUiLanguage(choice),
-}

@@ -12,6 +12,11 @@ export interface DraftChannelDeps {
 export const draftChannels = ({ drafts }: DraftChannelDeps) => ({
   drafts: {
     list: calls(drafts, 'list'),
-    save: calls(drafts, 'save', { changes: ['local_drafts'], foreground: true, whileLeaving: true }),
+    save: calls(drafts, 'save', {
+      changes: ['local_drafts'],
+      tellsCaller: true,
+      foreground: true,
+      whileLeaving: true,
+    }),
   },
 })

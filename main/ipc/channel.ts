@@ -16,6 +16,8 @@ export interface Around<Result = unknown> {
   whileLeaving?: true
   /** Only the main window may ask. */
   mainWindowOnly?: true
+  /** The window that made the change hears of it as well. */
+  tellsCaller?: true
 }
 
 /** One request that windows may make. `Ask` is the operation as a window calls it. */

@@ -1,0 +1,73 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import type { NativeTheme } from 'electron'
+import { defaultLocale, isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import { APPEARANCES, type Appearance, type TrayDisplay } from '#shared/records/device-settings.ts'
+
+/** A choice that belongs to this device, kept in `appearance.json` beside the others. */
+export interface DeviceSetting<Value> {
+  get(): Value
+  /** Answers the stored value; when it can't be stored, the old one stays in force. */
+  set(value: Value): Value
+}
+
+export function deviceAppearance(
+  file: string,
+  theme: Pick<NativeTheme, 'themeSource'>,
+): DeviceSetting<Appearance> {
+  const { appearance } = readSettings(file)
+  theme.themeSource = APPEARANCES.includes(appearance as Appearance) ? (appearance as Appearance) : 'system'
+  return {
+    get: () => theme.themeSource,
+    set(value) {
+      writeSetting(file, 'appearance', value)
+      theme.themeSource = value
+      return value
+    },
+  }
+}
+
+/** Windows and menus speak the language of the launch; another choice waits for the next one. */
+export const deviceLanguage = (file: string): DeviceSetting<UiLanguage> => ({
+  get() {
+    const { language } = readSettings(file)
+    return isUiLanguage(language) ? language : defaultLocale
+  },
+  set(value) {
+    writeSetting(file, 'language', value)
+    return value
+  },
+})
+
+export function deviceTrayDisplay(file: string): DeviceSetting<TrayDisplay> {
+  const { trayDisplay } = readSettings(file)
+  let kept: TrayDisplay = trayDisplay === 'session' || trayDisplay === 'rhythm' ? trayDisplay : 'both'
+  return {
+    get: () => kept,
+    set(value) {
+      writeSetting(file, 'trayDisplay', value)
+      kept = value
+      return value
+    },
+  }
+}
+
+export function readSettings(file: string): Record<string, unknown> {
+  try {
+    const value = JSON.parse(readFileSync(file, 'utf8'))
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}
+  } catch {
+    return {}
+  }
+}
+
+function writeSetting(file: string, key: string, value: string): void {
+  const temporary = `${file}.tmp`
+  try {
+    writeFileSync(temporary, JSON.stringify({ ...readSettings(file), [key]: value }))
+    renameSync(temporary, file)
+  } catch {
+    rmSync(temporary, { force: true, recursive: true })
+    throw refusal(key === 'language' ? 'couldNotSaveTheLanguageSetting' : 'couldNotSaveTheAppearanceSetting')
+  }
+}

@@ -1,0 +1,91 @@
+import { type BrowserWindow, type IpcMainInvokeEvent, ipcMain, type WebContents } from 'electron'
+import { type AccountFacade, accountChannels } from '#main/account/channels.ts'
+import { admittedArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
+import type { Channel, Channels } from './channel.ts'
+import { type ProfileGate, TRANSITION_ERROR } from './profile-gate.ts'
+
+export interface RegistryDeps extends DeviceChannelDeps {
+  gate: ProfileGate
+  account: AccountFacade
+  getWindow(): BrowserWindow | null
+  /** All of the app's windows. */
+  windows(): BrowserWindow[]
+  /** What the open profile serves; without one its requests have no handler. */
+  profile?: Channels
+}
+
+const NOT_ALLOWED = '허용되지 않은 요청입니다'
+const CLOSED_STATES = ['storage-error', 'profile-error', 'deleting', 'deleted']
+
+/** Registers every request that windows may make, each behind the guard of its kind. */
+export function registerIpc(deps: RegistryDeps): void {
+  const { gate, account, getWindow, profile } = deps
+  const isTrusted = (event: IpcMainInvokeEvent) => isTrustedSender(event, deps.windows())
+  const isMain = (page: WebContents) => getWindow()?.webContents === page
+  const refuseUnless = (condition: boolean, message = NOT_ALLOWED) => {
+    if (!condition) throw new Error(message)
+  }
+
+  each(deviceChannels(deps), (name, channel) => {
+    const admits = admittedArguments[name] ?? (args => args.length === 0)
+    ipcMain.handle(name, async (event, ...args) => {
+      refuseUnless(isTrusted(event) && isMain(event.sender) && admits(args))
+      refuseUnless(!gate.locked() || !!channel.whileLeaving, TRANSITION_ERROR)
+      return perform(channel, event.sender, args)
+    })
+  })
+
+  ipcMain.handle('account:leaveAck', async (event, round, result) => {
+    refuseUnless(isTrusted(event))
+    gate.acknowledge(event.sender, round, result)
+  })
+
+  each(accountChannels(account), (name, channel) => {
+    const everyWindow = name === 'account:status'
+    ipcMain.handle(name, async (event, ...args) => {
+      const admitted = isTrusted(event) && (everyWindow || isMain(event.sender))
+      refuseUnless(admitted && (!gate.locked() || !!channel.whileLeaving), TRANSITION_ERROR)
+      const work = perform(channel, event.sender, args)
+      return channel.foreground ? gate.track(work) : work
+    })
+  })
+
+  each(profile ?? {}, (name, channel) => {
+    ipcMain.handle(name, async (event, ...args) => {
+      const { sender } = event
+      refuseUnless(isTrusted(event) && (!channel.mainWindowOnly || isMain(sender)))
+      const mayRun = channel.whileLeaving ? gate.admitsSaving(sender) : !gate.locked()
+      refuseUnless(mayRun, TRANSITION_ERROR)
+      refuseUnless(!CLOSED_STATES.includes(account.status().state), '데이터를 열지 못했습니다')
+      const work = perform(channel, sender, args)
+      const answer = await (channel.foreground ? gate.track(work) : work)
+      if (channel.changes) gate.announce(channel.changes, channel.tellsCaller ? undefined : sender)
+      return answer
+    })
+  })
+}
+
+/** Whether the main frame of one of the app's own windows asks. */
+export function isTrustedSender(event: IpcMainInvokeEvent, windows: BrowserWindow[]): boolean {
+  const { sender, senderFrame } = event
+  return senderFrame === sender.mainFrame && windows.some(window => window.webContents === sender)
+}
+
+function each(channels: Channels, register: (name: string, channel: Channel) => void): void {
+  for (const [namespace, requests] of Object.entries(channels)) {
+    for (const [name, channel] of Object.entries(requests)) register(`${namespace}:${name}`, channel)
+  }
+}
+
+async function perform(channel: Channel, sender: WebContents, args: unknown[]): Promise<unknown> {
+  const { operation, withSender, settled, afterwards } = channel
+  const given = withSender ? [sender, ...args] : args
+  const work = async () => operation(...(given as never[]))
+  const answer = await work().finally(() => settled?.())
+  // Its caller has the answer already: a later retry, not the window, deals with a failure.
+  if (afterwards)
+    Promise.resolve(answer)
+      .then(afterwards)
+      .catch(() => {})
+  return answer
+}
