@@ -59,10 +59,10 @@ export function restoreWindowContent(window: BrowserWindow, saved: unknown, work
   if (!isSize(contentWidth) || !isSize(contentHeight)) return
   const frame = window.getBounds()
   const [innerWidth = frame.width, innerHeight = frame.height] = window.getContentSize()
-  const fit = (size: number, min: number, room: number) => Math.round(Math.max(min, Math.min(size, room)))
+  const limited = (size: number, min: number, room: number) => Math.round(Math.max(min, Math.min(size, room)))
   window.setContentSize(
-    fit(contentWidth, MIN.width, work.width - (frame.width - innerWidth)),
-    fit(contentHeight, MIN.height, work.height - (frame.height - innerHeight)),
+    limited(contentWidth, MIN.width, work.width - (frame.width - innerWidth)),
+    limited(contentHeight, MIN.height, work.height - (frame.height - innerHeight)),
   )
 }
 

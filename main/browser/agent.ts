@@ -1,0 +1,43 @@
+import type { BrowserWindows } from '#main/openers/opener.ts'
+import type { BrowserAgent } from '#main/vesks/desktop.ts'
+import { type Resource, targetHere } from '#shared/records/workspace.ts'
+import type { BrowserBridge, ProfileName } from './bridge.ts'
+import { CHROMIUM_BUNDLES, chromeProfileOf, chromiumIdOf, isChromium, readProfiles } from './profiles.ts'
+
+/** Puts away the browser profiles that don't belong to a vesk, and brings its own forward. */
+export class ChromeAgent implements BrowserAgent, BrowserWindows {
+  private readonly bridge: BrowserBridge
+  private readonly profilesOf: (browser: string) => { dir: string }[]
+
+  constructor(bridge: BrowserBridge, profilesOf: (browser: string) => { dir: string }[] = readProfiles) {
+    this.bridge = bridge
+    this.profilesOf = profilesOf
+  }
+
+  async foldOthers(room: readonly Resource[]): Promise<void> {
+    const profiles = room.filter(isChromium).map(chromeProfileOf)
+    // A browser without a named profile may be any of them.
+    if (profiles.includes(null)) return
+    await this.bridge.foldAllBut(profiles as ProfileName[])
+  }
+
+  async unfold(resource: Resource): Promise<boolean> {
+    const profile = chromeProfileOf(resource)
+    if (!profile) return false
+    if (this.isUnmistakable(resource, profile) && (await this.bridge.unfoldProfile(profile))) return true
+    if (!this.bridge.isConnected(profile)) this.bridge.expectProfile(profile)
+    return false
+  }
+
+  /** Only Edge names itself to the bridge: of the others, one may answer for a folder that another has too. */
+  private isUnmistakable(resource: Resource, { label, edge }: ProfileName): boolean {
+    if (edge) return true
+    const own = chromiumIdOf(targetHere(resource).target)
+    return !CHROMIUM_BUNDLES.some(
+      browser =>
+        browser !== own &&
+        browser !== 'com.microsoft.edgemac' &&
+        this.profilesOf(browser).some(({ dir }) => dir === label),
+    )
+  }
+}

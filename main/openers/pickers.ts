@@ -1,0 +1,58 @@
+import { posix, win32 } from 'node:path'
+import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron'
+import type { PickedResource } from '#main/vesks/channels.ts'
+import { t } from '#shared/language/translate.ts'
+import { currentOs } from './current-os.ts'
+import { type SystemOpener, systemOpener } from './opener.ts'
+
+type Os = 'macos' | 'windows'
+
+/** The system's own dialogs for choosing what a vesk opens. */
+export function resourcePickers(
+  getWindow: () => BrowserWindow | null,
+  system: SystemOpener = systemOpener(),
+  os: Os = currentOs(),
+) {
+  return {
+    async app(): Promise<PickedResource | null> {
+      const path = await choose(getWindow(), appPickerOptions(os))
+      return path === null ? null : system.selectedApp(path)
+    },
+    async file(folder: boolean): Promise<PickedResource | null> {
+      const path = await choose(getWindow(), filePickerOptions(folder, os))
+      const { basename } = os === 'windows' ? win32 : posix
+      return path === null ? null : { kind: 'file', target: path, label: basename(path) }
+    },
+  }
+}
+
+/** The path the user chose, or null. */
+export async function choose(
+  window: BrowserWindow | null,
+  options: OpenDialogOptions,
+): Promise<string | null> {
+  const { canceled, filePaths } = await (window
+    ? dialog.showOpenDialog(window, options)
+    : dialog.showOpenDialog(options))
+  return canceled ? null : (filePaths[0] ?? null)
+}
+
+export function appPickerOptions(os: Os): OpenDialogOptions {
+  const onMac = os === 'macos'
+  return {
+    title: t('picker.app'),
+    defaultPath: onMac ? '/Applications' : process.env.ProgramFiles,
+    properties: ['openFile'],
+    filters: [{ name: 'Applications', extensions: [onMac ? 'app' : 'exe'] }],
+  }
+}
+
+export function filePickerOptions(folder: boolean, os: Os): OpenDialogOptions {
+  if (folder) return { title: t('picker.folder'), properties: ['openDirectory'] }
+  if (os === 'windows') return { title: t('picker.file'), properties: ['openFile'] }
+  // A Mac document may be a folder: without the last property the dialog couldn't choose its inside.
+  return {
+    title: t('picker.fileOrFolder'),
+    properties: ['openFile', 'openDirectory', 'treatPackageAsDirectory'],
+  }
+}

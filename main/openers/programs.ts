@@ -1,0 +1,34 @@
+import { execFile, spawn } from 'node:child_process'
+
+/** Every program that the app starts for the user is started here, never through a shell. */
+export interface Programs {
+  /** Runs a command to its end and answers its output; it is killed when the time is up. */
+  run(command: string, args: string[], timeoutMs?: number): Promise<string>
+  /** Starts an application that goes on without this app. */
+  start(path: string, args: string[]): Promise<void>
+}
+
+export const programs: Programs = {
+  run: (command, args, timeoutMs = 10_000) =>
+    new Promise((resolve, reject) => {
+      execFile(
+        command,
+        args,
+        { timeout: timeoutMs, killSignal: 'SIGKILL', encoding: 'utf8' },
+        (error, stdout, stderr) => {
+          if (error) reject(new Error(stderr.trim() || error.message.trim()))
+          else resolve(stdout)
+        },
+      )
+    }),
+
+  start: (path, args) =>
+    new Promise((resolve, reject) => {
+      const child = spawn(path, args, { detached: true, stdio: 'ignore', windowsHide: true })
+      child.once('error', reject)
+      child.once('spawn', () => {
+        child.unref()
+        resolve()
+      })
+    }),
+}

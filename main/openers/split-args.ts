@@ -1,0 +1,22 @@
+/** The arguments of a command line: split at white space, with quoted stretches kept whole. There are no escapes. */
+export function splitArgs(text = ''): string[] {
+  const args: string[] = []
+  let current: string | null = null
+  let quote: string | null = null
+  for (const char of text) {
+    if (quote) {
+      if (char === quote) quote = null
+      else current += char
+    } else if (char === '"' || char === "'") {
+      quote = char
+      current ??= ''
+    } else if (/\s/.test(char)) {
+      if (current !== null) args.push(current)
+      current = null
+    } else {
+      current = (current ?? '') + char
+    }
+  }
+  if (current !== null) args.push(current)
+  return args
+}
