@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import { runs, runsFor } from '#main/ipc/channel.ts'
+import { CAPTURE_EXPANDED, CAPTURE_SIZE } from './options.ts'
 
 export interface CaptureChannelDeps {
   getCapture(): BrowserWindow | null
@@ -13,7 +14,8 @@ export const captureChannels = ({ getCapture }: CaptureChannelDeps) => ({
       if (capture?.webContents !== sender || typeof expanded !== 'boolean') {
         throw new Error('허용되지 않은 요청입니다')
       }
-      capture.setContentSize(520, expanded ? 460 : 104)
+      const { width, height } = expanded ? CAPTURE_EXPANDED : CAPTURE_SIZE
+      capture.setContentSize(width, height)
     }),
   },
 })

@@ -1,0 +1,158 @@
+import { Menu, type MenuItemConstructorOptions, nativeImage, Tray } from 'electron'
+import type { DeviceSetting } from '#main/device/settings.ts'
+import { t } from '#shared/language/translate.ts'
+import { translateError } from '#shared/language/translate-error.ts'
+import type { TrayDisplay } from '#shared/records/device-settings.ts'
+import type { RhythmRun } from '#shared/records/rhythm.ts'
+import { recordingLabel, type Session } from '#shared/records/session.ts'
+import { sessionTitle } from './title.ts'
+
+export interface SessionTrayDeps {
+  open(): void
+  display: DeviceSetting<TrayDisplay>
+  iconPath: string
+  workspaces(): Promise<{ id: string; name: string; groupId?: string }[]>
+  /** Chooses the vesk whose time a group session records; answers the session as it then is. */
+  allocate(sessionId: string, workspaceId: string | null): Promise<Session | null>
+  platform?: NodeJS.Platform
+}
+
+/** The running session in the macOS menu bar, or behind the icon in the Windows notification area. */
+export class SessionTray {
+  private readonly deps: SessionTrayDeps
+  private readonly onMac: boolean
+  private readonly tray: Tray
+  private session: Session | null = null
+  private run: RhythmRun | null = null
+  private timer: NodeJS.Timeout | undefined
+  private choosing = false
+  private destroyed = false
+
+  constructor(deps: SessionTrayDeps) {
+    this.deps = deps
+    this.onMac = (deps.platform ?? process.platform) === 'darwin'
+    this.tray = new Tray(this.onMac ? nativeImage.createEmpty() : windowsIcon(deps.iconPath))
+    if (this.onMac) this.tray.setIgnoreDoubleClickEvents(true)
+    this.tray.on('click', () => (this.session?.groupId ? this.showMenu() : deps.open()))
+    this.tray.on('right-click', () => this.showMenu())
+    this.setSession(null)
+  }
+
+  setSession(session: Session | null): void {
+    if (this.destroyed) return
+    this.session = session
+    clearInterval(this.timer)
+    this.paint()
+    if (session) this.timer = setInterval(() => this.paint(), 1_000)
+  }
+
+  setRhythm(run: RhythmRun | null): void {
+    this.run = run
+    this.setSession(this.session)
+  }
+
+  /** `error`: why the last choice failed. */
+  async showMenu(error?: string): Promise<void> {
+    if (this.choosing || this.destroyed) return
+    this.choosing = true
+    const { session } = this
+    try {
+      const targets = session?.groupId ? await this.recordingTargets(session) : []
+      if (this.destroyed || this.session?.id !== session?.id) return
+      const complaint: MenuItemConstructorOptions[] = error
+        ? [{ label: translateError(error), enabled: false }, { type: 'separator' }]
+        : []
+      this.popUp([...complaint, ...targets, this.displayMenu(), { type: 'separator' }])
+    } catch (failure) {
+      console.error('[orvanel] 기록할 베스크 메뉴를 열지 못했습니다:', failure)
+      this.popUp([{ label: t('sessionTray.couldNotLoadTheVeskToRecord'), enabled: false }])
+    } finally {
+      this.choosing = false
+    }
+  }
+
+  destroy(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    clearInterval(this.timer)
+    this.tray.destroy()
+  }
+
+  private paint(): void {
+    const { session, run, tray } = this
+    const title = session && sessionTitle(session, run, this.deps.display.get(), Date.now())
+    const hint = session?.groupId
+      ? t('sessionTray.clickToChooseAVeskToRecord')
+      : t('sessionTray.clickToReturn')
+    if (this.onMac) tray.setTitle(title ?? t('common.orvanel'), { fontType: 'monospacedDigit' })
+    if (!session) tray.setToolTip(t('sessionTray.openOrvanel'))
+    else if (this.onMac) tray.setToolTip(`${t('common.orvanel')} · ${recordingLabel(session)}\n${hint}`)
+    else tray.setToolTip(`${title}\n${hint}`)
+  }
+
+  private popUp(items: MenuItemConstructorOptions[]): void {
+    const open = { label: t('sessionTray.openOrvanel'), click: () => this.deps.open() }
+    this.tray.popUpContextMenu(Menu.buildFromTemplate([...items, open]))
+  }
+
+  /** The group itself and its vesks, the one that records now marked. */
+  private async recordingTargets(session: Session): Promise<MenuItemConstructorOptions[]> {
+    const members = (await this.deps.workspaces()).filter(({ groupId }) => groupId === session.groupId)
+    const current = session.segments?.at(-1)?.workspaceId ?? null
+    const target = (id: string | null, label: string): MenuItemConstructorOptions => ({
+      label,
+      type: 'radio',
+      checked: id === current,
+      click: () => this.allocate(session.id, id),
+    })
+    return [
+      { label: recordingLabel(session), enabled: false },
+      { type: 'separator' },
+      target(null, t('sessionTray.recordOnly', { workspaceName: session.workspaceName })),
+      ...members.map(({ id, name }) => target(id, name)),
+      { type: 'separator' },
+    ]
+  }
+
+  private async allocate(sessionId: string, workspaceId: string | null): Promise<void> {
+    try {
+      const session = await this.deps.allocate(sessionId, workspaceId)
+      if (this.session?.id === sessionId) this.setSession(session)
+    } catch (error) {
+      await this.showMenu(messageOf(error))
+    }
+  }
+
+  private displayMenu(): MenuItemConstructorOptions {
+    const { display } = this.deps
+    const choice = (value: TrayDisplay, label: string): MenuItemConstructorOptions => ({
+      label,
+      type: 'radio',
+      checked: display.get() === value,
+      click: () => {
+        try {
+          display.set(value)
+          this.paint()
+        } catch (error) {
+          this.showMenu(messageOf(error))
+        }
+      },
+    })
+    return {
+      label: t('sessionTray.display'),
+      submenu: [
+        choice('session', t('sessionTray.sessionTime')),
+        choice('rhythm', t('common.rhythm')),
+        choice('both', t('sessionTray.both')),
+      ],
+    }
+  }
+}
+
+function windowsIcon(path: string) {
+  const icon = nativeImage.createFromPath(path)
+  if (icon.isEmpty()) throw new Error('트레이 아이콘을 읽지 못했습니다')
+  return icon.resize({ width: 16, height: 16 })
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,29 @@
+import { uiLocale } from '#shared/language/locale.ts'
+import type { TrayDisplay } from '#shared/records/device-settings.ts'
+import type { RhythmRun } from '#shared/records/rhythm.ts'
+import { elapsedMs, recordingLabel, type Session } from '#shared/records/session.ts'
+import { formatElapsed, localizeRhythm, rhythmLabel } from '#shared/rhythm/labels.ts'
+import { positionAt } from '#shared/rhythm/position.ts'
+
+/** What the menu bar says of a running session, short enough to stand there all day. */
+export function sessionTitle(
+  session: Session,
+  run: RhythmRun | null,
+  display: TrayDisplay,
+  now: number,
+): string {
+  const label = recordingLabel(session)
+  const short = label.length > 40 ? `${label.slice(0, 39)}…` : label
+  const time = `${short} ${formatElapsed(elapsedMs(session, now))}`
+  if (display === 'session' || run?.sessionId !== session.id) return time
+  const rhythm = beatTitle(run, now)
+  return display === 'rhythm' ? rhythm : `${time} · ${rhythm}`
+}
+
+/** The beat and its clock, without the words around them. */
+function beatTitle(run: RhythmRun, now: number): string {
+  const localized = { ...run, set: localizeRhythm(run.set, uiLocale()) }
+  return rhythmLabel(localized, positionAt(localized, now))
+    .replace(' · ', ' ')
+    .replace(/ (남음|left)$/, '')
+}
