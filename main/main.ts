@@ -1,10 +1,26 @@
 import { join } from 'node:path'
-import { app, BrowserWindow } from 'electron'
+import { app } from 'electron'
+import { profileChoices } from '#main/browser/profiles.ts'
+import { isUiLanguage, setUiLocale } from '#shared/language/locale.ts'
+import { startApp } from './app/start.ts'
+import { BrowserBridge } from './browser/bridge.ts'
+import { deviceLanguage } from './device/settings.ts'
+import { currentOs } from './openers/current-os.ts'
 
-await app.whenReady()
-const main = new BrowserWindow({
-  width: 1280,
-  height: 800,
-  webPreferences: { preload: join(import.meta.dirname, '../preload/preload.cjs') },
-})
-await main.loadFile(join(import.meta.dirname, '../renderer/index.html'))
+currentOs()
+app.setPath('userData', process.env.ORVANEL_USER_DATA ?? join(app.getPath('appData'), 'orvanel'))
+
+const language = deviceLanguage(join(app.getPath('userData'), 'appearance.json'))
+const asked = app.commandLine.getSwitchValue('lang')
+const launchLanguage = isUiLanguage(asked) ? asked : language.get()
+// The pages take their language from the same switch.
+app.commandLine.removeSwitch('lang')
+app.commandLine.appendSwitch('lang', launchLanguage)
+setUiLocale(launchLanguage)
+
+if (app.requestSingleInstanceLock()) {
+  const bridge = new BrowserBridge(profileChoices)
+  app.whenReady().then(() => startApp({ language, bridge }))
+} else {
+  app.quit()
+}

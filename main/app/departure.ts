@@ -3,7 +3,7 @@ import type { LeaveResult, ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 
 export interface DepartureDeps {
-  gate(): ProfileGate | null
+  gate: ProfileGate
   hasProfile: boolean
   phase(): AccountStatus['phase']
   /** Tells every window how the account stands. */
@@ -43,8 +43,8 @@ export class Departure {
 
   /** Holds a close (of `window`) or a quit back until every window has saved. */
   prepareClose(event: Event, window?: BrowserWindow): void {
-    const gate = this.deps.gate()
-    if (!this.deps.hasProfile || !gate || this.allowed || this.deps.phase() === 'restarting') return
+    const { gate, hasProfile, phase } = this.deps
+    if (!hasProfile || this.allowed || phase() === 'restarting') return
     event.preventDefault()
     // A quit asked meanwhile is carried out by the round under way.
     if (this.holding === 'close') return
@@ -52,12 +52,12 @@ export class Departure {
       this.quitting = false
       return
     }
-    void this.close(gate, window)
+    void this.close(window)
   }
 
   /** Runs `work` while every window stands still, its drafts kept. */
   async export<Result>(work: () => Promise<Result>): Promise<Result> {
-    const gate = this.deps.gate()!
+    const { gate } = this.deps
     gate.assertOpen()
     this.holding = 'export'
     try {
@@ -71,8 +71,8 @@ export class Departure {
 
   /** Leaves the profile for the installation of an update; the app may then quit without asking again. */
   async prepareUpdate(): Promise<LeaveResult> {
-    const gate = this.deps.gate()
-    if (this.holding || !gate || gate.locked() || this.deps.phase() !== 'idle') {
+    const { gate, phase } = this.deps
+    if (this.holding || gate.locked() || phase() !== 'idle') {
       return { ok: false, reason: '진행 중인 저장이나 계정 연결을 먼저 마쳐 주세요' }
     }
     this.holding = 'update'
@@ -91,10 +91,10 @@ export class Departure {
     this.release()
   }
 
-  private async close(gate: ProfileGate, window?: BrowserWindow): Promise<void> {
+  private async close(window?: BrowserWindow): Promise<void> {
     this.holding = 'close'
     try {
-      this.allowed = (await gate.prepareLeave(false)).ok
+      this.allowed = (await this.deps.gate.prepareLeave(false)).ok
     } catch (error) {
       console.error('[orvanel] 종료 전 저장을 마치지 못했습니다:', error)
     }
@@ -111,7 +111,7 @@ export class Departure {
 
   private release(): void {
     this.holding = null
-    this.deps.gate()?.resume()
+    this.deps.gate.resume()
     this.deps.announceAccount()
   }
 }

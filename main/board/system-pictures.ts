@@ -1,9 +1,7 @@
 import { type BrowserWindow, type NativeImage, nativeImage } from 'electron'
 import { choose } from '#main/openers/pickers.ts'
 import { t } from '#shared/language/translate.ts'
-import type { Pictures, Thumbnail } from './pictures.ts'
-
-const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']
+import { IMAGE_EXTENSIONS, type Pictures, type Thumbnail } from './pictures.ts'
 
 /** Picture files through the system's own dialog and decoder. */
 export const systemPictures = (getWindow: () => BrowserWindow | null): Pictures => ({
@@ -13,10 +11,8 @@ export const systemPictures = (getWindow: () => BrowserWindow | null): Pictures 
       properties: ['openFile'],
       filters: [{ name: t('board.images'), extensions: IMAGE_EXTENSIONS }],
     }),
-  async thumbnail(path, size) {
-    const image = await nativeImage.createThumbnailFromPath(path, { width: size, height: size })
-    return image.isEmpty() ? null : toThumbnail(image)
-  },
+  thumbnail: async (path, size) =>
+    toThumbnail(await nativeImage.createThumbnailFromPath(path, { width: size, height: size })),
 })
 
 const toThumbnail = (image: NativeImage): Thumbnail => ({

@@ -1,5 +1,5 @@
 import { calls, runs } from '#main/ipc/channel.ts'
-import { NO_SYNC, type SyncStatus } from '#shared/records/device-sync.ts'
+import type { SyncEngine } from '#main/sync/engine.ts'
 import type { CalendarConnection } from './connection.ts'
 import type { CalendarLedger, TaskProjection } from './ledger.ts'
 
@@ -7,8 +7,7 @@ export interface CalendarChannelDeps {
   calendar: CalendarConnection
   sync: CalendarLedger
   projection: TaskProjection
-  /** Absent where nothing travels between devices. */
-  deviceSync?: { status(): Promise<SyncStatus>; reconnect(): Promise<void> }
+  deviceSync: SyncEngine
 }
 
 /** `sync` speaks of both: what the calendar still waits for, and the rows that travel between devices. */
@@ -28,7 +27,7 @@ export const calendarChannels = ({ calendar, sync, projection, deviceSync }: Cal
       await projection.sweep()
       return states
     }),
-    status: runs(() => deviceSync?.status() ?? NO_SYNC),
-    kick: runs(async () => deviceSync?.reconnect()),
+    status: calls(deviceSync, 'status'),
+    kick: calls(deviceSync, 'reconnect'),
   },
 })

@@ -92,6 +92,12 @@ export class FloatingWindows {
     this.setCollapsed(this.entryOf(sender), collapsed)
   }
 
+  /** Shows a window whole again, if it is one of these. */
+  expand(window: BrowserWindow): void {
+    const entry = [...this.entries.values()].find(entry => entry.window === window)
+    if (entry) this.setCollapsed(entry, false)
+  }
+
   close(sender: WebContents): void {
     this.entryOf(sender).window.close()
   }

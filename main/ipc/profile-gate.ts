@@ -175,8 +175,8 @@ export class ProfileGate {
 }
 
 /** Work that the main process starts by itself for a window: skipped while the gate is shut. */
-export function runProfileWork<Result>(gate: ProfileGate | null, work: () => Result): Result | undefined {
-  return gate?.locked() ? undefined : work()
+export function runProfileWork<Result>(gate: ProfileGate, work: () => Result): Result | undefined {
+  return gate.locked() ? undefined : work()
 }
 
 export function sendQuietly(page: WebContents, channel: string, ...args: unknown[]): void {

@@ -38,17 +38,17 @@ export class SessionTray {
     this.setSession(null)
   }
 
-  setSession(session: Session | null): void {
+  show(session: Session | null, run: RhythmRun | null): void {
+    this.run = run
+    this.setSession(session)
+  }
+
+  private setSession(session: Session | null): void {
     if (this.destroyed) return
     this.session = session
     clearInterval(this.timer)
     this.paint()
     if (session) this.timer = setInterval(() => this.paint(), 1_000)
-  }
-
-  setRhythm(run: RhythmRun | null): void {
-    this.run = run
-    this.setSession(this.session)
   }
 
   /** `error`: why the last choice failed. */

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { BrowserWindow, type Event, nativeTheme, screen, type WebPreferences } from 'electron'
+import { BrowserWindow, nativeTheme, screen, type WebPreferences } from 'electron'
+import type { Departure } from '#main/app/departure.ts'
 import { FloatingWindows } from '#main/floating/floating-windows.ts'
 import { type ProfileGate, runProfileWork, sendQuietly } from '#main/ipc/profile-gate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
@@ -13,14 +14,11 @@ export interface AppWindowsDeps {
   /** The storage of the profile's windows. */
   partition: string
   hasProfile: boolean
-  gate(): ProfileGate | null
+  gate: ProfileGate
   /** Lets every window save before one of them closes. */
-  prepareClose(event: Event, window: BrowserWindow): void
-  isQuitting(): boolean
+  departure: Departure
   /** A main window has come up. */
   shown(): void
-  created(): void
-  closed(): void
 }
 
 /** The windows of the open profile: the main one, the panel that takes a thought, and those that float. */
@@ -41,7 +39,7 @@ export class AppWindows {
     this.floating = new FloatingWindows({
       webPreferences: this.webPreferences,
       load: window => loadRenderer(window, 'floating'),
-      prepareClose: deps.prepareClose,
+      prepareClose: (event, window) => deps.departure.prepareClose(event, window),
       reveal: (target, stopTimer) => this.revealFloatingSource(target, stopTimer),
       ground,
     })
@@ -62,8 +60,8 @@ export class AppWindows {
   }
 
   createWindow(openSettings = false): BrowserWindow {
-    const { stateFile, prepareClose, shown, created, closed } = this.deps
-    created()
+    const { stateFile, departure, shown } = this.deps
+    departure.windowCreated()
     const saved = readState(stateFile)
     const work = screen.getPrimaryDisplay().workArea
     const displays = screen.getAllDisplays().map(({ workArea }) => workArea)
@@ -92,10 +90,10 @@ export class AppWindows {
       if (openSettings) window.webContents.send('settings:open')
       shown()
     })
-    window.on('close', event => prepareClose(event, window))
+    window.on('close', event => departure.prepareClose(event, window))
     window.once('closed', () => {
       this.main = null
-      closed()
+      departure.windowClosed()
     })
     loadRenderer(window)
     return window
@@ -121,7 +119,7 @@ export class AppWindows {
     window.on('blur', () => window.hide())
     window.on('close', event => {
       // The shortcut needs the panel again, and so does every change of account.
-      if (this.deps.isQuitting()) return
+      if (this.deps.departure.quitting) return
       event.preventDefault()
       window.hide()
     })
@@ -133,7 +131,7 @@ export class AppWindows {
 
   /** The global shortcut: shows the panel where the user is, or puts it away. */
   toggleCapture(): void {
-    runProfileWork(this.deps.gate(), () => {
+    runProfileWork(this.deps.gate, () => {
       const { capture } = this
       if (!this.deps.hasProfile) this.showMain()
       else if (capture?.isVisible()) capture.hide()
@@ -158,8 +156,14 @@ export class AppWindows {
     return this.main
   }
 
+  bringForward(window: BrowserWindow): void {
+    this.floating.expand(window)
+    window.show()
+    window.focus()
+  }
+
   showSettings(): void {
-    runProfileWork(this.deps.gate(), () => {
+    runProfileWork(this.deps.gate, () => {
       if (!this.main) {
         this.createWindow(true)
         return

@@ -1,0 +1,43 @@
+import { type BrowserWindow, shell } from 'electron'
+import { chromeProfileOf } from '#main/browser/profiles.ts'
+import { DraftStore } from '#main/database/drafts.ts'
+import { readFloatingTarget } from '#main/floating/read-target.ts'
+import type { ProfileGate } from '#main/ipc/profile-gate.ts'
+import { profileChannels } from '#main/ipc/served.ts'
+import { runOpen } from '#main/openers/opener.ts'
+import { resourcePickers } from '#main/openers/pickers.ts'
+import type { Services } from '#main/profile/services.ts'
+import type { AppWindows } from '#main/windows/app-windows.ts'
+import { openable, type ResourceView } from '#shared/records/workspace.ts'
+
+export interface ProfileChannelContext {
+  services: Services
+  windows: AppWindows
+  gate: ProfileGate
+  refreshSessionDisplay(): Promise<void>
+}
+
+/** Every request that the open profile serves, with what it needs of the app around the services. */
+export function servedByProfile({ services, windows, gate, refreshSessionDisplay }: ProfileChannelContext) {
+  const getWindow = (): BrowserWindow | null => windows.main
+
+  async function identifyProfile(resource: ResourceView): Promise<void> {
+    const profile = chromeProfileOf(resource)
+    if (!profile || services.browser.isConnected(profile)) return
+    await gate.track(services.browser.claimProfile(profile, () => runOpen(openable(resource))))
+  }
+
+  return profileChannels({
+    ...services,
+    drafts: new DraftStore(services.db),
+    floating: windows.floating,
+    pickers: resourcePickers(getWindow),
+    identifyProfile,
+    refreshSessionDisplay,
+    getCapture: () => windows.capture,
+    isMainWindow: page => getWindow()?.webContents === page,
+    readFloatingTarget: target => readFloatingTarget(target, services),
+    assertOpen: () => gate.assertOpen(),
+    openUrl: url => shell.openExternal(url),
+  })
+}

@@ -1,0 +1,30 @@
+import type { ActivityRecorder } from '#main/activity/activity-service.ts'
+import type { RhythmService } from '#main/rhythms/rhythm-service.ts'
+import type { SessionService } from '#main/sessions/session-service.ts'
+import type { RhythmRun } from '#shared/records/rhythm.ts'
+import type { Session } from '#shared/records/session.ts'
+
+export interface SessionDisplayDeps {
+  sessions: Pick<SessionService, 'active'>
+  rhythm: Pick<RhythmService, 'current'>
+  activity: Pick<ActivityRecorder, 'interrupt' | 'tick'>
+  show(session: Session | null, run: RhythmRun | null): void
+}
+
+/** Shows the running session outside the windows; asked again after every write that may have changed it. */
+export function sessionDisplay({ sessions, rhythm, activity, show }: SessionDisplayDeps) {
+  let latest = 0
+  return async function refresh(): Promise<void> {
+    activity.interrupt()
+    activity.tick().catch(() => {})
+    const refresh = ++latest
+    try {
+      const session = await sessions.active()
+      const { run } = await rhythm.current()
+      // Reads of an earlier refresh may end later: they would show what is no longer so.
+      if (refresh === latest) show(session, run)
+    } catch (error) {
+      console.error('[orvanel] 메뉴 막대 세션을 갱신하지 못했습니다:', error)
+    }
+  }
+}

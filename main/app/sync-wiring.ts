@@ -1,0 +1,52 @@
+import { powerMonitor } from 'electron'
+import type { AccountManager } from '#main/account/account-manager.ts'
+import type { Services } from '#main/profile/services.ts'
+import { wireSyncEvents } from '#main/sync/events.ts'
+
+export interface SyncWiringDeps {
+  services: Services
+  account: AccountManager
+  broadcast(channel: string, payload: unknown): void
+}
+
+/** Tells the windows what changes in the database, by whichever device. Answers what stops it. */
+export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps): () => void {
+  const { deviceSync, veskCards, taskStates, images } = services
+  let wasConnected = false
+  let statesRecorded = false
+
+  /** Boards and task states open once their first full set has arrived; that it has must be noted while it is so. */
+  function recordSnapshots() {
+    veskCards.recordSnapshot().catch(() => {})
+    if (statesRecorded) return
+    taskStates.list().then(
+      () => {
+        if (statesRecorded) return
+        statesRecorded = true
+        broadcast('data:changed', { tables: ['task_states'] })
+      },
+      () => {},
+    )
+  }
+
+  const stopEvents = wireSyncEvents(deviceSync, (event, detail) => {
+    if ('connected' in detail) {
+      if (detail.connected && !wasConnected) {
+        account.checkClosed().catch(() => {})
+        images.flushPurges().catch(() => {})
+      }
+      wasConnected = detail.connected
+    }
+    broadcast(event, detail)
+  })
+  recordSnapshots()
+  const stopSnapshots = deviceSync.onStatus(recordSnapshots)
+  powerMonitor.on('resume', () => {
+    deviceSync.reconnect()
+    account.checkClosed().catch(() => {})
+  })
+  return () => {
+    stopEvents()
+    stopSnapshots()
+  }
+}
