@@ -43,18 +43,21 @@ export async function startApp({ language, bridge }: Launch): Promise<void> {
   const config = chooseAuthConfig(!app.isPackaged)
   const storage = new SecureAccountStorage(inRoot('account-session.bin'), safeStorage)
 
-  // The services come before both of these, and ask for them at each use.
-  const late: { account: AccountManager | null; windows: AppWindows | null } = {
-    account: null,
-    windows: null,
-  }
+  // The services come before these, and ask for them at each use.
+  const late: { account?: AccountManager; windows?: AppWindows; gate?: ProfileGate } = {}
   const boot = await bootstrapProfile(root, storage, paths =>
     buildServices(paths, {
       root,
       bridge,
       config,
-      account: () => late.account,
+      account: () => late.account ?? null,
       getWindow: () => late.windows?.main ?? null,
+      activityAllowed() {
+        const { phase, state } = late.account?.status() ?? {}
+        const isOpen = phase === 'idle' && (state === 'signed-in' || state === 'needs-login')
+        return isOpen && late.gate?.locked() === false
+      },
+      broadcast: channel => late.windows?.broadcast(channel),
     }),
   )
   const { services, partition } = boot
@@ -108,7 +111,7 @@ export async function startApp({ language, bridge }: Launch): Promise<void> {
       windows.destroyAll()
     },
   })
-  Object.assign(late, { account, windows })
+  Object.assign(late, { account, windows, gate })
 
   const updateFile = inRoot('update-session.json')
   let interrupted: UpdateMarker | null = null
