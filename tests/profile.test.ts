@@ -25,6 +25,9 @@ test('a thought written in one window reaches the others, and is there after a r
         })
       }),
   )
+  for (const page of [main, capture]) {
+    await page.evaluate(() => void orvanel.account.onPrepareLeave(() => ({ ok: true })))
+  }
   const item = await capture.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
   expect(await heard).toEqual(['items', 'item_completions', 'task_timeboxes'])
 

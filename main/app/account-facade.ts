@@ -1,8 +1,9 @@
+import { type BrowserWindow, dialog } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
-import type { AccountFacade } from '#main/account/channels.ts'
+import type { AccountFacade, ExportResult } from '#main/account/channels.ts'
+import { exportAccountData, writeAccountExport } from '#main/account/export.ts'
 import type { Services } from '#main/profile/services.ts'
-import { unfilled } from '#main/unfilled.ts'
-import type { AppWindows } from '#main/windows/app-windows.ts'
+import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Departure } from './departure.ts'
 
@@ -10,20 +11,51 @@ export interface AccountFacadeDeps {
   account: AccountManager
   services: Services | null
   departure: Departure
-  windows: AppWindows
+  getWindow(): BrowserWindow | null
   status(): AccountStatus
 }
 
 /** The account as the windows may use it. */
-export function accountFacade({ account, status }: AccountFacadeDeps): AccountFacade {
+export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
+  const { account, services, departure, getWindow, status } = deps
+
+  async function exportData(): Promise<ExportResult> {
+    const { user } = account.status()
+    if (!services || !user) throw new Error('내보낼 계정 자료를 열지 못했습니다')
+    return departure.export(async () => {
+      const { hasSynced, pendingUploads } = await services.deviceSync.status()
+      const path = await chooseExportFile(getWindow())
+      if (path !== null) {
+        const data = await exportAccountData(services.db, user, { hasSynced, pendingUploads })
+        await writeAccountExport(path, data)
+      }
+      return { path, hasSynced, pendingUploads }
+    })
+  }
+
   return {
     status,
     signIn: () => account.signIn(),
     cancelSignIn: async () => account.cancelSignIn(),
     signOut: () => account.signOut(),
     deleteAccount: confirmation => account.deleteAccount(confirmation),
-    exportData: async () => unfilled(),
-    adoption: async () => unfilled(),
-    adopt: async () => unfilled(),
+    exportData,
+    adoption: async () => services?.adoption.state() ?? { offer: null, adoptedAt: null },
+    async adopt() {
+      if (!services) throw new Error('데이터를 열지 못했습니다')
+      return services.adoption.adopt()
+    },
   }
+}
+
+async function chooseExportFile(window: BrowserWindow | null): Promise<string | null> {
+  const options = {
+    title: t('index.exportOrvanelData'),
+    defaultPath: `오르바넬-${new Date().toISOString().slice(0, 10)}.json`,
+    filters: [{ name: 'JSON', extensions: ['json'] }],
+  }
+  const { canceled, filePath } = await (window
+    ? dialog.showSaveDialog(window, options)
+    : dialog.showSaveDialog(options))
+  return canceled || !filePath ? null : filePath
 }

@@ -3,11 +3,11 @@ import { app, session, shell } from 'electron'
 import { AccountManager } from '#main/account/account-manager.ts'
 import type { AuthConfig } from '#main/account/configuration.ts'
 import { profilePaths } from '#main/account/profile-paths.ts'
+import { removeAccountFiles } from '#main/account/remove-files.ts'
 import { authorizeAccount } from '#main/account/sign-in.ts'
 import type { SecureAccountStorage } from '#main/account/storage.ts'
 import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { Services } from '#main/profile/services.ts'
-import { unfilled } from '#main/unfilled.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Departure } from './departure.ts'
 
@@ -66,7 +66,7 @@ export function createAccount(deps: AccountDeps): AccountManager {
       const stored = session.fromPartition(partition!)
       await stored.clearStorageData()
       await stored.clearCache()
-      unfilled(root, principal)
+      await removeAccountFiles(root, principal)
     },
     restart() {
       try {

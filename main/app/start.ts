@@ -145,7 +145,13 @@ export async function startApp({ language, bridge }: Launch): Promise<void> {
     })
   registerIpc({
     gate,
-    account: accountFacade({ account, services, departure, status: visibleStatus, windows }),
+    account: accountFacade({
+      account,
+      services,
+      departure,
+      status: visibleStatus,
+      getWindow: () => windows.main,
+    }),
     getWindow: () => windows.main,
     windows: () => windows.all(),
     updates,

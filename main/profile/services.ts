@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { getPowerSyncExtensionFilename } from '@powersync/node/worker.js'
 import { type BrowserWindow, app as electronApp, powerMonitor, systemPreferences } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
+import { LocalDataAdoption } from '#main/account/adoption.ts'
 import type { AuthConfig } from '#main/account/configuration.ts'
 import type { ProfilePaths } from '#main/account/profile-paths.ts'
 import { ActivityBrowsers } from '#main/activity/activity-browsers.ts'
@@ -236,6 +237,16 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
     schedule: unconnectedSchedule,
     conflicts,
     deviceSync,
+    adoption: new LocalDataAdoption({
+      rootDatabase: join(app.root, 'orvanel.sqlite'),
+      backups: join(app.root, 'backups'),
+      db,
+      deviceId,
+      sessions: sessionRepo,
+      account: () => app.account()?.status(),
+      syncConfigured: syncs,
+      clock,
+    }),
   }
 }
 

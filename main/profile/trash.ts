@@ -1,8 +1,8 @@
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import { systemClock } from '#main/clock.ts'
 import type { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import { TRASH_STARTED_KEY, trashSince } from '#main/database/trash-start.ts'
+import { TRASH_STARTED_KEY, trashBackupPath, trashSince } from '#main/database/trash-start.ts'
 
 export interface TrashDeps {
   db: Queryable
@@ -16,7 +16,7 @@ export interface TrashDeps {
 
 /** Empties the profile's trash of what has lain there long enough, never before a copy of the first state exists. */
 export function profileTrash({ db, kv, root, profileDirectory, keepers }: TrashDeps) {
-  const backupPath = join(root, 'backups', `trash-start-${basename(profileDirectory)}.sqlite`)
+  const backupPath = trashBackupPath(root, basename(profileDirectory))
   return {
     since: () => kv.get(TRASH_STARTED_KEY),
     async purgeExpired(): Promise<number> {
