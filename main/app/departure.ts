@@ -1,4 +1,4 @@
-import type { BrowserWindow, Event } from 'electron'
+import type { BrowserWindow } from 'electron'
 import type { LeaveResult, ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 
@@ -42,7 +42,7 @@ export class Departure {
   }
 
   /** Holds a close (of `window`) or a quit back until every window has saved. */
-  prepareClose(event: Event, window?: BrowserWindow): void {
+  prepareClose(event: { preventDefault(): void }, window?: BrowserWindow): void {
     const { gate, hasProfile, phase } = this.deps
     if (!hasProfile || this.allowed || phase() === 'restarting') return
     event.preventDefault()

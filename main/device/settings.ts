@@ -1,5 +1,4 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import type { NativeTheme } from 'electron'
 import { defaultLocale, isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { APPEARANCES, type Appearance, type TrayDisplay } from '#shared/records/device-settings.ts'
@@ -13,7 +12,7 @@ export interface DeviceSetting<Value> {
 
 export function deviceAppearance(
   file: string,
-  theme: Pick<NativeTheme, 'themeSource'>,
+  theme: { themeSource: Appearance },
 ): DeviceSetting<Appearance> {
   const { appearance } = readSettings(file)
   theme.themeSource = APPEARANCES.includes(appearance as Appearance) ? (appearance as Appearance) : 'system'

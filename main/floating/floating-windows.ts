@@ -1,7 +1,6 @@
 import {
   BrowserWindow,
   type BrowserWindowConstructorOptions,
-  type Event,
   type Rectangle,
   screen,
   type WebContents,
@@ -16,7 +15,7 @@ const STEP = 24
 export interface FloatingWindowsDeps {
   webPreferences: BrowserWindowConstructorOptions['webPreferences']
   load(window: BrowserWindow): void
-  prepareClose(event: Event, window: BrowserWindow): void
+  prepareClose(event: { preventDefault(): void }, window: BrowserWindow): void
   /** Shows in the main window what a floating window shows. */
   reveal(target: FloatingTarget, stopTimer: boolean): void
   ground(): string
