@@ -15,10 +15,12 @@ const standIns: Record<string, ReturnType<typeof standIn>> = {
   'electron-updater': standIn('./updater.ts'),
 }
 const bundle = new URL('../../dist/main/', import.meta.url).href
+const programs = standIn('./programs.ts')
 
 registerHooks({
   resolve(name, context, next) {
     if (standIns[name]) return standIns[name]
+    if (name === 'node:child_process' && context.parentURL?.startsWith(bundle)) return programs
     const found = next(name, context)
     // Vitest asks for packages by the path of their file.
     const inPackage = /\/node_modules\/(electron|electron-updater)\//.exec(found.url)?.[1]

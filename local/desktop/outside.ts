@@ -22,6 +22,13 @@ export interface Answer {
   response?: number
   checkboxChecked?: boolean
 }
+export interface Front {
+  appId: string
+  appName: string
+  title: string | null
+  url: string | null
+  browser: boolean
+}
 
 class Desktop extends EventEmitter {
   // ---- what the app shows outside its windows
@@ -29,6 +36,8 @@ class Desktop extends EventEmitter {
   readonly notifications: Notification[] = []
   /** Addresses and paths handed to the system, oldest first. */
   readonly opened: string[] = []
+  /** Programs that the app has started, each with its arguments. */
+  readonly programs: string[][] = []
   /** Every dialog so far. */
   readonly dialogs: Asked[] = []
   readonly shortcuts = new Map<string, () => void>()
@@ -41,6 +50,8 @@ class Desktop extends EventEmitter {
   /** Accelerators that another program holds. */
   readonly takenShortcuts = new Set<string>()
   pointer = { x: 960, y: 540 }
+  /** What the person works in, outside the app. */
+  front: Front = { appId: 'com.apple.finder', appName: 'Finder', title: null, url: null, browser: false }
   /** Seconds since the last key or mouse movement. */
   idleSeconds = 0
   locked = false
