@@ -86,7 +86,7 @@ export class VeskCardService {
         position = between()!
       }
       await this.setPosition(board.rows.get(key)!, position)
-      return (await this.board(workspaceId)).cards
+      return orderCards({ ...board.input, rows: [...board.rows.values()] })
     })
   }
 
