@@ -119,6 +119,27 @@ test('a download keeps what only this device knows, takes a child before its par
   expect(await queued()).toEqual([])
 })
 
+test('a round checked off under another id elsewhere replaces the one from here', async () => {
+  const row = { item_id: 'task', completed_at: at, round: '2026-03-02' }
+  const task = { kind: 'task', title: 'Read', done: 0, ...stamps }
+  // The client's order is its own, so both are tried.
+  for (const [mine, theirs] of [
+    ['a', 'b'],
+    ['d', 'c'],
+  ] as const) {
+    await run('DELETE FROM item_completions')
+    await put('item_completions', { id: mine, ...row })
+    await download(account.sync, [
+      { table: 'items', id: 'task', row: task },
+      { table: 'item_completions', id: theirs, row: { ...row, completed_at: later } },
+    ])
+    expect(await account.db.getAll('SELECT id, completed_at FROM item_completions')).toEqual([
+      { id: theirs, completed_at: later },
+    ])
+    await download(account.sync, [{ table: 'item_completions', id: theirs }])
+  }
+})
+
 test('installing the triggers again changes nothing', async () => {
   const triggers = () => account.db.getAll("SELECT * FROM sqlite_master WHERE type = 'trigger' ORDER BY name")
   const before = (await triggers()).map(({ name, sql }) => ({ name, sql }))

@@ -9,7 +9,7 @@ export async function installTriggers(db: Queryable): Promise<void> {
   const drops = TABLES.flatMap(table =>
     ['insert', 'update', 'delete'].map(event => `DROP TRIGGER IF EXISTS ps_${table}_${event}`),
   )
-  await db.executeScript([...drops, ...TABLES.flatMap(triggerStatements), ...ledgerTrigger].join(';\n'))
+  await db.executeScript([...drops, ...TABLES.flatMap(triggerStatements), ...downloadTriggers].join(';\n'))
 }
 
 export function triggerStatements(table: SyncedTable): string[] {
@@ -66,11 +66,18 @@ const columnsThatTravelWith = (table: SyncedTable, column: string): readonly str
     ? ['start_at', 'end_at']
     : [column]
 
-/**
- * A session binned, renamed or given another log elsewhere still has its calendar event from this device. While
- * downloads are applied, this notes in the ledger what the services note for a change made here.
- */
-const ledgerTrigger = [
+/** What has to happen here when a row arrives; these run only while downloads are applied. */
+const downloadTriggers = [
+  // Two devices may check off the same round under different ids. The row on its way here is the one that
+  // counts: refused as a second one, it would hold up all syncing.
+  'DROP TRIGGER IF EXISTS item_completions_download',
+  `CREATE TRIGGER item_completions_download BEFORE INSERT ON item_completions FOR EACH ROW
+   WHEN powersync_in_sync_operation()
+   BEGIN
+     DELETE FROM item_completions WHERE item_id = NEW.item_id AND round = NEW.round AND id <> NEW.id;
+   END`,
+  // A session binned, renamed or given another log elsewhere still has its calendar event from this device:
+  // the ledger notes what the services note for a change made here.
   'DROP TRIGGER IF EXISTS sessions_ledger_download',
   `CREATE TRIGGER sessions_ledger_download AFTER UPDATE ON sessions FOR EACH ROW
    WHEN powersync_in_sync_operation()
