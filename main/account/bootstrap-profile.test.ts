@@ -8,9 +8,7 @@ const userId = 'abcdef00-0000-4000-8000-000000000000'
 const principal = { authOrigin: 'https://example.com', userId, email: null }
 const record = (more: object = {}): AccountRecord => ({ version: 1, principal, sdk: {}, ...more })
 const deletion = { receipt: 'r'.repeat(43), apiOrigin: 'https://example.com' }
-const unreadable: () => AccountRecord | null = () => {
-  throw new Error('unreadable')
-}
+const unreadable = () => JSON.parse('damaged') as AccountRecord
 
 test.each([
   ['nobody', () => null, 'account-login', null, null],
