@@ -8,9 +8,9 @@ const userId = 'abcdef00-0000-4000-8000-000000000000'
 const principal = { authOrigin: 'https://example.com', userId, email: null }
 const record = (more: object = {}): AccountRecord => ({ version: 1, principal, sdk: {}, ...more })
 const deletion = { receipt: 'r'.repeat(43), apiOrigin: 'https://example.com' }
-const unreadable = () => JSON.parse('damaged') as AccountRecord
+const unreadable = () => JSON.parse('damaged')
 
-test.each([
+test.each<[string, () => AccountRecord | null, unknown, string | null, string | null]>([
   ['nobody', () => null, 'account-login', null, null],
   ['nobody any more', () => record({ principal: null }), 'account-login', null, null],
   ['an account in deletion', () => record({ deletion }), 'account-login', null, null],
@@ -23,7 +23,7 @@ test.each([
     null,
     'open',
   ],
-] as const)('a device that remembers %s', async (_, read, partition, error, services) => {
+])('a device that remembers %s', async (_, read, partition, error, services) => {
   const boot = await bootstrapProfile('/data', { read }, async () => 'open')
   expect(boot).toMatchObject({ partition, error, services })
 })
