@@ -6,48 +6,24 @@ import { profilePaths } from '#main/account/profile-paths.ts'
 import { removeAccountFiles } from '#main/account/remove-files.ts'
 import { authorizeAccount } from '#main/account/sign-in.ts'
 import type { SecureAccountStorage } from '#main/account/storage.ts'
-import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { Services } from '#main/profile/services.ts'
-import type { AccountStatus } from '#shared/records/account.ts'
-import type { Departure } from './departure.ts'
+import { type AccountNewsDeps, accountNews } from './account-news.ts'
 
-export interface AccountDeps {
+export interface AccountDeps extends Omit<AccountNewsDeps, 'checkClosed'> {
   root: string
   storage: SecureAccountStorage
   config: AuthConfig | null
   services: Services | null
-  gate: ProfileGate
-  departure: Departure
-  announce(): void
-  showRestartRequired(): void
 }
 
 /** The account manager, with what a change of account means for the open profile and its windows. */
 export function createAccount(deps: AccountDeps): AccountManager {
-  const { root, storage, config, services, gate, departure, announce, showRestartRequired } = deps
-
-  function notify(status: AccountStatus): void {
-    const { phase, state } = status
-    if (phase !== 'idle' || isClosed(status)) services?.activity.interrupt()
-    services?.deviceSync.apply(status)
-    if (phase === 'idle' && state === 'signed-in') {
-      queueMicrotask(() => account.checkClosed().catch(() => {}))
-    }
-    if (departure.holdsBack(status)) return
-    if (phase === 'idle') gate.resume()
-    if (phase === 'restarting') {
-      services?.images.stop()
-      gate.commitRestart()
-      showRestartRequired()
-    }
-    announce()
-  }
-
+  const { root, storage, config, services, gate } = deps
   const account: AccountManager = new AccountManager({
     storage,
     config,
     apiOrigin: config?.apiUrl,
-    notify,
+    notify: accountNews({ ...deps, checkClosed: () => account.checkClosed() }),
     prepareLeave: changingProfile => gate.prepareLeave(changingProfile),
     openUrl: url => shell.openExternal(url),
     async authorizeFn(...args) {
@@ -78,7 +54,3 @@ export function createAccount(deps: AccountDeps): AccountManager {
   })
   return account
 }
-
-/** The account is gone, or on its way out. */
-export const isClosed = ({ state }: Pick<AccountStatus, 'state'>): boolean =>
-  state === 'deleted' || state === 'deleting'

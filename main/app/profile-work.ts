@@ -3,7 +3,7 @@ import type { AccountManager } from '#main/account/account-manager.ts'
 import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { Services } from '#main/profile/services.ts'
 import type { AppWindows } from '#main/windows/app-windows.ts'
-import { isClosed } from './account.ts'
+import { isClosed } from './account-news.ts'
 import { startHeartbeat, sweepOnce } from './heartbeat.ts'
 import { wireDeviceSync } from './sync-wiring.ts'
 

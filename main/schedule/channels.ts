@@ -83,7 +83,7 @@ function batchSearches(schedule: ScheduleApi) {
 
   async function cancel(sender: WebContents, id: string): Promise<void> {
     const search = current.get(sender)
-    if (search?.id !== id) return
+    if (!search || search.id !== id) return
     search.controller.abort()
     await search.done.catch(() => {})
   }

@@ -1,0 +1,37 @@
+import type { ProfileGate } from '#main/ipc/profile-gate.ts'
+import type { Services } from '#main/profile/services.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { Departure } from './departure.ts'
+
+export interface AccountNewsDeps {
+  services: Pick<Services, 'activity' | 'deviceSync' | 'images'> | null
+  gate: ProfileGate
+  departure: Departure
+  checkClosed(): Promise<void>
+  /** Tells every window how the account stands. */
+  announce(): void
+  showRestartRequired(): void
+}
+
+/** What every change of the account's status means for the open profile and its windows. */
+export function accountNews(deps: AccountNewsDeps): (status: AccountStatus) => void {
+  const { services, gate, departure, checkClosed, announce, showRestartRequired } = deps
+  return status => {
+    const { phase, state } = status
+    if (phase !== 'idle' || isClosed(status)) services?.activity.interrupt()
+    services?.deviceSync.apply(status)
+    if (phase === 'idle' && state === 'signed-in') queueMicrotask(() => checkClosed().catch(() => {}))
+    if (departure.holdsBack(status)) return
+    if (phase === 'idle') gate.resume()
+    if (phase === 'restarting') {
+      services?.images.stop()
+      gate.commitRestart()
+      showRestartRequired()
+    }
+    announce()
+  }
+}
+
+/** The account is gone, or on its way out. */
+export const isClosed = ({ state }: Pick<AccountStatus, 'state'>): boolean =>
+  state === 'deleted' || state === 'deleting'

@@ -1,0 +1,227 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { LEAVE_TIMEOUT_MS, ProfileGate } from '#main/ipc/profile-gate.ts'
+import { TestWindow } from '#main/ipc/testing.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import { accountNews } from './account-news.ts'
+import { Departure } from './departure.ts'
+
+type Answer = { ok: true } | { ok: false; reason: string }
+
+const idle = { state: 'signed-in', phase: 'idle' } as AccountStatus
+const unsaved: Answer = { ok: false, reason: '항목을 저장하거나 취소하세요' }
+const crashed = new Set<unknown>()
+let main: TestWindow
+let capture: TestWindow
+let gate: ProfileGate
+let departure: Departure
+let news: (status: AccountStatus) => void
+const announced = vi.fn()
+const quit = vi.fn()
+const brought = vi.fn()
+let sessionRuns: boolean
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.clearAllMocks()
+  crashed.clear()
+  sessionRuns = false
+  main = new TestWindow()
+  capture = new TestWindow()
+  gate = new ProfileGate({
+    windows: () => [main.asWindow, capture.asWindow],
+    isMainWindow: page => page === main.webContents,
+    hasCrashed: page => crashed.has(page),
+    bringForward: brought,
+    sessionRuns: async () => sessionRuns,
+  })
+  departure = new Departure({
+    gate,
+    hasProfile: true,
+    phase: () => 'idle',
+    announceAccount: announced,
+    quit,
+  })
+  news = accountNews({
+    services: null,
+    gate,
+    departure,
+    checkClosed: async () => {},
+    announce: announced,
+    showRestartRequired: () => {},
+  })
+})
+
+/** The page of a window answers the round that has reached it. */
+function answers(window: TestWindow, answer: Answer = { ok: true }) {
+  const asked = window.heard.findLast(([channel]) => channel === 'account:prepareLeave')
+  gate.acknowledge(window.webContents, asked?.[1], answer)
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(0)
+const event = () => ({ preventDefault: vi.fn() })
+const close = (window = main) => {
+  const closing = event()
+  const handle = Object.assign(window, { close: vi.fn() })
+  departure.prepareClose(closing, window.asWindow)
+  return { closing, closed: handle.close }
+}
+const askToQuit = () => {
+  const quitting = event()
+  departure.quitting = true
+  departure.prepareClose(quitting)
+  return quitting.preventDefault
+}
+
+test('a window closes once all of them have saved', async () => {
+  const { closing, closed } = close()
+  expect(closing.preventDefault).toHaveBeenCalled()
+  await settle()
+  answers(main)
+  await settle()
+  expect(closed).not.toHaveBeenCalled()
+  answers(capture)
+  await settle()
+  expect(closed).toHaveBeenCalledOnce()
+  expect(gate.locked()).toBe(false)
+})
+
+test('a window that holds unsaved work keeps the app open and comes forward', async () => {
+  const { closed } = close()
+  await settle()
+  answers(main)
+  answers(capture, unsaved)
+  await settle()
+  expect(closed).not.toHaveBeenCalled()
+  expect(brought).toHaveBeenCalledWith(capture.asWindow)
+  expect(gate.locked()).toBe(false)
+  // The next attempt starts anew.
+  expect(askToQuit()).toHaveBeenCalled()
+  await settle()
+  answers(main)
+  answers(capture)
+  await settle()
+  expect(quit).toHaveBeenCalledOnce()
+})
+
+test('a quit asked while a window closes is carried out by the same round', async () => {
+  const { closed } = close()
+  await settle()
+  expect(askToQuit()).toHaveBeenCalled()
+  answers(main)
+  answers(capture)
+  await settle()
+  expect(quit).toHaveBeenCalledOnce()
+  expect(closed).not.toHaveBeenCalled()
+  // And now it passes.
+  expect(askToQuit()).not.toHaveBeenCalled()
+})
+
+const holders: [string, () => unknown][] = [
+  ['closing', () => close()],
+  ['quitting', () => askToQuit()],
+  ['exporting', () => departure.export(() => new Promise(() => {})).catch(() => {})],
+  ['updating', () => departure.prepareUpdate()],
+]
+
+test.each(holders)(
+  'while %s holds the profile, news of an idle account neither open it nor reach the windows',
+  async (_, hold) => {
+    hold()
+    await settle()
+    news(idle)
+    expect(gate.locked()).toBe(true)
+    expect(announced).not.toHaveBeenCalled()
+    answers(main)
+    answers(capture, unsaved)
+    await settle()
+    departure.resumeUpdate()
+    expect(gate.locked()).toBe(false)
+    expect(announced).toHaveBeenCalledOnce()
+  },
+)
+
+test.each(holders)(
+  'while %s holds the profile, whatever else would leave it is turned away',
+  async (name, hold) => {
+    hold()
+    await settle()
+    const rounds = () => main.heard.filter(([channel]) => channel === 'account:prepareLeave')
+    expect(await gate.prepareLeave(true)).toEqual({ ok: false, reason: '계정 전환 중입니다' })
+    expect((await departure.prepareUpdate()).ok).toBe(false)
+    await expect(departure.export(async () => {})).rejects.toThrow('계정 전환 중입니다')
+    if (name !== 'quitting') close()
+    expect(rounds()).toHaveLength(1)
+    expect(gate.locked()).toBe(true)
+    // The export asks the windows to keep their drafts; a second request can't change what the first one asked.
+    expect(rounds()[0]?.slice(2)).toEqual([false, name === 'exporting', name === 'exporting', true])
+  },
+)
+
+test('during a change of account a close is dropped, and the account opens the gate again', async () => {
+  const leave = gate.prepareLeave(true)
+  await settle()
+  close()
+  expect(askToQuit()).toHaveBeenCalled()
+  expect(departure.quitting).toBe(false)
+  answers(main)
+  answers(capture)
+  expect(await leave).toEqual({ ok: true })
+  expect(gate.locked()).toBe(true)
+  news(idle)
+  expect(gate.locked()).toBe(false)
+  expect(announced).toHaveBeenCalledOnce()
+})
+
+test('a crashed page is not waited for, whether it crashed before the round or during it', async () => {
+  crashed.add(capture.webContents)
+  const { closed } = close()
+  await settle()
+  expect(capture.heard).toEqual([])
+  main.page.emit('render-process-gone')
+  await settle()
+  expect(closed).toHaveBeenCalledOnce()
+})
+
+test('a change of account waits for no session, but for work that a window has left behind', async () => {
+  sessionRuns = true
+  expect(await gate.prepareLeave()).toEqual({
+    ok: false,
+    reason: '진행 중인 세션을 먼저 종료하거나 폐기하세요',
+  })
+  expect(main.heard).toEqual([])
+  sessionRuns = false
+
+  let finish = () => {}
+  gate.track(
+    new Promise<void>(done => {
+      finish = done
+    }),
+  )
+  const leave = gate.prepareLeave()
+  await settle()
+  answers(main)
+  answers(capture)
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS - 1)
+  finish()
+  expect(await leave).toEqual({ ok: true })
+})
+
+test.each<[string, () => void, string]>([
+  ['says nothing', () => vi.advanceTimersByTime(LEAVE_TIMEOUT_MS), '창 준비 시간이 지났습니다'],
+  ['loads anew', () => main.page.emit('did-start-loading'), '창 준비를 확인하지 못했습니다'],
+  ['is gone', () => main.emit('closed'), '창 준비를 확인하지 못했습니다'],
+])('a window that %s ends the round', async (_, happens, reason) => {
+  const leave = gate.prepareLeave()
+  await settle()
+  happens()
+  expect(await leave).toEqual({ ok: false, reason })
+  expect(gate.locked()).toBe(false)
+  expect(() => answers(main)).toThrow('허용되지 않은 요청입니다')
+})
+
+test('after the restart is settled nothing opens the profile again', async () => {
+  news({ ...idle, phase: 'restarting' })
+  gate.resume()
+  expect(gate.locked()).toBe(true)
+  await expect(gate.run(async () => {})).rejects.toThrow('계정 전환 중입니다')
+})

@@ -1,0 +1,179 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { methods } from '#window-api/methods.ts'
+import { ProfileGate } from './profile-gate.ts'
+import { registerIpc } from './registry.ts'
+import { profileChannels } from './served.ts'
+import { TestWindow } from './testing.ts'
+
+const main = new TestWindow()
+const capture = Object.assign(new TestWindow(), { hide: () => {}, setContentSize: () => {} })
+const floating = new TestWindow()
+const windows = [main, capture, floating].map(({ asWindow }) => asWindow)
+const account = { state: 'signed-in', phase: 'idle' }
+
+const gate = new ProfileGate({
+  windows: () => windows,
+  isMainWindow: page => page === main.webContents,
+  hasCrashed: () => false,
+  bringForward: () => {},
+  sessionRuns: async () => false,
+})
+
+/** A service that answers whatever it is asked: these tests are about the way to the services. */
+const answer = { id: 'a', resources: [{ id: 'b' }] }
+const service = (own: object = {}) =>
+  new Proxy(own as never, {
+    get: (_, name) => Reflect.get(own, name) ?? (name === 'then' ? undefined : async () => answer),
+  })
+const services = Object.fromEntries(
+  'items tags projection trash conflicts workspaces groups veskCards sessionNames sync pickers board images backgroundAi resume captureClassification noteTasks sessions rhythm activity activityBrowsers calendar deviceSync schedule plans browser drafts taskViews noteViews taskStates floating'
+    .split(' ')
+    .map(name => [name, service()]),
+) as never
+
+registerIpc({
+  gate,
+  getWindow: () => main.asWindow,
+  windows: () => windows,
+  account: service({ status: () => account }),
+  updates: service(),
+  appearance: service(),
+  language: service(),
+  profile: profileChannels({
+    ...(services as object),
+    db: { transaction: (work: () => unknown) => work(), getOptional: async () => null },
+    openUrl: async () => {},
+    identifyProfile: async () => {},
+    refreshSessionDisplay: async () => {},
+    readFloatingTarget: async () => ({ kind: 'item', itemId: 'a' }),
+    activityPermission: () => true,
+    isMainWindow: (page: unknown) => page === main.webContents,
+    getCapture: () => capture,
+    assertOpen: () => gate.assertOpen(),
+  } as never),
+})
+
+beforeEach(() => {
+  gate.resume()
+  account.state = 'signed-in'
+  for (const window of [main, capture, floating]) window.heard.length = 0
+})
+
+const names = Object.entries(methods).flatMap(([space, list]) =>
+  Object.keys(list).map(name => `${space}:${name}`),
+)
+const given = (space: string, ...list: string[]) => list.map(name => `${space}:${name}`)
+
+const ITEMS = ['items', 'item_completions', 'task_timeboxes']
+const VESKS = ['workspaces', 'resources', 'items', 'vesk_cards', 'images', 'task_states']
+const notices: [string[], string[]][] = [
+  [ITEMS, given('items', 'add', 'create', 'setKind', 'assign', 'setBody', 'save', 'setText', 'setDue')],
+  [ITEMS, given('items', 'setHorizon', 'place', 'setTime', 'setRecur', 'toggle', 'setStatus', 'rename')],
+  [ITEMS, given('items', 'remove', 'schedule', 'saveTimebox', 'removeTimebox', 'setDeadline')],
+  [ITEMS, given('items', 'setNoteCategory', 'setPriority')],
+  [['items', 'task_sections', 'vesk_cards'], given('items', 'createSection', 'removeSection')],
+  [['items', 'task_sections'], given('items', 'renameSection', 'setSection')],
+  [['vesk_cards'], ['items:moveSection', ...given('veskCards', 'move', 'attachView', 'detach')]],
+  [['tags', 'items'], ['items:setTags']],
+  [['tags', 'images'], ['images:setTags']],
+  [['tags'], given('tags', 'rename', 'remove')],
+  [VESKS, given('workspaces', 'create', 'rename', 'delete', 'addResource', 'removeResource')],
+  [VESKS, given('workspaces', 'setResourceArgs', 'bindResource', 'setResourceOpenOnStart')],
+  [['workspace_groups', 'workspaces'], given('groups', 'create', 'rename', 'assign', 'delete')],
+  [['task_states', 'items'], given('taskStates', 'create', 'rename', 'move', 'remove')],
+  [['workspaces'], given('taskStates', 'setLabels', 'setHiddenFields')],
+  [['images', 'vesk_cards'], given('images', 'add', 'retry', 'bin', 'restore', 'purge')],
+  [['items', 'vesk_cards'], ['veskCards:createNote']],
+  [['items'], ['noteTasks:apply']],
+  [['note_views'], given('noteViews', 'save', 'remove')],
+  [['task_views'], given('taskViews', 'save', 'remove')],
+  [['kv'], given('rhythm', 'start', 'next', 'stop')],
+  [['rhythms'], given('rhythm', 'save', 'remove')],
+  [['sessions'], given('sessions', 'start', 'startGroup', 'allocate', 'recordTask', 'stop', 'discard')],
+  [['local_drafts'], ['drafts:save']],
+]
+const duringLeave = [
+  ...given('items', 'create', 'save', 'setText', 'setBody', 'rename'),
+  ...['drafts:save', 'veskCards:createNote', 'board:saveAppearance', 'calendar:cancelConnect'],
+  ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard'],
+  ...['account:status', 'account:cancelSignIn', 'updates:status', 'appearance:get', 'language:get'],
+]
+const settings = given(
+  'activity',
+  'openSource',
+  'configure',
+  'remove',
+  'permission',
+  'pairCode',
+  'revokeBrowsers',
+)
+const mainOnly: [string, string[]][] = [
+  ['설정 창에서만 변경할 수 있습니다', settings],
+  ['계정 전환 중입니다', names.filter(name => /^account:(?!status)/.test(name))],
+  [
+    '허용되지 않은 요청입니다',
+    ['images:cancelUploads', ...names.filter(name => /^(updates|appearance|language):/.test(name))],
+  ],
+]
+const argumentsOf: Record<string, unknown[]> = {
+  'appearance:set': ['dark'],
+  'language:set': ['en-GB'],
+  'account:deleteAccount': ['계정 삭제'],
+  'workspaces:addResource': ['a', { kind: 'url', target: 'https://example.com', label: 'b' }],
+  'workspaces:removeResource': ['a', 'b'],
+  'browser:profiles': ['com.google.Chrome'],
+  'schedule:searchBatch': ['3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b21', [], { query: 'a' }],
+  'capture:expand': [true],
+  'floating:collapse': [true],
+}
+const ask = (window: TestWindow, name: string) => window.ask(name, ...(argumentsOf[name] ?? []))
+const windowFor = (name: string) => (name.startsWith('capture:') ? capture : main)
+
+test.each(names)(
+  '%s answers its windows, tells the others what it changed, and keeps still while the profile is left',
+  async name => {
+    const caller = windowFor(name)
+    const [, refusal] =
+      mainOnly.map(([message, list]) => [list.includes(name), message] as const).find(([is]) => is) ?? []
+    const tables = notices.filter(([, list]) => list.includes(name)).map(([tables]) => tables)
+
+    await ask(caller, name)
+    expect(caller.heardTables()).toEqual(name === 'drafts:save' ? tables : [])
+    expect(floating.heardTables()).toEqual(tables)
+    if (refusal) await expect(ask(floating, name)).rejects.toThrow(refusal)
+    await expect(caller.askFrom({}, name)).rejects.toThrow(/^(허용되지 않은 요청입니다|계정 전환 중입니다)$/)
+
+    const leave = gate.prepareLeave(false)
+    await vi.waitFor(() => expect(gate.locked()).toBe(true))
+    if (duringLeave.includes(name)) await ask(caller, name)
+    else await expect(ask(caller, name)).rejects.toThrow('계정 전환 중입니다')
+    expect(floating.heardTables()).toEqual([])
+    gate.resume()
+    await leave
+    expect(floating.heardTables()).toEqual(duringLeave.includes(name) ? tables : [])
+  },
+)
+
+test('a request that fails tells nobody of a change; one without its data open is refused', async () => {
+  await expect(main.ask('workspaces:removeResource', 'a', 'c')).rejects.toThrow('자원을 찾을 수 없습니다')
+  expect(floating.heardTables()).toEqual([])
+  account.state = 'deleted'
+  await expect(main.ask('items:create', {})).rejects.toThrow('데이터를 열지 못했습니다')
+  await main.ask('account:status')
+})
+
+test.each([
+  ['appearance:set', 'dark', 'light'],
+  ['appearance:set', 'sepia'],
+  ['language:set', 'fr'],
+  ['language:get', 'ko'],
+  ['updates:status', true],
+  ['floating:collapse', 3],
+  ['floating:reveal', 'yes'],
+  ['workspaces:pickFile', 'yes'],
+  ['account:deleteAccount', 3],
+  ['schedule:searchBatch', '3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b2', []],
+  ['schedule:searchBatch', '3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b2g', []],
+])('%s refuses %j', async (name, ...args) => {
+  await expect(main.ask(name, ...args)).rejects.toThrow(/허용되지 않은|요청을 확인하|잘못된 검색/)
+})

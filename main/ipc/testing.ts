@@ -1,0 +1,38 @@
+import { EventEmitter } from 'node:events'
+import { type BrowserWindow, ipcMain, type WebContents } from 'electron'
+
+/** A window as far as requests and leave rounds see it: what reaches its page is noted in `heard`. */
+export class TestWindow extends EventEmitter {
+  readonly heard: [channel: string, ...args: unknown[]][] = []
+  readonly page = Object.assign(new EventEmitter(), {
+    mainFrame: {},
+    isDestroyed: () => false,
+    send: (...event: [string, ...unknown[]]) => {
+      this.heard.push(event)
+      this.page.emit('sent', ...event)
+    },
+  })
+  readonly webContents = this.page as unknown as WebContents
+  readonly asWindow = this as unknown as BrowserWindow
+
+  isDestroyed = () => false
+
+  /** Asks the main process as the window's page does. */
+  ask(channel: string, ...args: unknown[]): Promise<unknown> {
+    return this.askFrom(this.page.mainFrame, channel, ...args)
+  }
+
+  askFrom(senderFrame: object, channel: string, ...args: unknown[]): Promise<unknown> {
+    const { answer } = ipcMain as unknown as {
+      answer(channel: string, event: object, args: unknown[]): Promise<unknown>
+    }
+    return answer.call(ipcMain, channel, { sender: this.page, senderFrame }, args)
+  }
+
+  /** The tables of which the page has heard since the last time. */
+  heardTables(): string[][] {
+    const notices = this.heard.filter(([channel]) => channel === 'data:changed')
+    this.heard.length = 0
+    return notices.map(([, change]) => (change as { tables: string[] }).tables)
+  }
+}
