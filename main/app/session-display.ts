@@ -1,4 +1,4 @@
-import type { ActivityRecorder } from '#main/activity/activity-service.ts'
+import type { ActivityService } from '#main/activity/activity-service.ts'
 import type { RhythmService } from '#main/rhythms/rhythm-service.ts'
 import type { SessionService } from '#main/sessions/session-service.ts'
 import type { RhythmRun } from '#shared/records/rhythm.ts'
@@ -7,7 +7,7 @@ import type { Session } from '#shared/records/session.ts'
 export interface SessionDisplayDeps {
   sessions: Pick<SessionService, 'active'>
   rhythm: Pick<RhythmService, 'current'>
-  activity: Pick<ActivityRecorder, 'interrupt' | 'tick'>
+  activity: Pick<ActivityService, 'interrupt' | 'tick'>
   show(session: Session | null, run: RhythmRun | null): void
 }
 

@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { startApp } from './app.ts'
+import { rememberAccount } from './signed-in.ts'
+
+declare const orvanel: OrvanelApi
+
+const userData = mkdtempSync(join(tmpdir(), 'orvanel-session-'))
+afterEach(() => rmSync(userData, { recursive: true, force: true }))
+
+test('a session opens what its vesk needs and remembers what was in front', async () => {
+  rememberAccount(userData)
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const { session, results } = await page.evaluate(async () => {
+    const off = (await orvanel.activity.state()).settings
+    await orvanel.activity.configure({ ...off, enabled: true })
+    const { id } = await orvanel.workspaces.create('논문')
+    await orvanel.workspaces.addResource(id, { kind: 'url', target: 'https://example.com/', label: '' })
+    await orvanel.workspaces.addResource(id, { kind: 'app', target: 'com.example.notes', label: '' })
+    return orvanel.sessions.start(id)
+  })
+  expect(results).toMatchObject([{ ok: true }, { ok: true }])
+  expect(await app.run(({ desktop }) => desktop.programs.filter(([command]) => command === 'open'))).toEqual([
+    ['open', 'https://example.com/'],
+    ['open', '-b', 'com.example.notes'],
+  ])
+
+  const seen = () => page.evaluate(() => orvanel.activity.list({ from: 0, to: Date.now() + 1 }))
+  await expect
+    .poll(seen, { timeout: 10_000 })
+    .toMatchObject([
+      { sessionId: session.id, sessionName: '논문', appId: 'com.example.notes', source: 'native' },
+    ])
+  await page.evaluate(id => orvanel.sessions.stop(id, '서론'), session.id)
+  expect(await page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('waiting')
+})
