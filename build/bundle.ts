@@ -1,15 +1,19 @@
 // The bundles of the app: its windows, the main process, its database threads, and the bridge to the windows.
 // Does nothing when no source has changed since the last time.
-import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 
 const common = { configFile: false as const, logLevel: 'warn' as const }
 
+/** The sign-in configuration of a release, as JSON; without one the app reads it from its environment. */
+const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
+
 /** One file for Node; what package.json lists under dependencies stays outside it. */
 const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: string) =>
   build({
     ...common,
+    define: { ORVANEL_AUTH_CONFIG: signInConfig },
     build: {
       ssr: entry,
       outDir,
@@ -21,9 +25,8 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
 
 const stamp = 'dist/built'
 const started = new Date()
-if (newest(['build', 'main', 'renderer', 'shared', 'window-api', 'package-lock.json']) < changed(stamp)) {
-  process.exit()
-}
+const sources = ['build', 'main', 'renderer', 'shared', 'window-api', 'package-lock.json']
+if (newest(sources) < changed(stamp) && readFileSync(stamp, 'utf8') === signInConfig) process.exit()
 rmSync(stamp, { force: true })
 
 await Promise.all([
@@ -41,7 +44,7 @@ await Promise.all([
 ])
 
 // A file saved during the build may have missed it.
-writeFileSync(stamp, '')
+writeFileSync(stamp, signInConfig)
 utimesSync(stamp, started, started)
 
 function newest(paths: string[]): number {
