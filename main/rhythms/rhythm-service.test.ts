@@ -63,10 +63,15 @@ test('a run outlives its set but not its session', async () => {
   expect(await here.rows('kv')).not.toContainEqual(expect.objectContaining({ key: 'rhythm.run' }))
 })
 
-test('a damaged run is reported and can be replaced', async () => {
-  await here.db.execute("INSERT INTO kv (key, value) VALUES ('rhythm.run', '{')")
+test('a damaged run is reported, can be replaced, and ends with the session', async () => {
+  const damage = () => here.db.execute("INSERT INTO kv (key, value) VALUES ('rhythm.run', '{')")
+  await damage()
   await expect(here.rhythm.current()).rejects.toThrow('실행 중인 리듬을 읽지 못했습니다')
-  expect(await here.rhythm.start(session, 'preset:50-10')).toMatchObject({ run: { sessionId: session } })
+  const { run } = await here.rhythm.start(session, 'preset:50-10')
+  await here.rhythm.change(run!, true)
+  await damage()
+  await here.sessions.stop(session, '')
+  expect(await here.rhythm.current()).toMatchObject({ run: null })
 })
 
 test('sets are saved as their editor saw them, or not at all', async () => {

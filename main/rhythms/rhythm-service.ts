@@ -59,8 +59,10 @@ export class RhythmService {
 
   current(): Promise<CurrentRhythm> {
     return this.db.transaction(async () => {
-      let run = await this.storedRun()
-      if (run && run.sessionId !== (await this.active())) {
+      // Without a session even a damaged run has ended.
+      const session = await this.active()
+      let run = session ? await this.storedRun() : null
+      if (!run || run.sessionId !== session) {
         await this.kv.del(RUN)
         run = null
       }
