@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 
 export const BRIDGE_PORTS = [17325, 17326, 17327, 17328, 17329]
@@ -59,8 +60,8 @@ export class BrowserBridge {
       if (!server) continue
       server.on('connection', (socket, request) => this.accept(socket, request))
       this.server = server
-      this.port = port
-      return port
+      this.port = (server.address() as AddressInfo).port
+      return this.port
     }
     return null
   }

@@ -46,7 +46,7 @@ export const CHROMIUM_BUNDLES = Object.keys(BROWSERS)
 
 /** Which Chromium browser a resource's target is: its Mac bundle, or the program's path on Windows. */
 export function chromiumIdOf(target: string): string | null {
-  if (target in BROWSERS) return target
+  if (Object.hasOwn(BROWSERS, target)) return target
   if (!/^([a-z]:[\\/]|\\\\)/i.test(target)) return null
   const folders = target.replaceAll('/', '\\').toLowerCase().split('\\')
   const file = folders.pop()

@@ -1,0 +1,113 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { desktop } from '#local/desktop/outside.ts'
+import type { TrayDisplay } from '#shared/records/device-settings.ts'
+import type { RhythmRun } from '#shared/records/rhythm.ts'
+import type { Session } from '#shared/records/session.ts'
+import { SessionTray } from './session-tray.ts'
+import { sessionTitle } from './title.ts'
+
+const startedAt = '2026-05-04T09:00:00.000Z'
+const session = { id: 's', workspaceName: '집필', startedAt, stoppedAt: null } as Session
+const run: RhythmRun = {
+  sessionId: 's',
+  startedAt,
+  beat: { index: 0, startedAt },
+  set: {
+    id: 'preset:50-10',
+    name: '50/10',
+    beats: [{ name: '작업', minutes: 50, rest: false }],
+    repeat: true,
+    advance: 'manual',
+  },
+}
+const after = (seconds: number) => Date.parse(startedAt) + seconds * 1000
+
+test.each<[Partial<Session>, RhythmRun | null, TrayDisplay, number, string]>([
+  [{}, null, 'both', 42, '집필 0:42'],
+  [{}, null, 'rhythm', 3909, '집필 1:05:09'],
+  [{}, run, 'both', 0.4, '집필 0:00 · 작업 50:00'],
+  [{}, run, 'rhythm', 3065, '작업 +1:05'],
+  [{}, run, 'session', 1, '집필 0:01'],
+  [{}, { ...run, sessionId: 'another' }, 'rhythm', 1, '집필 0:01'],
+  [{ workspaceName: '가'.repeat(40) }, null, 'both', 0, `${'가'.repeat(40)} 0:00`],
+  [{ workspaceName: '가'.repeat(41) }, null, 'both', 0, `${'가'.repeat(39)}… 0:00`],
+])('the menu bar says what runs (%#)', (change, rhythm, display, seconds, title) => {
+  expect(sessionTitle({ ...session, ...change }, rhythm, display, after(seconds))).toBe(title)
+})
+
+const group = {
+  ...session,
+  groupId: 'g',
+  workspaceName: '학교',
+  segments: [{ workspaceId: 'a', workspaceName: '수학' }],
+} as unknown as Session
+
+let display: TrayDisplay
+const open = vi.fn()
+const allocate = vi.fn()
+const shown = () => [...desktop.trays][0]?.getTitle()
+const entries = () => desktop.menu?.items.filter(({ label }) => label).map(item => item.label)
+
+beforeEach(() => {
+  for (const tray of desktop.trays) tray.destroy()
+  vi.clearAllMocks()
+  display = 'both'
+})
+const makeTray = () =>
+  new SessionTray({
+    open,
+    allocate,
+    display: {
+      get: () => display,
+      set(value) {
+        if (value === 'session') throw new Error('화면 모드를 저장하지 못했습니다')
+        display = value
+        return value
+      },
+    },
+    iconPath: 'build/icon.png',
+    workspaces: async () => [
+      { id: 'a', name: '수학', groupId: 'g' },
+      { id: 'b', name: '역사', groupId: 'g' },
+      { id: 'c', name: '집' },
+    ],
+    platform: 'darwin',
+  })
+
+test('a click leads back to the app, or for a group to the choice of what is recorded', async () => {
+  const tray = makeTray()
+  const [icon] = desktop.trays
+  expect(shown()).toBe('오르바넬')
+  tray.show(session, null)
+  icon?.emit('click')
+  expect(open).toHaveBeenCalledOnce()
+
+  tray.show(group, null)
+  expect(shown()).toMatch(/^학교 › 수학 /)
+  icon?.emit('click')
+  await vi.waitFor(() => expect(entries()).toContain('역사'))
+  expect(entries()).not.toContain('집')
+  expect(desktop.menu?.items.find(({ checked }) => checked)?.label).toBe('수학')
+
+  allocate.mockRejectedValueOnce(new Error('계정 전환 중입니다'))
+  desktop.choose('역사')
+  await vi.waitFor(() => expect(entries()?.[0]).toBe('계정 전환 중입니다'))
+  allocate.mockResolvedValueOnce({ ...group, segments: [{ workspaceId: 'b', workspaceName: '역사' }] })
+  desktop.choose('역사')
+  await vi.waitFor(() => expect(shown()).toMatch(/^학교 › 역사 /))
+  expect(allocate).toHaveBeenLastCalledWith('s', 'b')
+  tray.destroy()
+  expect(desktop.trays.size).toBe(0)
+})
+
+test('a choice of what to show that cannot be kept is not made', async () => {
+  const tray = makeTray()
+  tray.show(session, run)
+  await tray.showMenu()
+  desktop.choose('표시', '리듬')
+  expect(shown()).toMatch(/^작업/)
+  await tray.showMenu()
+  desktop.choose('표시', '세션 시간')
+  await vi.waitFor(() => expect(entries()?.[0]).toBe('화면 모드를 저장하지 못했습니다'))
+  expect(shown()).toMatch(/^작업/)
+})

@@ -1,0 +1,30 @@
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { rememberUpdateSession, takeUpdateSession } from './update-session.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'orvanel-update-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+const file = join(folder, 'update-session.json')
+const marker = { profile: 'persist:account-a', sessionId: 's', version: '2.0.0' }
+
+test.each([
+  ['the same profile in the new version', marker.profile, '2.0.0', 's'],
+  ['another profile', 'persist:account-b', '2.0.0', undefined],
+  ['another version', marker.profile, '1.0.0', undefined],
+  ['no profile', '', '2.0.0', undefined],
+])('%s takes up the session, once', (_, profile, version, sessionId) => {
+  writeFileSync(file, 'left over', { mode: 0o644 })
+  rememberUpdateSession(file, marker)
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(takeUpdateSession(file, profile, version)).toBe(sessionId)
+  expect(existsSync(file)).toBe(false)
+  expect(takeUpdateSession(file, profile, version)).toBeUndefined()
+})
+
+test('a damaged marker is forgotten', () => {
+  writeFileSync(file, '{"profile":')
+  expect(takeUpdateSession(file, marker.profile, '2.0.0')).toBeUndefined()
+  expect(existsSync(file)).toBe(false)
+})
