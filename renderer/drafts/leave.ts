@@ -1,3 +1,5 @@
+import { Store } from '../ui/store.ts'
+
 /** Why the window can't be left yet, in the user's words; null or nothing lets it go. */
 export type LeaveCheck = () => string | null | Promise<string | null>
 
@@ -14,16 +16,44 @@ export function registerLeaveCheck(check: LeaveCheck, preserve?: LeaveCheck): ()
   return () => void checks.delete(check)
 }
 
-/** The window's part of leaving: drafts are written first, then each check may object. Null when it may be left. */
-export async function prepareProfileLeave(preserveDrafts = false): Promise<string | null> {
+/**
+ * The window's part of leaving: drafts are written first, then each check may object. Null when it may be left.
+ * `closing` says that the account stays as it is: then the user may decide to leave without a draft that can't be
+ * written.
+ */
+export async function prepareProfileLeave(preserveDrafts = false, closing = false): Promise<string | null> {
+  const flushes = [...liveDrafts].map(flush => flush(preserveDrafts))
+  if (closing && lostDrafts.get()?.accepted) {
+    lostDrafts.set(null)
+    await Promise.allSettled(flushes)
+    return null
+  }
   try {
-    await Promise.all([...liveDrafts].map(flush => flush(preserveDrafts)))
+    await Promise.all(flushes)
+  } catch (failure) {
+    const reason = messageOf(failure)
+    if (closing) lostDrafts.set({ reason, accepted: false })
+    return reason
+  }
+  lostDrafts.set(null)
+  try {
     for (const [check, preserve] of [...checks]) {
       const reason = await (preserveDrafts ? preserve : check)?.()
       if (reason) return reason
     }
     return null
   } catch (failure) {
-    return failure instanceof Error ? failure.message : String(failure)
+    return messageOf(failure)
   }
 }
+
+/** Why the last attempt to close was refused, when a draft couldn't be written, and the user's answer to it. */
+export interface LostDrafts {
+  reason: string
+  /** The next attempt to close goes through, whatever is lost. */
+  accepted: boolean
+}
+
+export const lostDrafts = new Store<LostDrafts | null>(null)
+
+const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))

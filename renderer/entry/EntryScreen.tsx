@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { LanguageSettings } from '../settings/LanguageSettings.tsx'
+import { Notice } from '../ui/Notice.tsx'
 import { Seal } from '../ui/Seal.tsx'
 import './entry.css'
 
@@ -9,12 +10,15 @@ interface EntryScreenProps {
   account: AccountStatus | null
   /** The start-up is over: what can be done with the account shows in place of the opening line. */
   loaded: boolean
+  /** Why the start-up stopped. */
+  error: string | null
+  onRetry: () => void
   /** The account panel. */
   children: ReactNode
 }
 
 /** What the main window shows until an account's data is open. */
-export const EntryScreen = ({ account, loaded, children }: EntryScreenProps) => (
+export const EntryScreen = ({ account, loaded, error, onRetry, children }: EntryScreenProps) => (
   <div className="entry">
     <div className="entry-picture" aria-hidden="true" />
     <div className="entry-strip" />
@@ -38,6 +42,13 @@ export const EntryScreen = ({ account, loaded, children }: EntryScreenProps) => 
             <LanguageSettings disabled={account.phase !== 'idle'} />
           </div>
         </>
+      ) : error ? (
+        <Notice wrong>
+          <span className="grow">{error}</span>
+          <button type="button" className="btn" onClick={onRetry}>
+            {t('common.reload')}
+          </button>
+        </Notice>
       ) : (
         <p role="status">{t('app.openingOrvanel')}</p>
       )}

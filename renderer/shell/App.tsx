@@ -1,0 +1,83 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { AccountControl } from '../account/AccountControl.tsx'
+import { EntryScreen } from '../entry/EntryScreen.tsx'
+import { onBinnedItem } from './binned-items.ts'
+import { currentVisit, moveVisit } from './history.ts'
+import { createMainWindow } from './main-window.ts'
+import { type Navigation, NavigationContext } from './navigation.ts'
+import { COMPACT_PX } from './sidebar-state.ts'
+import { Workbench } from './Workbench.tsx'
+import { handleWindowKey } from './window-keys.ts'
+import { busy } from './window-state.ts'
+
+/** The main window: its entry screen until the account's data is open, then its working layout. */
+export function App() {
+  const [main] = useState(createMainWindow)
+  const { store, navigator, follower } = main
+  const state = useSyncExternalStore(store.subscribe, store.get)
+  const { account, loaded, dataReady, bootError, history, restoredVisitId } = state
+
+  useEffect(() => {
+    const { get, set } = store
+    const listening = new AbortController()
+    const on = (name: string, act: (event: Event) => void) =>
+      window.addEventListener(name, act, { signal: listening.signal })
+    const measure = () => set({ compact: window.innerWidth <= COMPACT_PX })
+    const picked = () => {
+      if (!get().userPicked) set({ userPicked: true })
+    }
+    measure()
+    on('resize', measure)
+    on('keydown', press => handleWindowKey(press as KeyboardEvent, main))
+    on('paste', picked)
+    on('drop', drop => {
+      if ((drop as DragEvent).dataTransfer?.types.includes('Files')) picked()
+    })
+    const stops = [
+      follower.start(),
+      orvanel.account.onPrepareLeave(main.handleLeave),
+      onBinnedItem(binnedItem => set({ binnedItem })),
+      () => listening.abort(),
+    ]
+    main.boot()
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [main, store, follower])
+
+  const open = loaded && dataReady && account !== null
+  useEffect(() => {
+    if (open) return orvanel.floating.onReveal(main.openers.revealFloating)
+  }, [open, main])
+
+  const disabled = busy(state)
+  const { navigating } = state
+  const navigation = useMemo<Navigation>(() => {
+    const visit = currentVisit(history)
+    return {
+      visit,
+      isCurrent: () => currentVisit(store.get().history).memory === visit.memory,
+      restoring: restoredVisitId === visit.id,
+      back: moveVisit(history, -1) !== history,
+      forward: moveVisit(history, 1) !== history,
+      disabled,
+      navigating,
+      move: navigator.moveHistory,
+      navigate: navigator.navigate,
+      replace: navigator.replace,
+    }
+  }, [history, restoredVisitId, disabled, navigating, navigator, store])
+
+  if (!open) {
+    return (
+      <EntryScreen account={account} loaded={loaded} error={bootError} onRetry={main.boot}>
+        {account && <AccountControl status={account} sync={null} />}
+      </EntryScreen>
+    )
+  }
+  return (
+    <NavigationContext value={navigation}>
+      <Workbench main={main} state={state} account={account} />
+    </NavigationContext>
+  )
+}

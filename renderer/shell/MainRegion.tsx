@@ -1,0 +1,384 @@
+import { type ReactNode, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { Group } from '#shared/records/group.ts'
+import type { Session } from '#shared/records/session.ts'
+import { VeskBoard } from '../board/VeskBoard.tsx'
+import { type CalendarMemory, CalendarPage } from '../calendar/CalendarPage.tsx'
+import { ConflictPane } from '../conflicts/ConflictPane.tsx'
+import { ItemDetail } from '../detail/ItemDetail.tsx'
+import { GroupPage } from '../group/GroupPage.tsx'
+import { ItemsPage, type ScrollMemory } from '../items/ItemsPage.tsx'
+import { ResumePanel } from '../resume/ResumePanel.tsx'
+import { VeskRoom } from '../room/VeskRoom.tsx'
+import { SessionView } from '../session/SessionView.tsx'
+import { TrashPage } from '../trash/TrashPage.tsx'
+import { DETAIL } from '../ui/pane-width.ts'
+import { Splitter } from '../ui/Splitter.tsx'
+import { TrashUndo } from '../ui/TrashUndo.tsx'
+import { VeskPage } from '../vesk/VeskPage.tsx'
+import { type NoteViewConfig, readNoteView, saveNoteView } from '../view/note-view.ts'
+import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
+import { classes } from './classes.ts'
+import { currentVisit } from './history.ts'
+import type { MainWindow } from './main-window.ts'
+import { useVisitState } from './navigation.ts'
+import { showsSession } from './session-driver.ts'
+import { leaveSidebar, sidebarShown } from './sidebar-state.ts'
+import { usePaneWidth } from './use-pane-width.ts'
+import { useShown } from './use-shown.ts'
+import { busy, patchRoute, type WindowState, withoutOverlay } from './window-state.ts'
+
+interface MainRegionProps {
+  main: MainWindow
+  state: WindowState
+  account: AccountStatus
+  /** Where the items page and the calendar put their part of the sidebar. */
+  sidebarSlot: HTMLElement | null
+}
+
+/** The page of the current visit, with the running session above it and the open item beside it. */
+export function MainRegion({ main, state, account, sidebarSlot }: MainRegionProps) {
+  const { store, checks, lists, navigator, openers, sessions, follower } = main
+  const { workspaces, groups, session, conflicts, itemRev, starting } = state
+  const visit = currentVisit(state.history)
+  const { mainView, selectedId, itemKind, openItemId, fullPage } = visit.route
+
+  const [headSlot, setHeadSlot] = useState<HTMLElement | null>(null)
+  const [awayBar, setAwayBar] = useState<HTMLElement | null>(null)
+  const [calendarMemory] = useState<CalendarMemory>({})
+  const [scrollMemory] = useState<ScrollMemory>(() => new Map())
+  const [taskView, setTaskView] = useVisitState<TaskViewConfig>('taskView', readTaskView, visit)
+  const [noteView, setNoteView] = useVisitState<NoteViewConfig>('noteView', readNoteView, visit)
+  const [listBeside, setListBeside] = useVisitState<string | null>('compactItemsDetail', null, visit)
+  const detailWidth = usePaneWidth(DETAIL)
+
+  const onSessionPage = showsSession(state)
+  const sessionGroup = session?.groupId && session.groupId === selectedId ? session : null
+  const group = useShown(groups, selectedId) ?? (sessionGroup && groupOf(sessionGroup))
+  const vesk = useShown(workspaces, selectedId)
+  const groupRemoved = !groups.some(({ id }) => id === selectedId)
+  const veskRemoved = !workspaces.some(({ id }) => id === selectedId)
+
+  const onItems = mainView === 'items'
+  const onVesk = mainView === 'vesk' && !group && vesk !== null
+  const onBoard = onItems && (itemKind === 'task' ? taskView.layout !== 'list' : noteView.layout === 'cards')
+  const detailOpen = openItemId !== null && !onVesk
+  const conflictsShown = state.conflictsOpen && openItemId === null
+  const itemPage = onItems && detailOpen && fullPage
+  const narrowList = onItems && detailOpen && !itemPage && openItemId === listBeside
+  const conflictOf = (id: string | null) => conflicts.find(({ rowId }) => rowId === id) ?? null
+
+  const sessionControls = onSessionPage ? <div className="session-slot" ref={setHeadSlot} /> : undefined
+  const itemUndo = state.binnedItem && (
+    <TrashUndo
+      key={state.binnedItem}
+      restore={async () => {
+        await orvanel.items.restore(state.binnedItem!, null)
+        follower.onItemChanged()
+      }}
+      onDone={() => store.set({ binnedItem: null })}
+    />
+  )
+  const trashNotice = (
+    <>
+      {state.binnedSession && !session && (
+        <TrashUndo
+          key={state.binnedSession}
+          restore={() => orvanel.sessions.restore(state.binnedSession!)}
+          onDone={() => store.set({ binnedSession: null })}
+        />
+      )}
+      {itemUndo}
+    </>
+  )
+  const canStart = !session && !starting
+
+  /** Another view of the list: a narrow window shows it again, beside the open item. */
+  function foldItemsPage() {
+    const now = store.get()
+    if (currentVisit(now.history).memory !== visit.memory || !onItems) return
+    if (now.compact && sidebarShown(now)) {
+      setListBeside(openItemId)
+      leaveSidebar()
+      store.set(withoutOverlay(now))
+    }
+    if (fullPage) navigator.replace({ fullPage: false })
+  }
+
+  const openGroupVesk = async (id: string) => {
+    if (await openers.openVesk(id)) await sessions.claimFirstPick(id)
+  }
+
+  function page(): ReactNode {
+    if (mainView === 'calendar') {
+      return (
+        <CalendarPage
+          status={state.calendarStatus}
+          workspaces={workspaces}
+          itemRev={itemRev}
+          navigationTarget={sidebarSlot}
+          focus={state.calendarFocus}
+          onFocusDone={id => {
+            if (store.get().calendarFocus?.id === id) store.set({ calendarFocus: null })
+          }}
+          memory={calendarMemory}
+          onCalendarChanged={lists.refreshCalendar}
+          onEdited={follower.onItemChanged}
+          onFlushReady={checks.onBoardFlush}
+          onOpenItem={openers.openTaskFromCalendar}
+          onOpenWorkspace={openers.openVesk}
+        />
+      )
+    }
+    if (onItems) {
+      return (
+        <>
+          {itemUndo && <div className="page-notice">{itemUndo}</div>}
+          <ItemsPage
+            kind={itemKind}
+            workspaces={workspaces}
+            groups={groups}
+            view={taskView}
+            onView={next => {
+              store.set({ itemsNotice: null })
+              setTaskView(next)
+              saveTaskView(next)
+              foldItemsPage()
+            }}
+            noteView={noteView}
+            onNoteView={next => {
+              setNoteView(next)
+              saveNoteView(next)
+              foldItemsPage()
+            }}
+            itemRev={itemRev}
+            openItemId={openItemId}
+            onOpenItem={openers.openItem}
+            onEdited={follower.onItemChanged}
+            now={state.nowTs}
+            onFlushReady={checks.onBoardFlush}
+            scrollMemory={scrollMemory}
+            notice={itemKind === 'task' ? state.itemsNotice : null}
+            onOpenCalendar={() => openers.openCalendarFromTasks()}
+            navigationTarget={sidebarSlot}
+          />
+        </>
+      )
+    }
+    if (mainView === 'trash') return <TrashPage workspaces={workspaces} />
+    if (group) {
+      return (
+        <GroupPage
+          key={group.id}
+          group={group}
+          groups={groups}
+          workspaces={workspaces}
+          session={session?.groupId === group.id ? session : null}
+          removed={groupRemoved}
+          canStart={canStart && !groupRemoved}
+          onStart={sessions.start}
+          sessionControls={sessionControls}
+          trashNotice={trashNotice}
+          onFlushReady={checks.onWorkspaceFlush}
+          onChanged={lists.refreshWorkspaces}
+          onDeleted={() => {
+            if (store.get().session?.groupId !== group.id) navigator.replace({ selectedId: null })
+          }}
+          onSelect={openGroupVesk}
+        />
+      )
+    }
+    if (vesk) {
+      const { id } = vesk
+      const then =
+        <Given extends unknown[]>(write: (workspaceId: string, ...given: Given) => Promise<unknown>) =>
+        async (...given: Given) => {
+          await write(id, ...given)
+          await lists.refreshWorkspaces()
+        }
+      return (
+        <VeskRoom key={id} workspaceId={id} removed={veskRemoved} canLeaveItem={checks.canLeaveItem}>
+          {room => (
+            <VeskPage
+              workspace={vesk}
+              removed={veskRemoved}
+              calendarStatus={state.calendarStatus}
+              canStart={canStart && !veskRemoved}
+              starting={starting}
+              onStart={sessions.start}
+              sessionControls={sessionControls}
+              trashNotice={trashNotice}
+              activeElsewhere={state.elsewhere.find(({ workspaceId }) => workspaceId === id) ?? null}
+              conflict={conflictOf(id)}
+              onOpenConflicts={openers.openConflicts}
+              backgroundButton={room.backgroundButton}
+              onRename={then(orvanel.workspaces.rename)}
+              onDelete={() => openers.deleteVesk(id)}
+              onAddResource={then(orvanel.workspaces.addResource)}
+              onRemoveResource={then(orvanel.workspaces.removeResource)}
+              onSetResourceArgs={then(orvanel.workspaces.setResourceArgs)}
+              onSetResourceOpenOnStart={then(orvanel.workspaces.setResourceOpenOnStart)}
+              onBindResource={then(orvanel.workspaces.bindResource)}
+              onResourceOpened={sessions.onResourceOpened}
+              onPlanChanged={lists.refreshPlan}
+              onSettingsChanged={lists.refreshWorkspaces}
+              onFlushReady={checks.onWorkspaceFlush}
+            >
+              {!veskRemoved && (
+                <ResumePanel
+                  workspaceId={id}
+                  revision={`${itemRev}:${session?.id ?? ''}`}
+                  onOpenItem={openers.openItem}
+                />
+              )}
+              <VeskBoard
+                workspace={vesk}
+                workspaces={workspaces}
+                room={room}
+                itemRev={itemRev}
+                openItemId={openItemId}
+                sessionStartedAt={onSessionPage ? session?.startedAt : undefined}
+                revealImage={state.revealImage?.workspaceId === id ? state.revealImage : null}
+                conflicts={conflicts}
+                onOpenConflicts={openers.openConflicts}
+                canUploadImages={account.state === 'signed-in'}
+                canLeaveItem={checks.canLeaveItem}
+                onOpenItem={openers.openItem}
+                onCloseItem={openers.closeItem}
+                onUnavailableItem={openers.unavailableItem}
+                onOpenRelatedItem={openers.openConflictItem}
+                onItemsChanged={follower.onItemChanged}
+                onResourcesChanged={lists.refreshWorkspaces}
+                onFlushReady={checks.onBoardFlush}
+                onItemFlushReady={checks.onItemFlush}
+                onImageLeaveReady={checks.onImageLeave}
+              />
+            </VeskPage>
+          )}
+        </VeskRoom>
+      )
+    }
+    if (onSessionPage) {
+      return (
+        <header className="head">
+          <h1 className="grow">{session?.workspaceName}</h1>
+          {sessionControls}
+        </header>
+      )
+    }
+    return <p className="empty page-empty">{t('app.createAVeskFromTheSidebar')}</p>
+  }
+
+  const marks = {
+    'is-item-page': itemPage,
+    'is-narrow-list': narrowList,
+    'has-pane': detailOpen || conflictsShown,
+    'has-item': detailOpen,
+  }
+  const columnMarks = {
+    'is-full': mainView === 'calendar' || onVesk || onBoard,
+    'is-wide': (onItems && !onBoard) || mainView === 'trash',
+  }
+  const picked = () => {
+    if (!store.get().userPicked) store.set({ userPicked: true })
+  }
+
+  return (
+    <main
+      className={`region ${classes(marks)}`}
+      inert={busy(state)}
+      aria-busy={starting || state.navigating}
+      onClickCapture={picked}
+      onKeyDownCapture={picked}
+    >
+      {session && (
+        <SessionView
+          key={session.id}
+          session={session}
+          mode={state.mode}
+          workspaces={workspaces}
+          workspace={workspaces.find(({ id }) => id === session.workspaceId)}
+          openResults={state.openResults}
+          shadeError={state.shadeError}
+          targetError={state.targetError}
+          itemRev={itemRev}
+          target={onSessionPage ? headSlot : awayBar}
+          onReturn={onSessionPage ? undefined : sessions.returnToSession}
+          onSessionChanged={() => lists.refreshActive().catch(() => {})}
+          onManageRhythms={create =>
+            store.set({ rhythmRequest: { create, key: Date.now() }, settingsOpen: true })
+          }
+          onContinue={() => store.set({ mode: 'running' })}
+          onCancelStop={() => store.set({ mode: 'running' })}
+          onBeginStop={sessions.beginStop}
+          onStop={sessions.stop}
+          onDiscard={sessions.discard}
+        />
+      )}
+
+      <div className={`column ${classes(columnMarks)}`}>
+        <div className="away-bar" ref={setAwayBar} hidden={!session || onSessionPage} />
+        <div className="page">{page()}</div>
+      </div>
+
+      {(detailOpen || conflictsShown) &&
+        (onItems ? (
+          <Splitter
+            {...DETAIL}
+            {...detailWidth}
+            reset={DETAIL.width}
+            dir={-1}
+            className="rule-d"
+            label={t('app.detailWidth')}
+          />
+        ) : (
+          <div className="seam rule-d" />
+        ))}
+      {detailOpen && (
+        <aside className="detail">
+          <ItemDetail
+            key={openItemId}
+            itemId={openItemId}
+            workspaces={workspaces}
+            rev={itemRev}
+            fullPage={itemPage}
+            conflict={conflictOf(openItemId)}
+            onOpenConflicts={openers.openConflicts}
+            onChanged={follower.onItemChanged}
+            onClose={() => (itemPage ? openers.showFullPage(false) : openers.closeItem())}
+            onUnavailable={openers.unavailableItem}
+            onKindChanged={kind => store.set(patchRoute(store.get(), { itemKind: kind }))}
+            onOpenItem={openers.openConflictItem}
+            onFlushReady={checks.onItemFlush}
+            onFullPage={onItems ? () => openers.showFullPage(true) : undefined}
+            onOpenCalendar={
+              onItems && itemKind === 'task' ? () => openers.openCalendarFromTasks(openItemId) : undefined
+            }
+          />
+        </aside>
+      )}
+      {conflictsShown && (
+        <aside className="detail">
+          <ConflictPane
+            conflicts={conflicts}
+            onOpenItem={openers.openConflictItem}
+            onSelectWorkspace={openers.openVesk}
+            onResolve={openers.resolveConflict}
+            onRestore={openers.restoreConflictItem}
+            onClose={() => store.set({ conflictsOpen: false })}
+          />
+        </aside>
+      )}
+    </main>
+  )
+}
+
+/** A group that is gone while its session runs still has a page, made from the session. */
+const groupOf = ({ groupId, workspaceName, startedAt }: Session): Group => ({
+  id: groupId!,
+  name: workspaceName,
+  sortOrder: 0,
+  createdAt: startedAt,
+  updatedAt: startedAt,
+})

@@ -1,0 +1,54 @@
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { UpdateState } from '#shared/records/updates.ts'
+import { Icon } from '../ui/Icon.tsx'
+
+const KEYS = {
+  windows: { shown: 'Ctrl+,', announced: 'Control+,' },
+  macos: { shown: '⌘,', announced: 'Meta+,' },
+} as const
+
+interface SettingsEntryProps {
+  account: AccountStatus
+  update: UpdateState | null
+  open: boolean
+  disabled: boolean
+  onOpen: () => void
+}
+
+/** The foot of the sidebar: the settings, whose account this is, and what waits there. */
+export function SettingsEntry({ account, update, open, disabled, onOpen }: SettingsEntryProps) {
+  const { user, state } = account
+  const keys = KEYS[orvanel.platform]
+  return (
+    <>
+      {update?.status === 'ready' && (
+        <button type="button" className="side-row" disabled={disabled} onClick={onOpen}>
+          <Icon name="refresh" />
+          {t('app.updateReadyToInstall')}
+        </button>
+      )}
+      {state === 'needs-login' && <p className="late side-login">{t('app.signInAgain')}</p>}
+      <div className="side-account">
+        <button
+          type="button"
+          className="side-row"
+          aria-haspopup="dialog"
+          aria-expanded={open}
+          aria-keyshortcuts={keys.announced}
+          title={`${t('common.settings')} (${keys.shown})`}
+          disabled={disabled}
+          onClick={onOpen}
+        >
+          <Icon name="settings" />
+          {t('common.settings')}
+        </button>
+        {user && (
+          <span className="count cut" title={user.email ?? undefined}>
+            {user.name || user.email || t('common.orvanelAccount')}
+          </span>
+        )}
+      </div>
+    </>
+  )
+}

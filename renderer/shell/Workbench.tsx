@@ -1,0 +1,200 @@
+import { useEffect, useState } from 'react'
+import { dateKey } from '#shared/dates/date-key.ts'
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
+import { SettingsDialog } from '../settings/SettingsDialog.tsx'
+import { Sidebar } from '../sidebar/Sidebar.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { SIDEBAR } from '../ui/pane-width.ts'
+import { Splitter } from '../ui/Splitter.tsx'
+import { classes } from './classes.ts'
+import { HistoryControls } from './HistoryControls.tsx'
+import { currentVisit } from './history.ts'
+import { MainRegion } from './MainRegion.tsx'
+import type { MainWindow } from './main-window.ts'
+import type { CalendarUi } from './requests.ts'
+import { SettingsEntry } from './SettingsEntry.tsx'
+import { SIDEBAR_BUTTON_ID, SIDEBAR_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
+import { usePaneWidth } from './use-pane-width.ts'
+import { SIDEBAR_KEYS, TYPING, WORK_AREA } from './window-keys.ts'
+import { busy, type WindowState } from './window-state.ts'
+import './shell.css'
+
+/** How long the page takes to fade in when a session begins or ends. */
+const CROSS_MS = 280
+
+interface WorkbenchProps {
+  main: MainWindow
+  state: WindowState
+  account: AccountStatus
+}
+
+/** The working layout: the sidebar, the page that the current visit shows, and what lies over both. */
+export function Workbench({ main, state, account }: WorkbenchProps) {
+  const { store, openers, sessions, calendar } = main
+  const { mainView, selectedId, itemKind } = currentVisit(state.history).route
+  const [sidebarSlot, setSidebarSlot] = useState<HTMLElement | null>(null)
+  const sidebarWidth = usePaneWidth(SIDEBAR)
+  const crossing = useCrossing(state.threshold)
+  useHeadingFocus(state.restoredVisitId)
+
+  const shown = sidebarShown(state)
+  const calendarUi: CalendarUi = {
+    status: state.calendarStatus,
+    connecting: state.connecting,
+    cancelling: state.cancellingCalendar,
+    error: state.calendarError,
+  }
+  const openSettings = () => store.set({ settingsOpen: true })
+
+  const marks = {
+    [orvanel.platform]: true,
+    'no-side': !shown,
+    'is-compact': state.compact,
+    'in-session': state.session !== null,
+    'is-crossing': crossing,
+  }
+  return (
+    <div className={`win ${classes(marks)}`}>
+      <div className="strip" />
+      <div className="window-notices">
+        <LostDraftNotice />
+        {(['navigationNotice', 'floatingError'] as const).map(
+          name =>
+            state[name] && (
+              <Notice key={name} wrong={name === 'floatingError'}>
+                {state[name]}
+                <button type="button" className="link" onClick={() => store.set({ [name]: null })}>
+                  {t('common.close')}
+                </button>
+              </Notice>
+            ),
+        )}
+      </div>
+
+      <div className="winnav">
+        <SidebarButton
+          shown={shown}
+          disabled={state.preparing || state.starting}
+          onToggle={() => toggleSidebar(store)}
+        />
+        <HistoryControls />
+      </div>
+
+      <aside id={SIDEBAR_ID} className="side-region" inert={!shown}>
+        <Sidebar
+          workspaces={state.workspaces}
+          groups={state.groups}
+          selectedId={mainView === 'vesk' ? selectedId : null}
+          itemsKind={mainView === 'items' ? itemKind : null}
+          calendarSelected={mainView === 'calendar'}
+          trashSelected={mainView === 'trash'}
+          inSession={state.session !== null}
+          preparing={busy(state)}
+          planBlocks={state.planBlocks}
+          planKnown={state.planDay === dateKey(new Date(state.nowTs))}
+          now={state.nowTs}
+          calendar={calendarUi}
+          unsyncedCount={state.unsynced}
+          sync={state.syncStatus}
+          navigationRef={setSidebarSlot}
+          account={
+            <SettingsEntry
+              account={account}
+              update={state.update}
+              open={state.settingsOpen}
+              disabled={state.starting || state.navigating}
+              onOpen={openSettings}
+            />
+          }
+          onOpenWorkspaces={() => openers.openPage('vesk')}
+          onOpenCalendar={() => openers.openPage('calendar')}
+          onOpenItems={openers.openItems}
+          onOpenTrash={() => openers.openPage('trash')}
+          onSelect={async id => {
+            if (await openers.openVesk(id)) await sessions.claimFirstPick(id)
+          }}
+          onCreate={openers.createVesk}
+          onCreateGroup={openers.createGroup}
+          onAssign={async (workspaceId, groupId) => {
+            await orvanel.groups.assign(workspaceId, groupId)
+            await main.lists.refreshWorkspaces()
+          }}
+          onRetrySync={calendar.retry}
+          onConnectCalendar={openSettings}
+          onOpenConflicts={openers.openConflicts}
+        />
+      </aside>
+      <Splitter {...SIDEBAR} {...sidebarWidth} reset={SIDEBAR.width} dir={1} label={t('app.sidebarWidth')} />
+
+      <MainRegion main={main} state={state} account={account} sidebarSlot={sidebarSlot} />
+
+      <SettingsDialog
+        open={state.settingsOpen}
+        rhythmRequest={state.rhythmRequest}
+        update={state.update}
+        account={account}
+        sync={state.syncStatus}
+        calendar={calendarUi}
+        onConnectCalendar={calendar.connect}
+        onCancelCalendar={calendar.cancel}
+        onClose={() => store.set({ settingsOpen: false, rhythmRequest: null })}
+      />
+    </div>
+  )
+}
+
+interface SidebarButtonProps {
+  shown: boolean
+  disabled: boolean
+  onToggle: () => void
+}
+
+function SidebarButton({ shown, disabled, onToggle }: SidebarButtonProps) {
+  const label = shown ? t('app.collapseSidebar') : t('app.expandSidebar')
+  const keys = SIDEBAR_KEYS[orvanel.platform]
+  return (
+    <button
+      type="button"
+      id={SIDEBAR_BUTTON_ID}
+      className="icon-btn"
+      aria-label={label}
+      title={`${label} (${keys.shown})`}
+      aria-keyshortcuts={keys.announced}
+      aria-controls={SIDEBAR_ID}
+      aria-expanded={shown}
+      disabled={disabled}
+      onClick={onToggle}
+    >
+      <Icon name={shown ? 'sidebar' : 'sidebarExpand'} />
+    </button>
+  )
+}
+
+/** True for as long as the page fades in after a session began or ended. */
+function useCrossing(threshold: number): boolean {
+  const [over, setOver] = useState(0)
+  useEffect(() => {
+    const timer = setTimeout(() => setOver(threshold), CROSS_MS + 40)
+    return () => clearTimeout(timer)
+  }, [threshold])
+  return over !== threshold
+}
+
+/** After a step back or forward the page's heading has the focus, unless the user is typing. */
+function useHeadingFocus(restoredVisitId: string | null): void {
+  useEffect(() => {
+    if (!restoredVisitId) return
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement?.closest(TYPING) || document.querySelector(`dialog[${WORK_AREA}][open]`))
+        return
+      const heading = document.querySelector<HTMLElement>('.column h1')
+      if (!heading) return
+      heading.tabIndex = -1
+      heading.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [restoredVisitId])
+}

@@ -1,0 +1,52 @@
+import { t } from '#shared/language/translate.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import type { Lists } from './lists.ts'
+import { isReady, patchRoute, type WindowStore } from './window-state.ts'
+
+/** Opens the account's data in the main window. What fails before the lists are there can be tried again. */
+export async function boot(store: WindowStore, lists: Lists): Promise<void> {
+  store.set({ bootError: null })
+  try {
+    await open(store, lists)
+  } catch (failure) {
+    // An account that went away meanwhile has its own screen.
+    const { account, dataReady } = store.get()
+    if (account && !dataReady) store.set({ loaded: true })
+    else store.set({ bootError: stripIpcError(String(failure)) })
+  }
+}
+
+async function open(store: WindowStore, lists: Lists): Promise<void> {
+  const account = await orvanel.account.status()
+  store.set({ account, dataReady: isReady(account) })
+  if (!isReady(account)) return store.set({ loaded: true })
+
+  await lists.refreshWorkspaces()
+  const [session, update] = await Promise.all([
+    orvanel.sessions.active(),
+    orvanel.updates.status().catch(() => null),
+  ])
+  if (session) {
+    store.set({
+      session,
+      mode: update?.resumedSessionId === session.id ? 'running' : 'recover',
+      ...patchRoute(store.get(), { selectedId: session.groupId ?? session.workspaceId }),
+    })
+  }
+
+  lists
+    .refreshCalendar()
+    .catch(() => store.set({ calendarError: t('app.couldNotCheckGoogleCalendarItWillBeChecked') }))
+  for (const refresh of [lists.refreshSync, lists.refreshConflicts, lists.refreshElsewhere]) {
+    await refresh().catch(() => {})
+  }
+  store.set({ loaded: true })
+
+  const blocks = await lists.refreshPlan()
+  if (session || store.get().userPicked) return
+  const now = Date.now()
+  const current = blocks.find(
+    ({ workspaceId, start, end }) => workspaceId && Date.parse(start) <= now && now < Date.parse(end),
+  )
+  if (current) store.set(patchRoute(store.get(), { selectedId: current.workspaceId }))
+}

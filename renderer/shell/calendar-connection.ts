@@ -1,0 +1,51 @@
+import { quietly } from './follow.ts'
+import type { Lists } from './lists.ts'
+import type { WindowStore } from './window-state.ts'
+
+/** What the connection fails with when the user has called it off. */
+const CANCELLED = 'Google Calendar 연결을 취소했습니다'
+
+/** The first events are written soon after the connection stands. */
+const FIRST_EVENTS_MS = 2000
+
+/** Connects Google Calendar for the settings and the sidebar. */
+export function createCalendarConnection({ store, lists }: { store: WindowStore; lists: Lists }) {
+  const unlessLeaving = (read: () => Promise<unknown>) => {
+    if (!store.get().preparing) quietly(read)
+  }
+  return {
+    async connect(): Promise<void> {
+      store.set({ connecting: true, calendarError: null })
+      try {
+        store.set({ calendarStatus: await orvanel.calendar.connect() })
+        setTimeout(() => unlessLeaving(lists.refreshCalendar), FIRST_EVENTS_MS)
+        unlessLeaving(lists.refreshPlan)
+      } catch (failure) {
+        const message = messageOf(failure)
+        if (!message.includes(CANCELLED)) store.set({ calendarError: message })
+      }
+      store.set({ connecting: false })
+      quietly(lists.refreshCalendar)
+    },
+
+    async cancel(): Promise<void> {
+      store.set({ cancellingCalendar: true })
+      try {
+        await orvanel.calendar.cancelConnect()
+      } catch (failure) {
+        store.set({ calendarError: messageOf(failure) })
+      }
+      store.set({ cancellingCalendar: false })
+    },
+
+    /** Writes to the calendar what it still lacks. */
+    async retry(): Promise<void> {
+      await orvanel.sync.retryAll().catch(() => {})
+      quietly(lists.refreshCalendar)
+    },
+  }
+}
+
+export type CalendarConnectionDriver = ReturnType<typeof createCalendarConnection>
+
+const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))

@@ -1,0 +1,146 @@
+import { dateKey } from '#shared/dates/date-key.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { DataChange } from '#window-api/api.ts'
+import type { Checks } from './checks.ts'
+import type { Lists } from './lists.ts'
+import { busy, isReady, type WindowStore } from './window-state.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const PLAN_SOON_MS = 1500
+
+interface FollowerDeps {
+  store: WindowStore
+  checks: Checks
+  lists: Lists
+}
+
+/** Keeps what the main window shows in step with the clock, the main process and the other windows. */
+export class Follower {
+  readonly #store: WindowStore
+  readonly #checks: Checks
+  readonly #lists: Lists
+  #planTimer: ReturnType<typeof setTimeout> | undefined
+  /** From the first question of a leave until the main process says that it is over, whoever refused it. */
+  #leaving = false
+
+  constructor({ store, checks, lists }: FollowerDeps) {
+    this.#store = store
+    this.#checks = checks
+    this.#lists = lists
+  }
+
+  /** Subscribes to everything that lasts as long as the page; the answer ends it all. */
+  start(): () => void {
+    const { get, set } = this.#store
+    const lists = this.#lists
+    let updated = false
+    orvanel.updates.status().then(
+      update => !updated && set({ update }),
+      () => {},
+    )
+    const stops = [
+      orvanel.data.onChanged(this.onDataChanged),
+      orvanel.account.onChanged(this.onAccountChanged),
+      orvanel.sync.onChanged(syncStatus => set({ syncStatus })),
+      orvanel.updates.onChanged(update => {
+        updated = true
+        set({ update })
+      }),
+      orvanel.settings.onOpen(() => {
+        if (!busy(get())) set({ settingsOpen: true })
+      }),
+      every(30 * SECOND, this.#unlessLeaving(lists.refreshCalendar)),
+      every(MINUTE, this.tick),
+      every(10 * MINUTE, this.#unlessLeaving(lists.refreshPlan)),
+      () => clearTimeout(this.#planTimer),
+      on('focus', () => quietly(lists.refreshSync, lists.refreshElsewhere, lists.refreshActive)),
+      on('online', async () => {
+        await orvanel.sync.kick().catch(() => {})
+        quietly(lists.refreshSync)
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }
+
+  /** The clock that the sidebar and the lists go by. A new day has a plan of its own. */
+  readonly tick = (): void => {
+    const { nowTs } = this.#store.get()
+    const now = Date.now()
+    this.#store.set({ nowTs: now })
+    if (dateKey(new Date(now)) !== dateKey(new Date(nowTs))) this.#unlessLeaving(this.#lists.refreshPlan)()
+  }
+
+  readonly onItemChanged = (): void => {
+    this.#store.set({ itemRev: this.#store.get().itemRev + 1 })
+    this.refreshPlanSoon()
+  }
+
+  readonly refreshPlanSoon = (): void => {
+    clearTimeout(this.#planTimer)
+    this.#planTimer = setTimeout(this.#unlessLeaving(this.#lists.refreshPlan), PLAN_SOON_MS)
+  }
+
+  readonly onDataChanged = ({ tables }: DataChange): void => {
+    const { preparing, itemRev } = this.#store.get()
+    if (preparing) return
+    const names = (...any: string[]) => any.some(table => tables.includes(table))
+    const lists = this.#lists
+    if (names('workspaces', 'resources', 'workspace_groups')) quietly(lists.refreshWorkspaces)
+    if (names('items', 'item_completions', 'task_sections', 'vesk_cards', 'task_timeboxes')) {
+      this.#store.set({ itemRev: itemRev + 1 })
+    }
+    if (names('conflicts')) quietly(lists.refreshConflicts)
+    if (names('sessions')) quietly(lists.refreshElsewhere, lists.refreshActive)
+  }
+
+  readonly onAccountChanged = (account: AccountStatus): void => {
+    const { account: before, dataReady, itemRev } = this.#store.get()
+    this.#store.set({ account, dataReady: dataReady && isReady(account) })
+    const over = account.phase === 'idle' && (this.#leaving || (before !== null && before.phase !== 'idle'))
+    if (!over) return
+
+    // While leaving, the window took no notice of changes: everything is read again.
+    this.#leaving = false
+    this.#checks.withdrawImageQuestion()
+    this.#store.set({ preparing: false, itemRev: itemRev + 1 })
+    const lists = this.#lists
+    quietly(
+      lists.refreshWorkspaces,
+      lists.refreshConflicts,
+      lists.refreshElsewhere,
+      lists.refreshPlan,
+      lists.refreshCalendar,
+      lists.refreshSync,
+      lists.refreshActive,
+    )
+  }
+
+  /** The window stands still from here on. */
+  beginLeave(): void {
+    this.#leaving = true
+    this.#store.set({ preparing: true })
+    clearTimeout(this.#planTimer)
+  }
+
+  readonly #unlessLeaving = (read: () => Promise<unknown>) => () => {
+    if (!this.#store.get().preparing) quietly(read)
+  }
+}
+
+/** Reads whose failure changes nothing: the next occasion tries again. */
+export function quietly(...reads: (() => Promise<unknown>)[]): void {
+  for (const read of reads) read().catch(() => {})
+}
+
+function every(period: number, act: () => void): () => void {
+  const timer = setInterval(act, period)
+  return () => clearInterval(timer)
+}
+
+function on(name: string, act: () => void): () => void {
+  window.addEventListener(name, act)
+  return () => window.removeEventListener(name, act)
+}

@@ -1,0 +1,105 @@
+import { dateKey } from '#shared/dates/date-key.ts'
+import type { PlanBlock } from '#shared/records/calendar.ts'
+import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { refreshCatalog } from '../catalog/catalog.ts'
+import { currentVisit } from './history.ts'
+import { patchRoute, type WindowState, type WindowStore } from './window-state.ts'
+
+/** Reads what the main window lists. Nothing is read before the account's data may be. */
+export class Lists {
+  readonly #store: WindowStore
+  readonly #workspacesRead = inOrder()
+  readonly #planRead = inOrder()
+  #activeReads = 0
+
+  constructor(store: WindowStore) {
+    this.#store = store
+  }
+
+  readonly refreshWorkspaces = async (): Promise<WorkspaceView[]> => {
+    if (!this.#store.get().dataReady) return []
+    const isNews = this.#workspacesRead()
+    const [workspaces, groups] = await Promise.all([orvanel.workspaces.list(), orvanel.groups.list()])
+    await refreshCatalog()
+    if (isNews()) {
+      this.#store.set({ workspaces, groups })
+      this.#store.set(defaultSelection(this.#store.get()))
+    }
+    return workspaces
+  }
+
+  readonly refreshCalendar = this.#reader(
+    () => Promise.all([orvanel.sync.unsyncedCount(), orvanel.calendar.status()]),
+    ([unsynced, calendarStatus]) => ({ unsynced, calendarStatus }),
+  )
+
+  readonly refreshSync = this.#reader(
+    () => orvanel.sync.status(),
+    syncStatus => ({ syncStatus }),
+  )
+
+  readonly refreshConflicts = this.#reader(
+    () => orvanel.conflicts.list(),
+    conflicts => ({ conflicts }),
+  )
+
+  readonly refreshElsewhere = this.#reader(
+    () => orvanel.sessions.elsewhere(),
+    elsewhere => ({ elsewhere }),
+  )
+
+  /** Only ever a newer copy of the session shown: starting and ending it are this window's own doing. */
+  readonly refreshActive = async (): Promise<void> => {
+    const { dataReady, preparing } = this.#store.get()
+    if (!dataReady || preparing) return
+    const read = ++this.#activeReads
+    const session = await orvanel.sessions.active()
+    const now = this.#store.get()
+    if (read !== this.#activeReads || now.preparing) return
+    if (session && session.id === now.session?.id) this.#store.set({ session })
+  }
+
+  /** Never fails: what is known of today stays until it can be read again. */
+  readonly refreshPlan = async (): Promise<PlanBlock[]> => {
+    if (!this.#store.get().dataReady) return []
+    const planDay = dateKey(new Date())
+    const isNews = this.#planRead()
+    try {
+      const planBlocks = await orvanel.plan.today()
+      if (isNews()) this.#store.set({ planBlocks, planDay })
+      return planBlocks
+    } catch {
+      return []
+    }
+  }
+
+  #reader<Answer>(read: () => Promise<Answer>, kept: (answer: Answer) => Partial<WindowState>) {
+    const ask = inOrder()
+    return async (): Promise<void> => {
+      if (!this.#store.get().dataReady) return
+      const isNews = ask()
+      const answer = await read()
+      if (isNews()) this.#store.set(kept(answer))
+    }
+  }
+}
+
+function defaultSelection(state: WindowState): Partial<WindowState> {
+  const { userPicked, workspaces, groups, history } = state
+  if (userPicked || currentVisit(history).route.selectedId) return {}
+  return patchRoute(state, { selectedId: (workspaces[0] ?? groups[0])?.id ?? null })
+}
+
+/** Tells reads that answer late: each may count unless one that was asked after it has already. */
+function inOrder() {
+  let asked = 0
+  let counted = 0
+  return () => {
+    const own = ++asked
+    return () => {
+      if (own < counted) return false
+      counted = own
+      return true
+    }
+  }
+}

@@ -1,0 +1,33 @@
+import { boot } from './boot.ts'
+import { createCalendarConnection } from './calendar-connection.ts'
+import { Checks } from './checks.ts'
+import { Follower } from './follow.ts'
+import { createLeaveHandler } from './leave-handler.ts'
+import { Lists } from './lists.ts'
+import { Navigator } from './navigator.ts'
+import { createOpeners } from './openers.ts'
+import { createSessionDriver } from './session-driver.ts'
+import { createWindowStore } from './window-state.ts'
+
+export type MainWindow = ReturnType<typeof createMainWindow>
+
+/** The main window behind its screens: what it knows, and all that moves it. */
+export function createMainWindow() {
+  const store = createWindowStore()
+  const checks = new Checks()
+  const lists = new Lists(store)
+  const navigator = new Navigator(store, checks)
+  const follower = new Follower({ store, checks, lists })
+  return {
+    store,
+    checks,
+    lists,
+    navigator,
+    follower,
+    openers: createOpeners({ store, checks, lists, navigator, onItemChanged: follower.onItemChanged }),
+    sessions: createSessionDriver({ store, checks, lists, navigator }),
+    calendar: createCalendarConnection({ store, lists }),
+    handleLeave: createLeaveHandler({ store, checks, follower }),
+    boot: () => boot(store, lists),
+  }
+}

@@ -1,0 +1,216 @@
+import { t } from '#shared/language/translate.ts'
+import type { Group } from '#shared/records/group.ts'
+import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { readNoteView } from '../view/note-view.ts'
+import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
+import type { Checks } from './checks.ts'
+import { currentVisit, moveVisit, pushVisit, type Route, samePageContext, type Visit } from './history.ts'
+import { captureNavigation, type NavigationTarget, type RoutePatch } from './navigation.ts'
+import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
+
+/**
+ * Moves the main window: forward with `navigate`, along its history with `moveHistory`. Both let the open screens
+ * settle first, and give way to each other, to a start of a session and to a leave.
+ */
+export class Navigator {
+  readonly #store: WindowStore
+  readonly #checks: Checks
+
+  constructor(store: WindowStore, checks: Checks) {
+    this.#store = store
+    this.#checks = checks
+  }
+
+  /** True when the window has moved. A failure on the way shows as a notice. */
+  readonly navigate = (target: NavigationTarget, itemOnly = false): Promise<boolean> =>
+    this.#exclusively(async () => {
+      captureNavigation()
+      if (!(await this.#mayLeave(itemOnly))) return false
+      const patch = typeof target === 'function' ? await target() : target
+      return patch !== null && !this.#interrupted() && this.#go(patch, true)
+    })
+
+  /**
+   * Makes something and shows its page. The screens are asked about all that its page would end before it is
+   * made; from then on it counts as done, whatever becomes of the way there.
+   */
+  readonly navigateToNew = async (make: () => Promise<() => Promise<RoutePatch>>): Promise<boolean> => {
+    let made = false
+    const moved = await this.#exclusively(async () => {
+      captureNavigation()
+      if (!(await this.#mayLeave(false))) return false
+      const { mainView } = this.#visit.route
+      if (mainView === 'vesk' && !(await this.#checks.canLeaveImages('vesk'))) return false
+      if (this.#interrupted()) return false
+      const page = await make()
+      made = true
+      const patch = await page()
+      return !this.#interrupted() && this.#go(patch, false)
+    })
+    return made || moved
+  }
+
+  readonly moveHistory = async (direction: -1 | 1): Promise<void> => {
+    const { history } = this.#store.get()
+    if (moveVisit(history, direction) !== history) await this.#exclusively(() => this.#step(direction))
+  }
+
+  /** Corrects what the current visit shows, without asking and without a stop of its own. */
+  readonly replace = (patch: Partial<Route>): void => this.#store.set(patchRoute(this.#store.get(), patch))
+
+  get #visit(): Visit {
+    return currentVisit(this.#store.get().history)
+  }
+
+  async #exclusively(move: () => Promise<boolean>): Promise<boolean> {
+    if (busy(this.#store.get())) return false
+    this.#store.set({ navigating: true })
+    try {
+      return await move()
+    } catch (failure) {
+      this.#store.set({ navigationNotice: stripIpcError(String(failure)) })
+      return false
+    } finally {
+      this.#store.set({ navigating: false })
+    }
+  }
+
+  #interrupted(): boolean {
+    const { starting, preparing } = this.#store.get()
+    return starting || preparing
+  }
+
+  async #mayLeave(itemOnly: boolean): Promise<boolean> {
+    const allowed = itemOnly ? await this.#checks.canLeaveItem() : await this.#checks.canLeave()
+    return allowed && !this.#interrupted()
+  }
+
+  async #go({ memory = {}, ...patch }: RoutePatch, askImages: boolean): Promise<boolean> {
+    captureNavigation()
+    const origin = this.#visit.route
+    const leavesVesk =
+      origin.mainView === 'vesk' &&
+      ((patch.mainView ?? 'vesk') !== 'vesk' ||
+        (patch.selectedId !== undefined && patch.selectedId !== origin.selectedId))
+    if (askImages && leavesVesk && !(await this.#checks.canLeaveImages('vesk'))) return false
+
+    const history = pushVisit(this.#store.get().history, {
+      imageId: null,
+      calendarEntry: null,
+      fullPage: false,
+      ...patch,
+    })
+    const target = currentVisit(history)
+    enter(target, origin)
+    for (const [key, value] of Object.entries(memory)) target.memory.set(key, value)
+    if (memory.taskView && isList(target.route, 'task')) saveTaskView(memory.taskView as TaskViewConfig)
+
+    this.#store.set({
+      ...this.#arrival,
+      history,
+      restoredVisitId: null,
+      navigationNotice: null,
+    })
+    return true
+  }
+
+  async #step(direction: -1 | 1): Promise<boolean> {
+    const source = this.#visit
+    const requested = currentVisit(moveVisit(this.#store.get().history, direction))
+    const itemOnly = samePageContext(source, requested) && source.route.imageId === requested.route.imageId
+    captureNavigation()
+    if (!(await this.#mayLeave(itemOnly))) return false
+
+    // A check may have changed the history.
+    const left = currentVisit(moveVisit(this.#store.get().history, direction))
+    const [workspaces, groups] = await Promise.all([orvanel.workspaces.list(), orvanel.groups.list()])
+    const { route, notice } = await present(left.route, workspaces, groups)
+    // Its own memory: a screen that still draws the visit as it was left writes to the old one.
+    const target: Visit = { ...left, route, memory: structuredClone(left.memory) }
+
+    const samePage = samePageContext(this.#visit, target)
+    if (itemOnly && !samePage && !(await this.#checks.canLeave())) return false
+    if (!samePageContext(source, target) && !(await this.#checks.canLeaveImages('vesk'))) return false
+    if (this.#interrupted()) return false
+
+    captureNavigation()
+    const moved = moveVisit(this.#store.get().history, direction)
+    this.#store.set({
+      ...this.#arrival,
+      history: { ...moved, entries: moved.entries.with(moved.index, target) },
+      restoredVisitId: target.id,
+      navigationNotice: notice,
+      itemRev: this.#store.get().itemRev + 1,
+      workspaces,
+      groups,
+    })
+    return true
+  }
+
+  /** What every arrival leaves behind. */
+  get #arrival() {
+    return {
+      userPicked: true,
+      calendarFocus: null,
+      revealImage: null,
+      conflictsOpen: false,
+      ...withoutOverlay(this.#store.get()),
+    }
+  }
+}
+
+/** What a visit forgets of the one before it, whose memory it began with. */
+function enter({ route, memory }: Visit, origin: Route): void {
+  const sameList = isList(origin) && isList(route, origin.itemKind)
+  if (!sameList || origin.openItemId !== route.openItemId) memory.set('compactItemsDetail', null)
+  if (!isList(route) || sameList) return
+  if (route.itemKind === 'task') memory.set('taskView', readTaskView())
+  else memory.set('noteView', readNoteView())
+  memory.set('savedView:task', null)
+  memory.set('savedView:note', null)
+}
+
+const isList = ({ mainView, itemKind }: Route, kind = itemKind): boolean =>
+  mainView === 'items' && itemKind === kind
+
+/** A route as it can be shown now, with a word on what has gone since. */
+async function present(
+  left: Route,
+  workspaces: WorkspaceView[],
+  groups: Group[],
+): Promise<{ route: Route; notice: string | null }> {
+  const route = { ...left }
+  let notice: string | null = null
+
+  if (route.openItemId) {
+    const item = await orvanel.items.get(route.openItemId)
+    if (!item) {
+      route.openItemId = null
+      notice = t('app.thisItemWasDeleted')
+    } else {
+      route.itemKind = item.kind
+      if (route.mainView === 'vesk' && item.workspaceId !== route.selectedId) {
+        route.mainView = 'items'
+        notice = t('navigation.itemMoved')
+      }
+    }
+  }
+
+  const selected = workspaces.find(({ id }) => id === route.selectedId)
+  if (route.mainView !== 'vesk' || !route.selectedId) return { route, notice }
+  if (!selected && !groups.some(({ id }) => id === route.selectedId)) {
+    return {
+      route: { ...route, selectedId: null, openItemId: null, imageId: null },
+      notice: t('navigation.veskMissing'),
+    }
+  }
+  const { imageId, selectedId } = route
+  if (imageId && !selected?.resources.some(({ id }) => id === imageId)) {
+    const images = await orvanel.images.list(selectedId)
+    if (!images.some(({ id }) => id === imageId)) {
+      return { route: { ...route, imageId: null }, notice: t('images.loadFailed') }
+    }
+  }
+  return { route, notice }
+}

@@ -1,0 +1,198 @@
+import { uiLocale } from '#shared/language/locale.ts'
+import { t } from '#shared/language/translate.ts'
+import type { FloatingTarget } from '#shared/records/floating.ts'
+import type { Item } from '#shared/records/item.ts'
+import { prepareProfileLeave } from '../drafts/leave.ts'
+import { type ReleasedFilter, revealTask } from '../view/shown.ts'
+import { readTaskView, type TaskViewConfig } from '../view/task-view.ts'
+import type { Checks } from './checks.ts'
+import { currentVisit, type Route, type Visit } from './history.ts'
+import type { Lists } from './lists.ts'
+import type { Navigator } from './navigator.ts'
+import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
+
+interface OpenersDeps {
+  store: WindowStore
+  checks: Checks
+  lists: Lists
+  navigator: Navigator
+  onItemChanged: () => void
+}
+
+/** What the screens of the main window ask it to open, on top of plain navigation. */
+export function createOpeners({ store, checks, lists, navigator, onItemChanged }: OpenersDeps) {
+  const { navigate, navigateToNew, replace } = navigator
+  const visit = (): Visit => currentVisit(store.get().history)
+
+  const openVesk = (id: string) => navigate({ mainView: 'vesk', selectedId: id, openItemId: null })
+
+  const create = (make: (name: string) => Promise<{ id: string }>) => (name: string) =>
+    navigateToNew(async () => {
+      const { id } = await make(name)
+      return async () => {
+        await lists.refreshWorkspaces()
+        return { mainView: 'vesk', selectedId: id, openItemId: null }
+      }
+    })
+
+  async function openConflicts(): Promise<void> {
+    if (!(await checks.canLeaveItem()) || busy(store.get())) return
+    const state = store.get()
+    store.set({ ...patchRoute(state, { openItemId: null }), ...withoutOverlay(state), conflictsOpen: true })
+    await lists.refreshConflicts().catch(() => {})
+  }
+
+  /** On the board of its own vesk when that is shown, and among the tasks or notes otherwise. */
+  const openConflictItem = (id: string) =>
+    navigate(async () => {
+      const item = await orvanel.items.get(id)
+      if (!item) return null
+      const { mainView, selectedId } = visit().route
+      const onItsBoard = mainView === 'vesk' && item.workspaceId === selectedId
+      return onItsBoard ? { openItemId: id } : { mainView: 'items', itemKind: item.kind, openItemId: id }
+    })
+
+  async function rereadConflicts(): Promise<void> {
+    await lists.refreshConflicts()
+    await lists.refreshSync().catch(() => {})
+  }
+
+  return {
+    openItem: (id: string) => navigate({ openItemId: id }, true),
+    closeItem: () => navigate({ openItemId: null }, true),
+    unavailableItem: () => replace({ openItemId: null }),
+    /** Over the whole items page, or back beside the list. */
+    showFullPage: (fullPage: boolean) => navigate({ openItemId: visit().route.openItemId, fullPage }, true),
+
+    openVesk,
+    openPage: (mainView: Route['mainView']) => navigate({ mainView, openItemId: null }),
+    openItems: (itemKind: Route['itemKind'], openItemId: string | null = null) =>
+      navigate({ mainView: 'items', itemKind, openItemId }),
+    createVesk: create(name => orvanel.workspaces.create(name)),
+    createGroup: create(name => orvanel.groups.create(name)),
+
+    openConflicts,
+    openConflictItem,
+    async resolveConflict(id: string): Promise<void> {
+      await orvanel.conflicts.resolve(id)
+      await rereadConflicts()
+    },
+    async restoreConflictItem(id: string): Promise<void> {
+      const item = await orvanel.conflicts.restoreItem(id)
+      await rereadConflicts().catch(() => {})
+      onItemChanged()
+      await openConflictItem(item.id)
+    },
+
+    /** The tasks page gives up the filters that would hide the task, and says which. */
+    async openTaskFromCalendar(id: string): Promise<void> {
+      let itemsNotice: string | null = null
+      const opened = await navigate(async () => {
+        const item = await existing(id)
+        const [states, tags] = await Promise.all([orvanel.taskStates.list(), orvanel.tags.list()])
+        const { view, released } = revealTask(readTaskView(), item, new Date(), states, tags)
+        if (released.length > 0) itemsNotice = clearedFilters(released)
+        return {
+          mainView: 'items',
+          itemKind: item.kind,
+          openItemId: id,
+          memory: { taskView: view },
+        }
+      })
+      if (opened) store.set({ itemsNotice })
+    },
+
+    async openCalendarFromTasks(itemId: string | null = null): Promise<void> {
+      const { route, memory } = visit()
+      const view = memory.get('taskView') as TaskViewConfig | undefined
+      const calendarFocus = {
+        id: crypto.randomUUID(),
+        itemId: itemId ?? route.openItemId,
+        where: view?.where ?? 'all',
+      }
+      if (await navigate({ mainView: 'calendar', openItemId: null })) store.set({ calendarFocus })
+    },
+
+    async deleteVesk(id: string): Promise<void> {
+      if (!(await checks.canLeave()) || store.get().preparing) return
+      if (!(await checks.canLeaveImages('vesk')) || store.get().preparing) return
+      await orvanel.workspaces.delete(id)
+      replace({ openItemId: null, selectedId: null })
+      await lists.refreshWorkspaces().catch(() => {})
+    },
+
+    /** Shows here what a floating window shows there. */
+    async revealFloating(target: FloatingTarget, stopTimer: boolean): Promise<void> {
+      const { starting, preparing } = store.get()
+      if (starting || preparing) {
+        return store.set({ floatingError: t('app.finishTheCurrentOperationThenReopen') })
+      }
+      const revealed = await navigate(async () => {
+        if (store.get().settingsOpen) {
+          const reason = await prepareProfileLeave()
+          if (reason) throw new Error(reason)
+        }
+        const item = target.kind === 'item' ? await existing(target.itemId) : null
+        const { session } = store.get()
+        if (target.kind === 'timer' && session?.id !== target.sessionId) {
+          throw new Error(t('app.thisSessionHasAlreadyEnded'))
+        }
+        const veskId =
+          target.kind === 'image'
+            ? target.workspaceId
+            : item
+              ? item.workspaceId
+              : (session?.groupId ?? session?.workspaceId ?? null)
+
+        const vesk = (await lists.refreshWorkspaces()).find(({ id }) => id === veskId)
+        if (target.kind === 'image' && !vesk?.resources.some(({ id }) => id === target.resourceId)) {
+          throw new Error(t('app.thisImageWasDetachedFromTheVesk'))
+        }
+        const state = store.get()
+        if (state.preparing) return null
+        store.set({
+          ...withoutOverlay(state),
+          floatingError: null,
+          settingsOpen: false,
+          rhythmRequest: null,
+          conflictsOpen: false,
+          userPicked: true,
+          ...(target.kind === 'timer' && stopTimer && { mode: 'stopping' }),
+        })
+        return {
+          mainView: vesk || target.kind === 'timer' ? 'vesk' : 'items',
+          selectedId: target.kind === 'timer' ? veskId : (vesk?.id ?? null),
+          openItemId: item?.id ?? null,
+          imageId: null,
+          ...(item && { itemKind: item.kind }),
+        }
+      })
+      if (revealed && target.kind === 'image') {
+        store.set({ revealImage: { workspaceId: target.workspaceId, id: target.resourceId } })
+      }
+    },
+  }
+}
+
+export type Openers = ReturnType<typeof createOpeners>
+
+async function existing(itemId: string): Promise<Item> {
+  const item = await orvanel.items.get(itemId)
+  if (!item) throw new Error(t('app.thisItemWasDeleted'))
+  return item
+}
+
+const filterNames = {
+  vesk: 'app.vesk',
+  date: 'app.date',
+  status: 'app.status',
+  priority: 'app.priority',
+  tag: 'tags.title',
+} as const satisfies Record<ReleasedFilter, string>
+
+const clearedFilters = (released: ReleasedFilter[]): string =>
+  t('app.clearedFilters', {
+    filters: new Intl.ListFormat(uiLocale(), { type: 'conjunction' }).format(
+      released.map(filter => t(filterNames[filter])),
+    ),
+  })

@@ -1,0 +1,135 @@
+import type { AllocationEdit, Session, StartResult } from '#shared/records/session.ts'
+import type { OpenResult } from '#shared/records/workspace.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import type { Checks } from './checks.ts'
+import { currentVisit } from './history.ts'
+import type { Lists } from './lists.ts'
+import type { Navigator } from './navigator.ts'
+import { busy, isFolding, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
+
+/** The ended session reaches the calendar in the meantime. */
+const CALENDAR_MS = 1500
+
+interface SessionDriverDeps {
+  store: WindowStore
+  checks: Checks
+  lists: Lists
+  navigator: Navigator
+}
+
+/** Starts, ends and follows the session that runs on this device. */
+export function createSessionDriver({ store, checks, lists, navigator }: SessionDriverDeps) {
+  /** Asks the screens; no when a leave has begun meanwhile. */
+  const mayGoOn = async () => (await checks.canLeave()) && !store.get().preparing
+
+  async function end(finish: (session: Session) => Promise<unknown>): Promise<Session | null> {
+    const { session } = store.get()
+    if (!session || !(await mayGoOn())) return null
+    await finish(session)
+    store.set({ ...noSession, threshold: store.get().threshold + 1 })
+    return session
+  }
+
+  return {
+    /** Starts the vesk or group that is shown; its page shows a refusal. */
+    async start(): Promise<void> {
+      const state = store.get()
+      const id = currentVisit(state.history).route.selectedId
+      const isGroup = state.groups.some(group => group.id === id)
+      if (!id || !(isGroup || state.workspaces.some(workspace => workspace.id === id))) return
+      if (state.session || busy(state)) return
+      store.set({ starting: true })
+      try {
+        if (!(await mayGoOn())) return
+        store.set({ ...patchRoute(store.get(), { mainView: 'vesk' }), conflictsOpen: false })
+        const started: StartResult = isGroup
+          ? await orvanel.sessions.startGroup(id)
+          : await orvanel.sessions.start(id)
+        const { session, results, shadeError = null } = started
+        store.set({
+          ...noSession,
+          session,
+          firstPick: session.groupId !== undefined,
+          openResults: results,
+          shadeError,
+          threshold: store.get().threshold + 1,
+          ...(isFolding({ session }) && { sessionNavigationOpen: false }),
+        })
+      } finally {
+        store.set({ starting: false })
+      }
+    },
+
+    async beginStop(): Promise<void> {
+      if (await mayGoOn()) store.set({ mode: 'stopping' })
+    },
+
+    async stop(log: string, edit?: AllocationEdit): Promise<boolean> {
+      const ended = await end(({ id }) => orvanel.sessions.stop(id, log, edit))
+      if (!ended) return false
+      setTimeout(() => {
+        if (!store.get().preparing) lists.refreshCalendar().catch(() => {})
+      }, CALENDAR_MS)
+      return true
+    },
+
+    async discard(log = ''): Promise<boolean> {
+      const ended = await end(({ id }) => orvanel.sessions.discard(id, log))
+      if (ended) store.set({ binnedSession: ended.id })
+      return ended !== null
+    },
+
+    /** The first vesk opened after a group session began takes its beginning, if it belongs to the group. */
+    async claimFirstPick(workspaceId: string): Promise<void> {
+      const { workspaces, firstPick, session } = store.get()
+      const vesk = workspaces.find(({ id }) => id === workspaceId)
+      if (!firstPick || !vesk) return
+      store.set({ firstPick: false })
+      const { groupId, segments = [] } = session ?? {}
+      if (!session || !groupId || vesk.groupId !== groupId) return
+      if (segments.length !== 1 || segments[0]!.workspaceId) return
+      store.set({ targetError: null })
+      try {
+        const allocated = await orvanel.sessions.allocate(session.id, workspaceId)
+        if (store.get().session?.id === allocated.id) store.set({ session: allocated })
+      } catch (failure) {
+        // Another session may have begun meanwhile, which has a first pick of its own.
+        if (store.get().session?.id !== session.id) return
+        store.set({ firstPick: true, targetError: stripIpcError(String(failure)) })
+      }
+    },
+
+    async returnToSession(): Promise<void> {
+      const selectedId = sessionPage(store.get())
+      if (selectedId) await navigator.navigate({ mainView: 'vesk', selectedId, openItemId: null })
+    },
+
+    /** Resources opened by hand on the session's page count like those that opened with it. */
+    onResourceOpened(results: OpenResult[]): void {
+      const state = store.get()
+      if (state.session && !showsSession(state)) return
+      const merged = new Map([...state.openResults, ...results].map(result => [result.resourceId, result]))
+      store.set({ openResults: [...merged.values()] })
+    },
+  }
+}
+
+export type SessionDriver = ReturnType<typeof createSessionDriver>
+
+const noSession = {
+  session: null,
+  mode: 'running',
+  firstPick: false,
+  targetError: null,
+  openResults: [],
+  shadeError: null,
+} satisfies Partial<WindowState>
+
+/** The vesk or group whose page carries the session. */
+export const sessionPage = ({ session }: Pick<WindowState, 'session'>): string | null =>
+  session && (session.groupId ?? session.workspaceId)
+
+export function showsSession({ session, history }: Pick<WindowState, 'session' | 'history'>): boolean {
+  const { mainView, selectedId } = currentVisit(history).route
+  return session !== null && mainView === 'vesk' && selectedId === sessionPage({ session })
+}

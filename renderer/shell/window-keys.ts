@@ -1,0 +1,58 @@
+import { historyStep } from './HistoryControls.tsx'
+import type { MainWindow } from './main-window.ts'
+import { SIDEBAR_BUTTON_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
+import { busy, isFolding } from './window-state.ts'
+
+export const SIDEBAR_KEYS = {
+  windows: { shown: 'Ctrl+\\', announced: 'Control+\\' },
+  macos: { shown: '⌘\\', announced: 'Meta+\\' },
+} as const
+
+/** Where the keys belong to the text. */
+export const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable=false])'
+
+/** The board's work area is a dialog beside which one still goes back and forward. */
+export const WORK_AREA = 'data-work-area'
+
+/** The shortcuts of the main window: for presses that no control took, and that finish no syllable. */
+export function handleWindowKey(press: KeyboardEvent, { store, navigator }: MainWindow): void {
+  if (press.defaultPrevented || press.isComposing || press.repeat) return
+  const state = store.get()
+
+  if (togglesSidebar(press, orvanel.platform)) {
+    if (
+      state.preparing ||
+      state.starting ||
+      document.querySelector('dialog[open], [role=dialog]:popover-open')
+    )
+      return
+    press.preventDefault()
+    toggleSidebar(store)
+    return
+  }
+
+  const step = historyStep(press, orvanel.platform)
+  if (step) {
+    const typing = press.target instanceof Element && press.target.closest(TYPING)
+    if (!state.loaded || !state.dataReady || busy(state) || typing || somethingLiesOver()) return
+    press.preventDefault()
+    navigator.moveHistory(step)
+    return
+  }
+
+  if (press.key === 'Escape' && (state.compact || isFolding(state)) && sidebarShown(state)) {
+    if (document.querySelector(':popover-open, dialog:modal')) return
+    press.preventDefault()
+    toggleSidebar(store)
+    document.getElementById(SIDEBAR_BUTTON_ID)?.focus()
+  }
+}
+
+function togglesSidebar(press: KeyboardEvent, platform: 'windows' | 'macos'): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = press
+  if (key !== '\\' || altKey || shiftKey) return false
+  return platform === 'macos' ? metaKey && !ctrlKey : ctrlKey && !metaKey
+}
+
+const somethingLiesOver = () =>
+  document.querySelector(`dialog[open]:not([${WORK_AREA}]), :popover-open, [data-dragged]`) !== null

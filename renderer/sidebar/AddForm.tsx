@@ -1,0 +1,90 @@
+import { useEffect, useRef, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
+
+interface AddFormProps {
+  /** Both answer true once the thing was made; otherwise the name stays to be tried again. */
+  onCreate: (name: string) => Promise<boolean>
+  onCreateGroup: (name: string) => Promise<boolean>
+}
+
+/** Names a new vesk or a new group, in the place of the buttons that asked for it. */
+export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
+  const [adding, setAdding] = useState<'vesk' | 'group' | null>(null)
+  const [name, setName] = useState('')
+  const { busy, error, write } = useWrite()
+  const form = useRef<HTMLDivElement>(null)
+  const typed = useRef('')
+  typed.current = name
+
+  const unsaved = adding !== null && name.trim() !== ''
+  useLocalDraft(t('drafts.vesk'), unsaved ? { name, addingGroup: adding === 'group' } : null)
+  useEffect(
+    () =>
+      registerLeaveCheck(() => {
+        if (busy) return t('workspaceList.savingANewVesk')
+        return unsaved ? t('workspaceList.saveTheNewVeskNameOrCancelEditing') : null
+      }),
+    [busy, unsaved],
+  )
+
+  function close() {
+    // The field also reports that it lost the focus while it goes.
+    typed.current = ''
+    setName('')
+    setAdding(null)
+  }
+
+  async function submit() {
+    const name = typed.current
+    if (busy) return
+    if (!name.trim()) return close()
+    const create = adding === 'group' ? onCreateGroup : onCreate
+    // Whoever typed on meanwhile has begun another name.
+    await write(async () => {
+      if ((await create(name)) && typed.current === name) close()
+    })
+  }
+
+  return (
+    <div className="side-add" ref={form}>
+      {adding ? (
+        <LineEditor
+          autoFocus
+          label={adding === 'group' ? t('workspaceList.newGroup') : t('workspaceList.newVesk2')}
+          placeholder={t('common.name')}
+          value={name}
+          onChange={setName}
+          onSubmit={submit}
+          onCancel={() => {
+            close()
+            requestAnimationFrame(() => form.current?.querySelector('button')?.focus())
+          }}
+          onLeave={submit}
+        />
+      ) : (
+        <>
+          <button
+            type="button"
+            className="side-row is-quiet"
+            aria-label={t('workspaceList.newVesk')}
+            onClick={() => setAdding('vesk')}
+          >
+            <Icon name="plus" />
+            {t('workspaceList.newVesk2')}
+          </button>
+          <button type="button" className="side-row is-quiet" onClick={() => setAdding('group')}>
+            <Icon name="plus" />
+            {t('workspaceList.newGroup')}
+          </button>
+        </>
+      )}
+      {error && <Notice wrong>{error}</Notice>}
+    </div>
+  )
+}

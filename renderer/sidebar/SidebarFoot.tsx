@@ -1,0 +1,69 @@
+import { t } from '#shared/language/translate.ts'
+import type { SidebarProps } from './Sidebar.tsx'
+
+type SidebarFootProps = Pick<
+  SidebarProps,
+  'calendar' | 'unsyncedCount' | 'sync' | 'onRetrySync' | 'onConnectCalendar' | 'onOpenConflicts'
+> & { moveError: string }
+
+/** What still waits for the calendar, for the other devices, or for the user. */
+export function SidebarFoot({
+  moveError,
+  calendar,
+  unsyncedCount,
+  sync,
+  onRetrySync,
+  onConnectCalendar,
+  onOpenConflicts,
+}: SidebarFootProps) {
+  const { status, connecting, error } = calendar
+  return (
+    <div className="foot side-facts">
+      {moveError && (
+        <p className="late" role="alert">
+          {moveError}
+        </p>
+      )}
+      {status?.state === 'not-connected' && (
+        <button type="button" className="side-row is-quiet" onClick={onConnectCalendar}>
+          {connecting ? t('workspaceList.connectingCancel') : t('common.connectGoogleCalendar')}
+        </button>
+      )}
+      {error && (
+        <p className="late" title={error}>
+          {t('workspaceList.connectionFailedTryAgain')}
+        </p>
+      )}
+      {unsyncedCount > 0 && (
+        <button
+          type="button"
+          className="side-row is-quiet"
+          title={t('workspaceList.clickToRetry')}
+          onClick={onRetrySync}
+        >
+          {t('workspaceList.calendarPending', { unsyncedCount })}
+        </button>
+      )}
+      {sync?.configured && sync.lastError && (
+        <p className="late" title={sync.lastError}>
+          {t('common.syncFailed')}
+        </p>
+      )}
+      {sync?.configured && !sync.connected && sync.pendingUploads > 0 && (
+        <p title={t('workspaceList.willUploadWhenConnected')}>
+          {t('workspaceList.uploadsPending', { pendingUploads: sync.pendingUploads })}
+        </p>
+      )}
+      {sync && sync.openConflicts > 0 && (
+        <button
+          type="button"
+          className="side-row is-quiet"
+          title={t('workspaceList.reviewConflictingEditsFromOtherDevices')}
+          onClick={onOpenConflicts}
+        >
+          {t('workspaceList.reviewConflicts', { openConflicts: sync.openConflicts })}
+        </button>
+      )}
+    </div>
+  )
+}

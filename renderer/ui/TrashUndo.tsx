@@ -1,0 +1,48 @@
+import { useEffect, useRef } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { Notice } from './Notice.tsx'
+import { useWrite } from './use-write.ts'
+
+/** How long the way back is offered. */
+export const UNDO_MS = 8000
+
+interface TrashUndoProps {
+  restore: () => Promise<unknown>
+  /** Called once, when the thing is back (true) or the time is over. */
+  onDone: (restored: boolean) => void
+}
+
+/** Says that something went to the trash, with the way back. Its owner keys it by what went. */
+export function TrashUndo({ restore, onDone }: TrashUndoProps) {
+  const { busy, error, write } = useWrite()
+  const latest = useRef(onDone)
+  latest.current = onDone
+
+  const waiting = !busy && !error
+  useEffect(() => {
+    if (!waiting) return
+    const timer = setTimeout(() => latest.current(false), UNDO_MS)
+    return () => clearTimeout(timer)
+  }, [waiting])
+
+  return (
+    <Notice className="trash-undo">
+      {t('sessionRecord.binned')}
+      <button
+        type="button"
+        className="link"
+        disabled={busy}
+        onClick={async () => {
+          if (await write(restore)) latest.current(true)
+        }}
+      >
+        {t('sessionRecord.undo')}
+      </button>
+      {error && (
+        <span className="late" role="alert">
+          {error}
+        </span>
+      )}
+    </Notice>
+  )
+}
