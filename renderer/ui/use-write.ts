@@ -20,5 +20,8 @@ export function useWrite() {
     return !error
   }
 
-  return { ...state, write, clearError: () => setState(now => ({ ...now, error: '' })) }
+  /** Says something that no work has said. */
+  const fail = (error: string) => setState(now => ({ ...now, error }))
+
+  return { ...state, write, fail, clearError: () => fail('') }
 }

@@ -1,0 +1,112 @@
+import { useId, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
+import { tagsFor } from '../view/vocabulary.ts'
+import { type Guard, useGuarded } from './guard.ts'
+import './tags.css'
+
+interface TagEditorProps {
+  /** Of the item or picture. */
+  id: string
+  tagIds: string[] | undefined
+  /** All tags, as the catalogue has them. */
+  tags: readonly Tag[]
+  disabled: boolean
+  guard: Guard
+  onSave: (change: TagInput) => Promise<unknown>
+  /** After a write: reads again what it changed. */
+  onChanged: () => Promise<unknown>
+}
+
+/** The tags of one item or picture, each to be taken off, and a field that adds one by its name. */
+export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onChanged }: TagEditorProps) {
+  const [text, setText] = useState('')
+  const { busy, error, write, clearError, fail } = useWrite()
+  const suggestions = useId()
+  const off = disabled || busy
+  useLocalDraft(t('tags.title'), text ? { id, text } : null)
+  useGuarded(guard, () => {
+    if (!busy && !text.trim()) return true
+    fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
+    return false
+  })
+
+  const carried = tagsFor({ tagIds }, tags)
+  // Ids of deleted tags belong to no group, so the next write drops them.
+  const kept = tagIds.filter(tagId => carried.some(({ ids }) => ids.includes(tagId)))
+
+  function save(change: Omit<TagInput, 'seen'>) {
+    if (disabled) return
+    write(async () => {
+      await onSave({ ...change, seen: tagIds })
+      if (change.names.length > 0) setText('')
+      await onChanged()
+    })
+  }
+  function add() {
+    const name = text.trim()
+    if (name) save({ keep: kept, names: [name] })
+  }
+  const remove = ({ ids }: TagGroup) => save({ keep: kept.filter(tagId => !ids.includes(tagId)), names: [] })
+  function cancel() {
+    setText('')
+    clearError()
+  }
+
+  const offered = tagGroups(tags).filter(({ key }) => !carried.some(group => group.key === key))
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't take part in the grid around it
+    <div role="group" aria-label={t('tags.title')} className="tag-editor">
+      <span className="label">{t('tags.title')}</span>
+      <div className="tag-line">
+        {carried.map(group => (
+          <span key={group.key} className="tag">
+            {group.name}
+            <button
+              type="button"
+              aria-label={t('tags.remove', { name: group.name })}
+              disabled={off}
+              onClick={() => remove(group)}
+            >
+              <Icon name="close" />
+            </button>
+          </span>
+        ))}
+        <LineEditor
+          label={t('tags.add')}
+          placeholder={t('tags.add')}
+          className="tag-field"
+          list={suggestions}
+          value={text}
+          disabled={disabled}
+          // Not disabled, which would take the focus from someone adding a few.
+          readOnly={busy}
+          onChange={setText}
+          onSubmit={add}
+          onCancel={cancel}
+        />
+        <datalist id={suggestions}>
+          {offered.map(({ key, name }) => (
+            <option key={key} value={name} />
+          ))}
+        </datalist>
+        {text.trim() && (
+          <>
+            <button type="button" className="link" disabled={off} onClick={add}>
+              {t('catalog.save')}
+            </button>
+            <button type="button" className="link" disabled={off} onClick={cancel}>
+              {t('catalog.cancel')}
+            </button>
+          </>
+        )}
+        {error && <Notice wrong>{error}</Notice>}
+      </div>
+    </div>
+  )
+}
