@@ -147,20 +147,30 @@ export class Cloud {
 
   /** Inserts or changes a row as if another program of the account had done so. */
   changeRow(email: string, table: PlannerTable, id: string, columns: Row) {
+    this.changeRows(email, table, [{ ...columns, id }])
+  }
+
+  /** The same for many rows at once. */
+  changeRows(email: string, table: PlannerTable, rows: (Row & { id: string })[]) {
     const owner = this.account(email).id
-    const names = Object.keys(columns)
-    const places = names.map(() => ', ?').join('')
-    const known = this.#store.get(`SELECT id FROM ${checked(table)} WHERE user_id = ? AND id = ?`, owner, id)
-    this.#store.transaction(() =>
-      this.#store.run(
-        known
-          ? `UPDATE ${table} SET ${names.map(name => `${name} = ?`).join(', ')} WHERE user_id = ? AND id = ?`
-          : `INSERT INTO ${table} (${[...names, 'user_id', 'id'].join(', ')}) VALUES (${places.slice(2)}, ?, ?)`,
-        ...Object.values(columns),
-        owner,
-        id,
-      ),
-    )
+    this.#store.transaction(() => {
+      for (const { id, ...columns } of rows) {
+        const names = Object.keys(columns)
+        const known = this.#store.get(
+          `SELECT id FROM ${checked(table)} WHERE user_id = ? AND id = ?`,
+          owner,
+          id,
+        )
+        this.#store.run(
+          known
+            ? `UPDATE ${table} SET ${names.map(name => `${name} = ?`).join(', ')} WHERE user_id = ? AND id = ?`
+            : `INSERT INTO ${table} (${[...names, 'user_id', 'id'].join(', ')}) VALUES (${names.map(() => '?, ').join('')}?, ?)`,
+          ...Object.values(columns),
+          owner,
+          id,
+        )
+      }
+    })
   }
 
   deleteRow(email: string, table: PlannerTable, id: string) {

@@ -1,7 +1,7 @@
-import type { ServerResponse } from 'node:http'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Accounts } from './accounts.ts'
 import { type Answer, type Call, fields, json, Refused } from './http.ts'
+import { LineStream } from './line-stream.ts'
 import { type Bucket, bucketName, replicate } from './replication.ts'
 import { STREAMS } from './schema.ts'
 import type { Store } from './store.ts'
@@ -30,7 +30,7 @@ interface Operation {
 
 /** A device that listens. `after` is how far it has each bucket, `announced` what it was last told of them. */
 interface Listener {
-  response: ServerResponse
+  stream: LineStream
   claims: Claims
   clientId: string
   streams: { name: string; subscriptions: object[] }[]
@@ -84,7 +84,7 @@ export class SyncService {
   /** Cuts every stream without a last line, as a service that goes away does. */
   stop() {
     for (const timer of this.#timers) clearTimeout(timer)
-    for (const { response } of this.#listeners) response.destroy()
+    for (const { stream } of this.#listeners) stream.cut()
   }
 
   #claims(call: Call): Claims {
@@ -174,14 +174,13 @@ export class SyncService {
     const { buckets = [], client_id: clientId = '', streams } = Object(request)
     if (!Array.isArray(buckets)) throw invalid('/buckets: type must be array')
 
-    const response = call.response
-    response.writeHead(200, { 'content-type': 'application/x-ndjson', 'x-accel-buffering': 'no' })
+    const stream = new LineStream(call.response, call.headers.accept)
     if (expiresIn(claims) <= 0) {
-      response.end(line({ token_expires_in: 0 }))
+      stream.end({ token_expires_in: 0 })
       return 'streaming'
     }
     const listener: Listener = {
-      response,
+      stream,
       claims,
       clientId,
       streams: streamsOf(streams),
@@ -192,13 +191,13 @@ export class SyncService {
     }
     this.#listeners.add(listener)
     const keepalive = setInterval(() => {
-      response.write(line({ token_expires_in: Math.max(0, expiresIn(claims)) }))
+      void stream.write({ token_expires_in: Math.max(0, expiresIn(claims)) })
     }, KEEPALIVE_MS)
     const expiry = setTimeout(
-      () => response.end(line({ token_expires_in: 0 })),
+      () => stream.end({ token_expires_in: 0 }),
       Math.min(expiresIn(claims) * 1000, 2 ** 31 - 1),
     )
-    response.on('close', () => {
+    stream.onClose(() => {
       clearInterval(keepalive)
       clearTimeout(expiry)
       this.#listeners.delete(listener)
@@ -206,14 +205,14 @@ export class SyncService {
     })
     this.#serve(listener).catch(error => {
       console.error('[local cloud] sync stream:', error)
-      response.destroy()
+      stream.cut()
     })
     return 'streaming'
   }
 
   async #serve(listener: Listener) {
-    const { response } = listener
-    for (let first = true; !response.closed && !response.writableEnded; ) {
+    const { stream } = listener
+    for (let first = true; !stream.closed; ) {
       const woken = new Promise<void>(wake => {
         listener.wake = wake
       })
@@ -224,9 +223,9 @@ export class SyncService {
         continue
       }
       first = false
-      await write(response, announcement)
+      await stream.write(announcement)
       if (await this.#sendRows(listener, checkpoint)) {
-        await write(response, { checkpoint_complete: { last_op_id: String(checkpoint.lastOpId) } })
+        await stream.write({ checkpoint_complete: { last_op_id: String(checkpoint.lastOpId) } })
       }
     }
   }
@@ -259,15 +258,15 @@ export class SyncService {
   }
 
   /** False when a newer change overtook the checkpoint, which is then never completed. */
-  async #sendRows({ response, after }: Listener, { buckets }: Checkpoint): Promise<boolean> {
+  async #sendRows({ stream, after }: Listener, { buckets }: Checkpoint): Promise<boolean> {
     for (const bucket of buckets) {
       for (let from = after.get(bucket.name) ?? 0; from < bucket.last_op_id; ) {
-        if (response.closed) return false
+        if (stream.closed) return false
         if (buckets.some(({ name, last_op_id }) => this.#bucket(name).last_op_id !== last_op_id)) return false
         const operations = this.#operations(bucket.name, from)
         const next = operations.at(-1)!.op_id
         after.set(bucket.name, next)
-        await write(response, {
+        await stream.write({
           data: {
             bucket: bucket.name,
             after: String(from),
@@ -354,20 +353,6 @@ function lineOperation({ op_id, op, table_name, row_id, checksum, data }: Operat
     subkey: `${table_name}/${row_id}`,
     data,
   }
-}
-
-const line = (value: unknown) => `${JSON.stringify(value)}\n`
-
-/** Waits when the client reads more slowly than we write. */
-async function write(response: ServerResponse, value: unknown) {
-  if (response.closed || response.writableEnded || response.write(line(value))) return
-  await new Promise<void>(done => {
-    const settle = () => {
-      response.off('drain', settle).off('close', settle)
-      done()
-    }
-    response.on('drain', settle).on('close', settle)
-  })
 }
 
 const expiresIn = (claims: Claims) => Math.floor(claims.exp - Date.now() / 1000)
