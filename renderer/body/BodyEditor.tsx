@@ -1,0 +1,156 @@
+import { EditorContent, useEditor } from '@tiptap/react'
+import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { HighlightColor } from '#shared/body/document.ts'
+import { t } from '#shared/language/translate.ts'
+import { BodyToolbar } from './BodyToolbar.tsx'
+import {
+  editorKey,
+  linkAt,
+  type SelectedPassage,
+  selectionInCopy,
+  showContent,
+  toContent,
+} from './content.ts'
+import { bodyExtensions } from './schema.ts'
+import './body.css'
+
+export interface BodyEditorHandle {
+  focus: () => void
+  selectionInCopy: () => SelectedPassage | null
+}
+
+interface BodyEditorProps {
+  /** The doc key to show. */
+  value: string
+  onChange: (docKey: string) => void
+  editable: boolean
+  placeholder: string
+  className?: string
+  ariaLabel: string
+  /** Receives the editing surface, for scrolling it. */
+  scroller?: Ref<HTMLElement>
+  handle?: Ref<BodyEditorHandle>
+  onOpenLink: (address: string) => void
+}
+
+/** Where the body of a task or note is written. */
+export function BodyEditor({
+  value,
+  onChange,
+  editable,
+  placeholder,
+  className = '',
+  ariaLabel,
+  ...rest
+}: BodyEditorProps) {
+  const lastKey = useRef(value)
+  const highlight = useRef<HighlightColor>('yellow')
+  const [refused, setRefused] = useState(false)
+  const [link, setLink] = useState<string | null>(null)
+
+  // One set for the editor's whole life; what it needs to know later it reads from the refs.
+  const [extensions] = useState(() =>
+    bodyExtensions({
+      placeholder,
+      lastHighlight: () => highlight.current,
+      onRefused: () => setRefused(true),
+      onEscape: leaveEditor,
+    }),
+  )
+  const editorProps = useMemo(
+    () => ({
+      attributes: {
+        class: `body-text ${className}`,
+        'aria-label': ariaLabel,
+        role: 'textbox',
+        'aria-multiline': 'true',
+        spellcheck: 'true',
+      },
+    }),
+    [className, ariaLabel],
+  )
+  const editor = useEditor({
+    extensions,
+    editorProps,
+    editable,
+    content: toContent(value),
+    onUpdate({ editor }) {
+      setRefused(false)
+      const key = editorKey(editor)
+      if (key === lastKey.current) return
+      lastKey.current = key
+      onChange(key)
+    },
+  })
+
+  // Before the next key press, or a value that is already old would take back what was typed since.
+  useLayoutEffect(() => {
+    if (value === lastKey.current) return
+    lastKey.current = value
+    showContent(editor, value)
+  }, [editor, value])
+  useLayoutEffect(() => {
+    if (editor.isEditable !== editable) editor.setEditable(editable, false)
+  }, [editor, editable])
+  useImperativeHandle(rest.scroller, () => editor.view.dom, [editor])
+  useImperativeHandle(
+    rest.handle,
+    () => ({ focus: () => editor.commands.focus(), selectionInCopy: () => selectionInCopy(editor) }),
+    [editor],
+  )
+
+  function openLinkField() {
+    setLink(editor.getAttributes('link').href ?? '')
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the editor in it takes the focus
+    <div
+      className="body-editor"
+      onKeyDown={press => {
+        const { metaKey, ctrlKey, shiftKey, altKey } = press
+        if (press.code !== 'KeyK' || metaKey === ctrlKey || shiftKey || altKey || !editable) return
+        press.preventDefault()
+        openLinkField()
+      }}
+    >
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: links open by a click with the command key, as in text editors */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the editor in it takes the focus */}
+      <div
+        onClick={click => {
+          const anchor = (click.target as Element).closest('a')
+          if (!anchor || (editable && !click.metaKey && !click.ctrlKey)) return
+          click.preventDefault()
+          const address = linkAt(editor.view, editor.view.posAtDOM(anchor, 0))
+          if (address) rest.onOpenLink(address)
+        }}
+      >
+        <EditorContent editor={editor} />
+      </div>
+      {refused && (
+        <p role="alert" className="notice wrong">
+          {t('body.invalidEdit')}
+        </p>
+      )}
+      {editable && (
+        <BodyToolbar
+          editor={editor}
+          highlight={highlight}
+          link={link}
+          onLinkChange={setLink}
+          onLink={openLinkField}
+        />
+      )}
+    </div>
+  )
+}
+
+/** The caret leaves the text; a dialog around it then hears of the Escape that the editor kept from it. */
+function leaveEditor() {
+  const focused = document.activeElement as HTMLElement
+  const dialog = focused.closest('dialog')
+  focused.blur()
+  setTimeout(() => {
+    if (dialog?.open) dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
+  })
+}

@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react'
+import { decodeBody } from '#shared/body/decode.ts'
+import { type Block, isList, type List, type Mark, type TextNode } from '#shared/body/document.ts'
+import './body.css'
+
+interface BodyViewProps {
+  body: string | null
+  bodyDoc?: string | null
+  className?: string
+}
+
+/** A stored body to read; links in it lead nowhere, so a click goes to what surrounds it. */
+export function BodyView({ body, bodyDoc, className }: BodyViewProps) {
+  const { doc } = decodeBody({ body, bodyDoc })
+  if (!doc.content.length) return null
+  return <div className={className ? `body-view ${className}` : 'body-view'}>{doc.content.map(block)}</div>
+}
+
+function block(node: Block): ReactNode {
+  const key = node.attrs.id
+  if (isList(node)) return list(node)
+  if (node.type === 'paragraph') return <p key={key}>{node.content ? inline(node.content) : <br />}</p>
+  const Heading = (['h3', 'h4', 'h5'] as const)[node.attrs.level - 1]!
+  return <Heading key={key}>{inline(node.content)}</Heading>
+}
+
+function list(node: List): ReactNode {
+  const items = node.content.map(({ attrs, content: [paragraph, ...nested] }) => (
+    <li key={attrs.id}>
+      <p>{inline(paragraph.content)}</p>
+      {nested.map(list)}
+    </li>
+  ))
+  return node.type === 'bulletList' ? (
+    <ul key={node.attrs.id}>{items}</ul>
+  ) : (
+    <ol key={node.attrs.id} start={node.attrs.start}>
+      {items}
+    </ol>
+  )
+}
+
+const inline = (content: readonly TextNode[] = []): ReactNode =>
+  content.map(({ text, marks = [] }, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: runs of text have no other name
+    <span key={index}>{marks.reduceRight<ReactNode>(marked, text)}</span>
+  ))
+
+function marked(content: ReactNode, mark: Mark): ReactNode {
+  if (mark.type === 'link') return <span className="body-link">{content}</span>
+  if (mark.type === 'bold') return <strong>{content}</strong>
+  if (mark.type === 'italic') return <em>{content}</em>
+  if (mark.type === 'code') return <code>{content}</code>
+  return <mark className={`hl hl-${mark.attrs.color}`}>{content}</mark>
+}

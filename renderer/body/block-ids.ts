@@ -1,0 +1,55 @@
+import { Extension } from '@tiptap/core'
+import { Plugin } from '@tiptap/pm/state'
+
+const BLOCKS = ['paragraph', 'heading', 'bulletList', 'orderedList', 'listItem']
+
+/** Gives every block an id that stays with it, so that bodies changed in two places can be merged by blocks. */
+export const BlockIds = Extension.create({
+  name: 'blockIds',
+
+  addGlobalAttributes: () => [
+    {
+      types: BLOCKS,
+      attributes: {
+        id: {
+          default: null,
+          keepOnSplit: false,
+          parseHTML: element => element.getAttribute('data-id'),
+          renderHTML: ({ id }) => (id ? { 'data-id': id } : {}),
+        },
+      },
+    },
+  ],
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction(transactions, _, { doc, tr }) {
+        if (!transactions.some(transaction => transaction.docChanged)) return null
+        const taken = new Set<string>()
+        const nameless: number[] = []
+        doc.descendants((node, position) => {
+          if (!BLOCKS.includes(node.type.name)) return
+          const { id } = node.attrs
+          if (id && !taken.has(id)) taken.add(id)
+          else nameless.push(position)
+        })
+        if (!nameless.length) return null
+
+        for (const position of nameless) {
+          const id = randomId(taken)
+          taken.add(id)
+          tr.setNodeAttribute(position, 'id', id)
+        }
+        return tr.setMeta('addToHistory', false)
+      },
+    }),
+  ],
+})
+
+/** Eight hexadecimal digits that none of the others has. */
+export function randomId(taken: ReadonlySet<string>): string {
+  let id: string
+  do id = crypto.getRandomValues(new Uint8Array(4)).toHex()
+  while (taken.has(id))
+  return id
+}

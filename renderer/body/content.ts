@@ -1,0 +1,81 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { type CopyRange, copyOffset } from '#shared/body/copy-range.ts'
+import { type BodyDocument, canonicalDoc, docKey, parseDocKey, storedDoc } from '#shared/body/document.ts'
+import { safeHref } from '#shared/body/link-address.ts'
+import { docToMarkdown } from '#shared/body/markdown-writer.ts'
+import { randomId } from './block-ids.ts'
+
+/** The editor content of a doc key. */
+export const toContent = (key: string): JSONContent =>
+  key
+    ? (parseDocKey(key) as unknown as JSONContent)
+    : // It has its id from the start: one that came with the first letter would disturb a composition.
+      { type: 'doc', content: [{ type: 'paragraph', attrs: { id: randomId(new Set()) } }] }
+
+const bodies = new WeakMap<Node, BodyDocument>()
+
+/** The body that a document of the editor stands for; refuses one that a body can't hold. */
+export function bodyOf(doc: Node): BodyDocument {
+  const body = bodies.get(doc) ?? canonicalDoc(doc.toJSON())
+  bodies.set(doc, body)
+  return body
+}
+
+export const editorKey = (editor: Editor): string => docKey(bodyOf(editor.state.doc))
+
+/**
+ * Shows another body. Only what differs is replaced, so that the caret and the undo steps of the rest survive,
+ * and undo doesn't bring back what was changed elsewhere.
+ */
+export function showContent(editor: Editor, key: string): void {
+  const { doc, tr } = editor.state
+  const next = editor.schema.nodeFromJSON(toContent(key))
+  const start = doc.content.findDiffStart(next.content)
+  const end = doc.content.findDiffEnd(next.content)
+  if (start === null || !end) return
+
+  // Where a text repeats, the equal ends overlap.
+  const overlap = Math.max(start - Math.min(end.a, end.b), 0)
+  tr.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
+  const change = tr.doc.eq(next) ? tr : editor.state.tr.replaceWith(0, doc.content.size, next.content)
+  editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+}
+
+/** A selected passage of the body, as a range of its markdown copy. */
+export interface SelectedPassage extends CopyRange {
+  readonly copy: string
+}
+
+export function selectionInCopy(editor: Editor): SelectedPassage | null {
+  const { selection, doc } = editor.state
+  if (selection.empty) return null
+  const { from, to } = TextSelection.between(selection.$from, selection.$to)
+  const body = storedDoc(bodyOf(doc))
+  const [start, end] = [from, to].map(position => {
+    const { path, offset } = located(editor, position)
+    return copyOffset(body, path, offset)
+  }) as [number, number]
+  return start < end ? { start, end, copy: docToMarkdown(body) } : null
+}
+
+/** The way from the document to the block that holds a position, by child indexes, and the offset in that block. */
+export function located(editor: Editor, position: number): { path: number[]; offset: number } {
+  const $position = editor.state.doc.resolve(position)
+  const path = Array.from({ length: $position.depth }, (_, depth) => $position.index(depth))
+  return { path, offset: $position.parentOffset }
+}
+
+/** The address of the link in front of which, or in which, a position lies. */
+export const linkAt = (view: EditorView, position: number): string | undefined =>
+  view.state.doc.nodeAt(position)?.marks.find(mark => mark.type.name === 'link')?.attrs.href
+
+/** What a typed address links to, or null. */
+export function linkAddress(typed: string): string | null {
+  const address = typed.trim()
+  if (!address) return null
+  const scheme = /^[^\s/:@]+@[^\s/:@]+$/.test(address) ? 'mailto:' : 'https://'
+  return safeHref(address) ?? safeHref(scheme + address)
+}

@@ -1,0 +1,51 @@
+// A page with nothing but the editor, for tests that need a real browser.
+import { useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { BodyEditor, type BodyEditorHandle } from './BodyEditor.tsx'
+
+export interface EditorPage {
+  show: (value: string, editable?: boolean) => void
+  /** What the owner of the editor hears. */
+  changes: string[]
+  opened: string[]
+  /** The body changes elsewhere. */
+  setValue: (value: string) => void
+  handle: BodyEditorHandle | null
+}
+
+const editorPage: EditorPage = {
+  changes: [],
+  opened: [],
+  handle: null,
+  setValue: () => {},
+  show(value, editable = true) {
+    Object.assign(editorPage, { changes: [], opened: [] })
+    shown += 1
+    root.render(<Owner key={shown} first={value} editable={editable} />)
+  },
+}
+Object.assign(window, { editorPage })
+
+const root = createRoot(document.body.appendChild(document.createElement('main')))
+let shown = 0
+
+function Owner({ first, editable }: { first: string; editable: boolean }) {
+  const [value, setValue] = useState(first)
+  editorPage.setValue = setValue
+  return (
+    <BodyEditor
+      value={value}
+      editable={editable}
+      placeholder="…"
+      ariaLabel="body"
+      handle={handle => {
+        editorPage.handle = handle
+      }}
+      onChange={key => {
+        editorPage.changes.push(key)
+        setValue(key)
+      }}
+      onOpenLink={address => editorPage.opened.push(address)}
+    />
+  )
+}

@@ -1,0 +1,49 @@
+/** Page content as the editor can take it over: a line that a page breaks inside a block becomes a block. */
+export function pastedHtml(html: string): string {
+  // What was copied from a body already has the right form.
+  if (html.includes('data-pm-slice')) return html
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  const content = page.body
+  // Text that stands in no block gets one, so that it can be split as well.
+  const text = page.createElement('div')
+  text.append(...content.childNodes)
+  content.append(text)
+
+  for (const heading of content.querySelectorAll('li :is(h1, h2, h3, h4, h5, h6)')) {
+    const paragraph = page.createElement('p')
+    paragraph.append(...heading.childNodes)
+    heading.replaceWith(paragraph)
+  }
+  for (const cell of content.querySelectorAll('td, th')) cell.append(' ')
+  for (const code of content.querySelectorAll('pre')) breakLines(code)
+  // From the last one, so that each break moves only its own line.
+  for (const lineBreak of [...content.querySelectorAll('br')].reverse()) splitBlock(lineBreak)
+  return content.innerHTML
+}
+
+function breakLines(code: Element) {
+  const page = code.ownerDocument
+  const texts = page.createTreeWalker(code, NodeFilter.SHOW_TEXT)
+  const found: Text[] = []
+  while (texts.nextNode()) found.push(texts.currentNode as Text)
+  for (const text of found) {
+    const lines = text.data.split('\n')
+    text.replaceWith(...lines.flatMap((line, index) => (index ? [page.createElement('br'), line] : [line])))
+  }
+}
+
+function splitBlock(lineBreak: Element) {
+  // An item and a cell are one line.
+  if (lineBreak.closest('li, td, th')) {
+    lineBreak.replaceWith(' ')
+    return
+  }
+  const block = lineBreak.closest('p, h1, h2, h3, h4, h5, h6, pre, div')!
+  const rest = lineBreak.ownerDocument.createRange()
+  rest.setStartAfter(lineBreak)
+  rest.setEndAfter(block.lastChild!)
+  const next = block.cloneNode() as Element
+  next.append(rest.extractContents())
+  lineBreak.remove()
+  if (next.textContent.trim()) block.after(next)
+}

@@ -1,0 +1,65 @@
+import type { Extensions } from '@tiptap/core'
+import { Highlight } from '@tiptap/extension-highlight'
+import { Link } from '@tiptap/extension-link'
+import { ListItem } from '@tiptap/extension-list'
+import { Placeholder } from '@tiptap/extensions'
+import { StarterKit } from '@tiptap/starter-kit'
+import { highlightColor } from '#shared/body/document.ts'
+import { safeHref } from '#shared/body/link-address.ts'
+import { BlockIds } from './block-ids.ts'
+import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
+
+/** What the editor can hold: exactly the blocks and marks of a body. */
+export const bodyExtensions = ({
+  placeholder,
+  ...keys
+}: BodyKeysOptions & { placeholder: string }): Extensions => [
+  StarterKit.configure({
+    blockquote: false,
+    codeBlock: false,
+    horizontalRule: false,
+    strike: false,
+    underline: false,
+    hardBreak: false,
+    trailingNode: false,
+    listItem: false,
+    link: false,
+    heading: { levels: [1, 2, 3] },
+  }),
+  BodyLink,
+  LineListItem,
+  NamedHighlight,
+  Placeholder.configure({ placeholder }),
+  BlockIds,
+  bodyKeys(keys),
+]
+
+const withScheme = (address: string) => (/^[a-z]+:/i.test(address) ? address : `https://${address}`)
+
+const BodyLink = Link.extend({
+  addAttributes: () => ({ href: { default: null } }),
+  // An address from a page has to be whole; only typed ones are completed.
+  parseHTML: () => [
+    { tag: 'a[href]', getAttrs: link => (safeHref(link.getAttribute('href')) ? null : false) },
+  ],
+}).configure({
+  HTMLAttributes: { rel: 'noopener noreferrer', target: null },
+  openOnClick: false,
+  defaultProtocol: 'https',
+  isAllowedUri: address => safeHref(withScheme(address)) !== null,
+})
+
+/** An item is one line of text with the lists below it. */
+const LineListItem = ListItem.extend({ content: 'paragraph (bulletList | orderedList)*' })
+
+const NamedHighlight = Highlight.extend({
+  addAttributes: () => ({
+    color: {
+      default: 'yellow',
+      parseHTML: element => highlightColor(element.getAttribute('data-color')),
+      renderHTML: ({ color }) => ({ 'data-color': color, class: `hl hl-${color}` }),
+    },
+  }),
+  // The key applies the colour used last.
+  addKeyboardShortcuts: () => ({}),
+})
