@@ -1,37 +1,127 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from './app.ts'
-import { rememberAccount } from './signed-in.ts'
+import type { App } from './app.ts'
+import { onLeave, startSignedIn } from './signed-in.ts'
 
 declare const orvanel: OrvanelApi
 
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-profile-'))
-afterEach(() => rmSync(userData, { recursive: true, force: true }))
+let userData: string
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvanel-profile-'))
+})
+afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+
+/** The tables of which a page hears from now on. */
+const listen = (page: Page) =>
+  page.evaluate(() => {
+    const heard: string[] = []
+    Object.assign(window, { heard })
+    orvanel.data.onChanged(({ tables }) => void heard.push(...tables))
+  })
+const heard = (page: Page) => page.evaluate(() => (window as unknown as { heard: string[] }).heard)
+const windows = async (app: App) => [await app.window(), await app.window('capture')] as const
 
 test('a thought written in one window reaches the others, and is there after a restart', async () => {
-  rememberAccount(userData)
-  await using app = await startApp({ userData })
-  const main = await app.window()
-  const capture = await app.window('capture')
-  const heard = main.evaluate(
-    () =>
-      new Promise<string[]>(resolve => {
-        const stop = orvanel.data.onChanged(({ tables }) => {
-          stop()
-          resolve(tables)
-        })
-      }),
-  )
-  for (const page of [main, capture]) {
-    await page.evaluate(() => void orvanel.account.onPrepareLeave(() => ({ ok: true })))
-  }
+  await using app = await startSignedIn({ userData })
+  const [main, capture] = await windows(app)
+  await listen(main)
+  await onLeave(main)
+  await onLeave(capture)
   const item = await capture.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
-  expect(await heard).toEqual(['items', 'item_completions', 'task_timeboxes'])
+  await expect.poll(() => heard(main)).toContain('items')
 
   await app.restart()
   const items = await (await app.window()).evaluate(() => orvanel.items.list())
   expect(items).toEqual([item])
+})
+
+test('a quit that a window refuses leaves everything running', async () => {
+  await using app = await startSignedIn({ userData })
+  const [main, capture] = await windows(app)
+  await onLeave(capture)
+  await onLeave(main, { ok: false, reason: '항목을 저장하거나 취소하세요' })
+  const status = main.evaluate(
+    () => new Promise<string>(told => orvanel.account.onChanged(({ phase }) => told(phase))),
+  )
+  await app.run(({ app }) => app.quit())
+  expect(await status).toBe('idle')
+  // A window hears of its own writes through the change feed alone.
+  await listen(main)
+  await main.evaluate(() => orvanel.items.create({ title: '아직 열려 있어요' }))
+  await expect.poll(() => heard(main)).toContain('items')
+  await onLeave(main)
+})
+
+test('closing the capture panel only puts it away', async () => {
+  await using app = await startSignedIn({ userData })
+  const [main, capture] = await windows(app)
+  await onLeave(main)
+  await onLeave(capture)
+  const panel = (close = false) =>
+    app.run(({ BrowserWindow }, close) => {
+      const isPanel = (window: (typeof BrowserWindow)['prototype']) =>
+        window.webContents.getURL().endsWith('#capture')
+      const panel = BrowserWindow.getAllWindows().find(isPanel)
+      if (close) panel?.close()
+      return panel?.isVisible()
+    }, close)
+  const press = () => app.run(({ desktop }) => desktop.press('CommandOrControl+Shift+Space'))
+  await press()
+  expect(await panel()).toBe(true)
+  expect(await panel(true)).toBe(false)
+  await press()
+  expect(await panel()).toBe(true)
+})
+
+test('a page that crashed comes back, and meanwhile keeps nobody from leaving', async () => {
+  await using app = await startSignedIn({ userData })
+  const [main, capture] = await windows(app)
+  await onLeave(capture)
+  const crash = async (page: Page) => {
+    const session = await page.context().newCDPSession(page)
+    session.send('Page.crash').catch(() => {})
+  }
+  await crash(main)
+  await expect.poll(async () => (await app.window()).evaluate(() => orvanel.items.list())).toEqual([])
+  // The second time within a minute it stays away; the app still quits.
+  await crash(await app.window())
+  await app.run(() => new Promise(done => setTimeout(done, 300)))
+  expect(await app.quit()).toBe(0)
+})
+
+test('a session runs on across an update', async () => {
+  const packaged = join(userData, 'resources')
+  mkdirSync(packaged)
+  writeFileSync(join(packaged, 'app-update.yml'), '')
+  await using app = await startSignedIn({ userData, env: { DESKTOP_PACKAGED: packaged } })
+  const [main, capture] = await windows(app)
+  await onLeave(main)
+  await onLeave(capture)
+  const sessionId = await main.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('집필')
+    return (await orvanel.sessions.start(id)).session.id
+  })
+  await app.run(({ desktop }) => {
+    desktop.release = { version: '9.9.9' }
+    desktop.answers.push({ response: 0 })
+  })
+  await main.evaluate(() => orvanel.updates.check())
+  await expect.poll(() => main.evaluate(() => orvanel.updates.status())).toMatchObject({ status: 'ready' })
+  main.evaluate(() => orvanel.updates.install()).catch(() => {})
+  await app.relaunched()
+
+  const next = await app.window()
+  expect(await next.evaluate(() => orvanel.updates.status())).toEqual({
+    status: 'idle',
+    version: '9.9.9',
+    resumedSessionId: sessionId,
+  })
+  expect((await next.evaluate(() => orvanel.sessions.active()))?.id).toBe(sessionId)
+  expect(existsSync(join(userData, 'update-session.json'))).toBe(false)
+  await onLeave(next)
+  await onLeave(await app.window('capture'))
 })

@@ -1,25 +1,38 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { paths } from '#local/desktop/paths.ts'
 import { safeStorage } from '#local/desktop/system.ts'
 import { SecureAccountStorage } from '#main/account/storage.ts'
+import type { LeaveResult, OrvanelApi } from '#window-api/api.ts'
+import { type App, startApp } from './app.ts'
 
-export const testUser = { authOrigin: 'https://auth.example.com', email: 'mina@example.com', name: 'Mina' }
+declare const orvanel: OrvanelApi
 
-/**
- * Leaves a data folder as it is after someone has signed in, with the sign-in run out: the profile opens, and
- * nothing is fetched.
- */
+type Options = NonNullable<Parameters<typeof startApp>[0]>
+
+/** The app with someone's profile open. Their sign-in has run out, so nothing is fetched or sent. */
+export async function startSignedIn(options: Options & { userData: string }): Promise<App> {
+  rememberAccount(options.userData)
+  return startApp(options)
+}
+
+/** Leaves a data folder as it is after a sign-in that has run out. */
 export function rememberAccount(userData: string, userId = randomUUID()): string {
   mkdirSync(userData, { recursive: true })
   const own = paths.userData
   paths.userData = userData
   try {
     const storage = new SecureAccountStorage(join(userData, 'account-session.bin'), safeStorage)
-    storage.remember({ ...testUser, userId }, {})
+    const authOrigin = 'https://auth.example.com'
+    storage.remember({ authOrigin, userId, email: 'mina@example.com', name: 'Mina' }, {})
   } finally {
     paths.userData = own
   }
   return userId
 }
+
+/** What a page answers when the profile is to be left. */
+export const onLeave = (page: Page, answer: LeaveResult = { ok: true }) =>
+  page.evaluate(answer => void orvanel.account.onPrepareLeave(() => answer), answer)
