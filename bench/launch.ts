@@ -1,30 +1,68 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { App } from '#local/desktop/launch.ts'
+import { profilePaths } from '#main/account/profile-paths.ts'
+import { openTestAccount } from '#main/sync/testing.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { authOrigin, onLeave, rememberAccount } from '../tests/signed-in.ts'
 import type { BenchRow } from './row.ts'
+
+declare const orvanel: OrvanelApi
 
 const empty = join(import.meta.dirname, 'empty/main.ts')
 const built = join(import.meta.dirname, '../dist/main/main.js')
 
-/** From the start of the process to the first text on the screen, against an app that is one empty window. */
+/**
+ * From the start of the process to the first text on the screen: without an account, and with a profile of 10,000
+ * items, whose first answer counts as well. The floor is an app that is one empty window.
+ */
 export async function benchLaunch(): Promise<BenchRow[]> {
-  // The first start of each writes caches that later ones read, and the fastest is the least disturbed.
-  await launch(empty)
-  await launch(built)
-  const floors: number[] = []
-  const launches: number[] = []
-  for (let round = 0; round < 3; round++) {
-    floors.push(await launch(empty))
-    launches.push(await launch(built))
+  const userData = await filledProfile()
+  try {
+    const apps = {
+      floor: () => launch(empty),
+      entry: () => launch(built),
+      profile: () => launch(built, userData),
+    }
+    // The first start of each writes caches that later ones read, and the fastest is the least disturbed.
+    for (const start of Object.values(apps)) await start()
+    const fastest = { floor: Infinity, entry: Infinity, profile: Infinity }
+    for (let round = 0; round < 3; round++) {
+      for (const name of ['floor', 'entry', 'profile'] as const) {
+        fastest[name] = Math.min(fastest[name], await apps[name]())
+      }
+    }
+    const { floor, entry, profile } = fastest
+    return [
+      { name: 'launch to a painted window', milliseconds: entry, floor },
+      { name: 'launch to a usable window with 10,000 items', milliseconds: profile, floor },
+    ]
+  } finally {
+    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
   }
-  return [
-    { name: 'launch to a painted window', milliseconds: Math.min(...launches), floor: Math.min(...floors) },
-  ]
 }
 
-async function launch(main: string): Promise<number> {
+async function filledProfile(): Promise<string> {
+  const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
+  const userId = rememberAccount(userData)
+  const { directory, database } = profilePaths(userData, { kind: 'account', authOrigin, userId })
+  mkdirSync(directory, { recursive: true })
+  const { db, end } = await openTestAccount(database)
+  await db.execute(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+     INSERT INTO items (id, kind, title, body, created_at, updated_at)
+     SELECT 'item-' || i, 'task', 'Task ' || i, printf('%.300c', 'x'), '2026-01-01', '2026-01-01' FROM n`,
+  )
+  await end()
+  return userData
+}
+
+async function launch(main: string, userData?: string): Promise<number> {
   const started = Date.now()
-  await using app = await App.launch(main)
-  const painted = await (await app.window()).evaluate(
+  await using app = await App.launch(main, { userData })
+  const window = await app.window()
+  const painted = await window.evaluate(
     () =>
       new Promise<number>(done => {
         new PerformanceObserver(list => {
@@ -33,5 +71,12 @@ async function launch(main: string): Promise<number> {
         }).observe({ type: 'paint', buffered: true })
       }),
   )
-  return painted - started
+  if (!userData) return painted - started
+  const answered = await window.evaluate(async () => {
+    const items = await orvanel.items.list()
+    if (items.length !== 10_000) throw new Error(`${items.length} items`)
+    return Date.now()
+  })
+  for (const page of [window, await app.window('capture')]) await onLeave(page)
+  return Math.max(painted, answered) - started
 }

@@ -10,6 +10,8 @@ import { type App, startApp } from './app.ts'
 
 declare const orvanel: OrvanelApi
 
+export const authOrigin = 'https://auth.example.com'
+
 type Options = NonNullable<Parameters<typeof startApp>[0]>
 
 /** The app with someone's profile open. Their sign-in has run out, so nothing is fetched or sent. */
@@ -25,7 +27,6 @@ export function rememberAccount(userData: string, userId = randomUUID()): string
   paths.userData = userData
   try {
     const storage = new SecureAccountStorage(join(userData, 'account-session.bin'), safeStorage)
-    const authOrigin = 'https://auth.example.com'
     storage.remember({ authOrigin, userId, email: 'mina@example.com', name: 'Mina' }, {})
   } finally {
     paths.userData = own

@@ -1,0 +1,88 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { App } from './app.ts'
+import { onLeave, startSignedIn } from './signed-in.ts'
+
+declare const orvanel: OrvanelApi
+
+const userData = mkdtempSync(join(tmpdir(), 'orvanel-desk-'))
+let app: App
+beforeAll(async () => {
+  app = await startSignedIn({ userData })
+  await onLeave(await app.window())
+  await onLeave(await app.window('capture'))
+})
+afterAll(async () => {
+  await app?.close()
+  rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
+})
+
+test('work begins: the other apps go, the room opens, the menu bar counts', async () => {
+  const main = await app.window()
+  const { results, session } = await main.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('집필')
+    await orvanel.workspaces.addResource(id, { kind: 'app', target: 'com.example.writer', label: 'Writer' })
+    await orvanel.workspaces.addResource(id, { kind: 'url', target: 'https://example.com/', label: '자료' })
+    return orvanel.sessions.start(id)
+  })
+  expect(results.map(({ ok }) => ok)).toEqual([true, true])
+  const programs = await app.run(({ desktop }) => desktop.programs)
+  expect(programs.map(([program]) => program)).toEqual(['osascript', 'open', 'open'])
+  expect(programs.slice(1)).toEqual([
+    ['open', '-b', 'com.example.writer'],
+    ['open', 'https://example.com/'],
+  ])
+  const title = () => app.run(({ desktop }) => [...desktop.trays][0]?.getTitle())
+  expect(await title()).toMatch(/^집필 0:0\d$/)
+  await main.evaluate(id => orvanel.sessions.stop(id, ''), session.id)
+  expect(await title()).toBe('오르바넬')
+})
+
+test('a task floats above the other apps, folds to its header and leads back', async () => {
+  const main = await app.window()
+  const item = await main.evaluate(async () => {
+    const item = await orvanel.items.create({ title: '우산 챙기기' })
+    const target = { kind: 'item', itemId: item.id } as const
+    await Promise.all([orvanel.floating.open(target), orvanel.floating.open(target)])
+    return item
+  })
+  const window = await app.window('floating')
+  expect(app.windows('floating')).toHaveLength(1)
+  expect(await window.evaluate(() => orvanel.floating.context())).toEqual({
+    target: { kind: 'item', itemId: item.id },
+    collapsed: false,
+  })
+  const revealed = main.evaluate(
+    () => new Promise(shown => orvanel.floating.onReveal((target, stop) => shown([target, stop]))),
+  )
+  await window.evaluate(() => orvanel.floating.reveal())
+  expect(await revealed).toEqual([{ kind: 'item', itemId: item.id }, false])
+
+  const height = () =>
+    app.run(({ BrowserWindow }) =>
+      BrowserWindow.getAllWindows()
+        .filter(window => window.webContents.getURL().endsWith('#floating'))
+        .map(window => window.getBounds().height),
+    )
+  expect(await height()).toEqual([440])
+  await window.evaluate(() => orvanel.floating.collapse(true))
+  expect(await height()).toEqual([44])
+  await onLeave(window, { ok: false, reason: '항목을 저장하거나 취소하세요' })
+  await window.evaluate(() => orvanel.floating.close())
+  // It refuses to go, and shows why.
+  await expect.poll(height).toEqual([440])
+
+  await onLeave(window)
+  const close = () => window.evaluate(() => orvanel.floating.close()).catch(() => {})
+  await expect.poll(() => close().then(height)).toEqual([])
+})
+
+test('what is not there does not float', async () => {
+  const refusal = (await app.window()).evaluate(() =>
+    orvanel.floating.open({ kind: 'timer', sessionId: 'gone' }),
+  )
+  await expect(refusal).rejects.toThrow('플로팅으로 열 대상을 찾지 못했습니다')
+})
