@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { DraftWriter } from './draft-writer.ts'
-import { liveDrafts, prepareProfileLeave, registerLeaveCheck } from './leave.ts'
+import { liveDrafts, lostDrafts, prepareProfileLeave, registerLeaveCheck } from './leave.ts'
 
 const removers: (() => void)[] = []
 afterEach(() => {
@@ -79,4 +79,23 @@ test('a leave writes the drafts, then stops at the first objection', async () =>
   liveDrafts.add(async () => Promise.reject(new Error('초안을 확인하세요')))
   expect(await prepareProfileLeave()).toBe('초안을 확인하세요')
   expect(asked).toEqual(['draft'])
+})
+
+test('a draft that cannot be written holds the window up until the user gives it up, and never an export', async () => {
+  const full = async () => {
+    throw new Error('디스크가 가득 찼습니다')
+  }
+  liveDrafts.add(full)
+  removers.push(registerLeaveCheck(() => '저장하거나 취소하세요'))
+  expect(await prepareProfileLeave(false, true)).toBe('디스크가 가득 찼습니다')
+  expect(lostDrafts.get()).toEqual({ reason: '디스크가 가득 찼습니다', accepted: false })
+
+  lostDrafts.set({ reason: '', accepted: true })
+  expect(await prepareProfileLeave(true)).toBe('디스크가 가득 찼습니다')
+  expect(await prepareProfileLeave(false, true)).toBeNull()
+  expect(await prepareProfileLeave(false, true)).toBe('디스크가 가득 찼습니다')
+
+  liveDrafts.delete(full)
+  expect(await prepareProfileLeave(false, true)).toBe('저장하거나 취소하세요')
+  expect(lostDrafts.get()).toBeNull()
 })

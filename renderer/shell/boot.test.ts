@@ -1,0 +1,111 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { PlanBlock } from '#shared/records/calendar.ts'
+import { openMainWindow, session, settle, signedIn } from './testing.ts'
+
+afterEach(() => vi.useRealTimers())
+
+const block = (workspaceId: string | null, from: string, to: string): PlanBlock => ({
+  eventId: `${workspaceId}-${from}`,
+  workspaceId,
+  itemId: null,
+  title: 'plan',
+  start: new Date(`2026-03-12T${from}:00`).toISOString(),
+  end: new Date(`2026-03-12T${to}:00`).toISOString(),
+})
+
+test('an account that has to sign in gets the entry screen, and nothing of its data is read', async () => {
+  const { boot, state, asked } = openMainWindow({
+    'account:status': () => ({ ...signedIn, state: 'signed-out', user: null }),
+  })
+  await boot()
+  expect(state()).toMatchObject({ loaded: true, dataReady: false })
+  expect(asked).toEqual(['account:status'])
+})
+
+test('a first read that fails says so, and can be tried again', async () => {
+  const { boot, state, route, answers } = openMainWindow()
+  const list = answers['workspaces:list']!
+  answers['workspaces:list'] = () => {
+    throw new Error('디스크를 읽지 못했어요')
+  }
+  await boot()
+  expect(state()).toMatchObject({ loaded: false, bootError: '디스크를 읽지 못했어요' })
+
+  answers['workspaces:list'] = list
+  await boot()
+  expect(state()).toMatchObject({ loaded: true, bootError: null })
+  expect(route().selectedId).toBe('desk')
+})
+
+test('what only adds to the lists may fail without holding up the start', async () => {
+  const fail = () => Promise.reject(new Error('offline'))
+  const names = [
+    'calendar:status',
+    'sync:status',
+    'conflicts:list',
+    'sessions:elsewhere',
+    'updates:status',
+    'plan:today',
+  ]
+  const { boot, state } = openMainWindow(Object.fromEntries(names.map(name => [name, fail])))
+  await boot()
+  await settle()
+  expect(state()).toMatchObject({ loaded: true, bootError: null })
+  expect(state().calendarError).toContain('Google Calendar')
+})
+
+test('a session that was left open is asked about, unless an update interrupted it', async () => {
+  const running = session({ groupId: 'outside', workspaceId: null, segments: [] })
+  const { boot, state, route, answers } = openMainWindow({ 'sessions:active': () => running })
+  await boot()
+  expect([state().mode, route().selectedId]).toEqual(['recover', 'outside'])
+
+  answers['updates:status'] = () => ({ status: 'idle', version: '1', resumedSessionId: running.id })
+  await boot()
+  expect(state().mode).toBe('running')
+})
+
+test('the window opens on the vesk that today has planned for now, unless the user was faster', async () => {
+  vi.useFakeTimers({ now: new Date('2026-03-12T09:00:00'), toFake: ['Date'] })
+  const blocks = [
+    block(null, '08:00', '12:00'),
+    block('home', '08:00', '09:00'),
+    block('shop', '09:00', '10:00'),
+  ]
+  const { boot, route } = openMainWindow({ 'plan:today': () => blocks })
+  await boot()
+  expect(route().selectedId).toBe('shop')
+
+  const plan = Promise.withResolvers<PlanBlock[]>()
+  const other = openMainWindow({ 'plan:today': () => plan.promise })
+  const booted = other.boot()
+  await settle()
+  other.store.set({ userPicked: true })
+  plan.resolve(blocks)
+  await booted
+  expect(other.route().selectedId).toBe('desk')
+})
+
+test("today's plan survives a failed read, counts for its day only, and is read anew on the next", async () => {
+  vi.useFakeTimers({ now: new Date('2026-03-12T23:58:30'), toFake: ['Date'] })
+  const blocks = [block('home', '09:00', '10:00')]
+  const { boot, state, lists, follower, answers, count } = openMainWindow({ 'plan:today': () => blocks })
+  await boot()
+  expect(state()).toMatchObject({ planBlocks: blocks, planDay: '2026-03-12' })
+
+  answers['plan:today'] = () => {
+    throw new Error('offline')
+  }
+  await lists.refreshPlan()
+  expect(state()).toMatchObject({ planBlocks: blocks, planDay: '2026-03-12' })
+
+  count('plan:today')
+  vi.setSystemTime(new Date('2026-03-12T23:59:30'))
+  follower.tick()
+  expect(count('plan:today')).toBe(0)
+  vi.setSystemTime(new Date('2026-03-13T00:00:30'))
+  follower.tick()
+  expect(count('plan:today')).toBe(1)
+  await settle()
+  expect(state().planDay).toBe('2026-03-12')
+})

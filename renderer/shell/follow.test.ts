@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { openMainWindow, session, signedIn } from './testing.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+async function opened(...given: Parameters<typeof openMainWindow>) {
+  const main = openMainWindow(...given)
+  const stop = main.follower.start()
+  await main.boot()
+  await vi.advanceTimersByTimeAsync(0)
+  main.asked.length = 0
+  return { ...main, stop }
+}
+
+test('each change is read again by what shows it', async () => {
+  const { push, asked, state } = await opened()
+  const before = state().itemRev
+  push('data:onChanged', { tables: ['items', 'sessions', 'task_timeboxes'] })
+  expect(asked.splice(0)).toEqual(['sessions:elsewhere', 'sessions:active'])
+  expect(state().itemRev).toBe(before + 1)
+  push('data:onChanged', { tables: ['task_states', 'tags'] })
+  expect(asked.filter(name => name.startsWith('workspaces'))).toEqual([])
+  push('data:onChanged', { tables: ['resources'] })
+  expect(asked).toContain('workspaces:list')
+})
+
+test('a run of edits reads the plan once, after the last', async () => {
+  const { follower, count, stop } = await opened()
+  for (let edit = 0; edit < 3; edit++) {
+    follower.onItemChanged()
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  expect(count('plan:today')).toBe(0)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(count('plan:today')).toBe(1)
+  stop()
+  follower.tick()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(count('calendar:status')).toBe(0)
+})
+
+test('what changed during a leave is read once the whole round is over, also when this window refused it', async () => {
+  const { push, asked, state, handleLeave } = await opened()
+  const release = registerLeaveCheck(() => '항목을 저장하거나 취소하세요')
+  expect(await handleLeave(false, false, false)).toEqual({
+    ok: false,
+    reason: '항목을 저장하거나 취소하세요',
+  })
+  release()
+  expect(state().preparing).toBe(false)
+  push('account:onChanged', { ...signedIn, phase: 'preparing' })
+  expect(asked).toEqual([])
+  push('account:onChanged', signedIn)
+  expect(asked).toEqual(expect.arrayContaining(['workspaces:list', 'conflicts:list', 'plan:today']))
+
+  expect(await handleLeave(false, false, false)).toEqual({ ok: true })
+  asked.length = 0
+  push('data:onChanged', { tables: ['workspaces', 'items', 'sessions'] })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([asked, state().preparing]).toEqual([[], true])
+  push('account:onChanged', signedIn)
+  expect([asked.includes('workspaces:list'), state().preparing]).toEqual([true, false])
+
+  asked.length = 0
+  push('account:onChanged', signedIn)
+  expect(asked).toEqual([])
+})
+
+test('the window says what keeps it from being left', async () => {
+  const { store, checks, state, handleLeave } = await opened()
+  const reason = async (...leave: Parameters<typeof handleLeave>) => {
+    const answer = await handleLeave(...leave)
+    return answer.ok ? null : answer.reason
+  }
+  store.set({ connecting: true })
+  expect(await reason(false, false, false)).toBe('Google Calendar 연결을 마치거나 취소하세요')
+  expect(state()).toMatchObject({ settingsOpen: true, preparing: false })
+  store.set({ connecting: false, session: session() })
+  expect(await reason(true, false, false)).toBe('진행 중인 세션을 먼저 종료하거나 삭제하세요')
+
+  checks.onImageLeave(
+    () => false,
+    () => {},
+  )
+  expect(await reason(false, true, true)).toBe('이미지를 다 올린 뒤 자료를 내보내 주세요.')
+  expect(await reason(false, false, false)).toBe('기다리기')
+})
+
+test('an account that is lost takes its data off the screen for good', async () => {
+  const { push, state } = await opened()
+  push('account:onChanged', { ...signedIn, phase: 'restarting' })
+  expect(state().dataReady).toBe(false)
+  push('account:onChanged', signedIn)
+  expect(state().dataReady).toBe(false)
+})
+
+test('a calendar connection that the user called off leaves no error', async () => {
+  const { calendar, answers, state } = await opened()
+  answers['calendar:connect'] = () => Promise.reject(new Error('Google Calendar 연결을 취소했습니다'))
+  await calendar.connect()
+  expect(state()).toMatchObject({ connecting: false, calendarError: null })
+  answers['calendar:connect'] = () => Promise.reject(new Error('Google에 닿지 못했습니다'))
+  await calendar.connect()
+  expect(state().calendarError).toBe('Google에 닿지 못했습니다')
+})

@@ -1,0 +1,103 @@
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { Session } from '#shared/records/session.ts'
+import { vesk } from '../view/testing.ts'
+import { currentVisit } from './history.ts'
+import { createMainWindow } from './main-window.ts'
+
+type Answers = Record<string, (...args: never[]) => unknown>
+
+export const signedIn: AccountStatus = {
+  state: 'signed-in',
+  user: { id: 'mina', email: null },
+  configured: true,
+  phase: 'idle',
+  deletionEnabled: true,
+}
+
+export const group = (id: string) => ({ id, name: id, sortOrder: 0, createdAt: '', updatedAt: '' })
+
+export const session = (fields: Partial<Session> = {}): Session => ({
+  id: 'session',
+  workspaceId: 'desk',
+  workspaceName: 'desk',
+  startedAt: '2026-03-12T00:00:00.000Z',
+  stoppedAt: null,
+  log: null,
+  status: 'active',
+  originDeviceId: 'here',
+  ...fields,
+})
+
+/**
+ * A main window before its start-up, with the vesks `desk`, `home` and `shop`, the last two in the group `outside`.
+ * Requests are answered by name (`'items:get'`) and remembered in `asked`; `push` sends an event.
+ */
+export function openMainWindow(given: Answers = {}, stored: Record<string, string> = {}) {
+  const asked: string[] = []
+  const listeners = new Map<string, (...args: unknown[]) => void>()
+  const answers: Answers = {
+    'account:status': () => signedIn,
+    'workspaces:list': () => [
+      vesk('desk'),
+      vesk('home', { groupId: 'outside' }),
+      vesk('shop', { groupId: 'outside' }),
+    ],
+    'groups:list': () => [group('outside')],
+    'taskStates:list': () => [],
+    'tags:list': () => [],
+    'conflicts:list': () => [],
+    'sessions:elsewhere': () => [],
+    'plan:today': () => [],
+    'sync:unsyncedCount': () => 0,
+    ...given,
+  }
+  const namespace = (name: string) =>
+    new Proxy<Record<string, unknown>>(
+      {},
+      {
+        get: (_, method: string) => {
+          const channel = `${name}:${method}`
+          if (method.startsWith('on')) {
+            return (listener: () => void) => {
+              listeners.set(channel, listener)
+              return () => listeners.delete(channel)
+            }
+          }
+          return async (...args: never[]) => {
+            asked.push(channel)
+            return answers[channel]?.(...args) ?? null
+          }
+        },
+      },
+    )
+  Object.assign(globalThis, {
+    orvanel: new Proxy(
+      { platform: 'macos' },
+      { get: (own, name: string) => own[name as never] ?? namespace(name) },
+    ),
+    localStorage: { getItem: (key: string) => stored[key] ?? null, setItem: () => {} },
+    document: new EventTarget(),
+    window: new EventTarget(),
+  })
+
+  Object.defineProperty(globalThis, 'navigator', { value: { language: 'ko' }, configurable: true })
+
+  const main = createMainWindow()
+  return {
+    ...main,
+    answers,
+    asked,
+    state: main.store.get,
+    route: () => currentVisit(main.store.get().history).route,
+    push: (channel: string, ...args: unknown[]) => listeners.get(channel)?.(...args),
+    /** How often a request was made since the last time this was asked. */
+    count(channel: string) {
+      const times = asked.filter(name => name === channel).length
+      asked.length = 0
+      return times
+    },
+  }
+}
+
+/** Lets everything that is ready to go on do so. */
+export const settle = (): Promise<void> => new Promise(done => setTimeout(done))
