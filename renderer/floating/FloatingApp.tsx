@@ -1,4 +1,150 @@
+import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { FloatingTarget } from '#shared/records/floating.ts'
+import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
+import { prepareProfileLeave } from '../drafts/leave.ts'
+import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
+import { SessionTarget } from '../session/SessionTarget.tsx'
+import { useElapsed } from '../session/use-elapsed.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { FloatingContent } from './FloatingContent.tsx'
+import { floatingTitle } from './floating-title.ts'
+import { useFloatingContent } from './use-floating-content.ts'
+import './floating.css'
 
 /** One item, picture or timer that stays above other apps. */
-export const FloatingApp = () => <h1 className="hide">{t('common.orvanel')}</h1>
+export function FloatingApp() {
+  const [target, setTarget] = useState<FloatingTarget | null>(null)
+  const [collapsed, setCollapsed] = useState(false)
+  const [blocked, setBlocked] = useState(false)
+  const [ownError, setError] = useState('')
+  const showError = (failure: unknown) => setError(stripIpcError(String(failure)))
+  const preparing = useLeaveHandler()
+  const content = useFloatingContent(target, blocked || preparing)
+  const error = ownError || content.error
+  const elapsed = useElapsed(content.session?.startedAt)
+  const running = useRef(false)
+
+  useEffect(() => {
+    const stops = [
+      orvanel.account.onChanged(account => setBlocked(!isOpen(account))),
+      orvanel.floating.onCollapsed(setCollapsed),
+    ]
+    orvanel.account
+      .status()
+      .then(async ({ state }) => {
+        if (state !== 'signed-in' && state !== 'needs-login') {
+          setError(t('floatingApp.checkYourAccountInTheMainWindow'))
+          return
+        }
+        const context = await orvanel.floating.context()
+        setTarget(context.target)
+        setCollapsed(context.collapsed)
+      })
+      .catch(failure => setError(stripIpcError(String(failure))))
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+
+  /** Settles what the window holds before it does anything. */
+  async function run(action: () => Promise<void>) {
+    if (running.current || preparing) return
+    running.current = true
+    try {
+      const reason = await prepareProfileLeave()
+      if (reason !== null) {
+        setError(stripIpcError(reason))
+        // Folded away, neither the reason nor what it is about could be seen.
+        if (collapsed) await orvanel.floating.collapse(false)
+        return
+      }
+      setError('')
+      await action()
+    } catch (failure) {
+      showError(failure)
+    } finally {
+      running.current = false
+    }
+  }
+
+  const title = target ? floatingTitle(target, content) : ''
+  useEffect(() => {
+    document.title = title ? `${title} · ${t('common.orvanel')}` : t('common.orvanel')
+  }, [title])
+
+  const standsStill = preparing || blocked
+  const close = () => orvanel.floating.close().catch(showError)
+  return (
+    <main className="floating" inert={standsStill}>
+      <header>
+        {content.session?.groupId ? (
+          <SessionTarget
+            session={content.session}
+            workspaces={content.workspaces}
+            disabled={standsStill}
+            onChanged={content.reload}
+          />
+        ) : (
+          <h1 className="cut" title={title}>
+            {title}
+          </h1>
+        )}
+        <span className="grow" />
+        {collapsed && content.session && <span className="time">{formatElapsed(elapsed)}</span>}
+        <button
+          type="button"
+          className="icon-btn"
+          title={collapsed ? t('floatingApp.expand') : t('floatingApp.collapse')}
+          aria-label={
+            collapsed ? t('floatingApp.expandFloatingWindow') : t('floatingApp.collapseFloatingWindow')
+          }
+          onClick={() => run(() => orvanel.floating.collapse(!collapsed))}
+        >
+          <Icon name="down" className={collapsed ? '' : 'is-up'} />
+        </button>
+        <button
+          type="button"
+          className="icon-btn"
+          title={t('floatingApp.showInApp')}
+          aria-label={t('floatingApp.showInApp')}
+          onClick={() => run(() => orvanel.floating.reveal(false))}
+        >
+          <Icon name="right" />
+        </button>
+        <button
+          type="button"
+          className="icon-btn"
+          title={t('common.close')}
+          aria-label={t('floatingApp.closeFloatingWindow')}
+          onClick={close}
+        >
+          <Icon name="close" />
+        </button>
+      </header>
+      <div className="in" hidden={collapsed}>
+        <LostDraftNotice />
+        {error && <Notice wrong>{error}</Notice>}
+        {blocked && <Notice wrong>{t('floatingApp.checkYourAccountInTheMainWindow2')}</Notice>}
+        {!content.loaded && !error && !blocked && <p className="empty">{t('common.loading')}</p>}
+        {target && content.loaded && (
+          <FloatingContent
+            target={target}
+            content={content}
+            elapsed={elapsed}
+            disabled={standsStill}
+            onReveal={stopTimer => run(() => orvanel.floating.reveal(stopTimer))}
+            onClose={close}
+          />
+        )}
+      </div>
+    </main>
+  )
+}
+
+const isOpen = ({ state, phase }: AccountStatus) =>
+  (state === 'signed-in' || state === 'needs-login') && phase !== 'restarting'

@@ -1,9 +1,20 @@
-import { t } from '#shared/language/translate.ts'
+import { useEffect, useRef, useState } from 'react'
+import { type MessageKey, t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
+import { ActivityPanel } from '../activity/ActivityPanel.tsx'
+import type { LeaveCheck } from '../drafts/leave.ts'
+import { RhythmSettings } from '../session/RhythmSettings.tsx'
+import { useNavigation } from '../shell/navigation.ts'
 import type { CalendarUi, RhythmRequest } from '../shell/requests.ts'
 import { Dialog } from '../ui/Dialog.tsx'
+import { Icon, type IconName } from '../ui/Icon.tsx'
+import { AppearanceSection } from './AppearanceSection.tsx'
+import { ConnectionsSection } from './ConnectionsSection.tsx'
+import { ShortcutsSection } from './ShortcutsSection.tsx'
+import { UpdatesSection } from './UpdatesSection.tsx'
+import './settings.css'
 
 export interface SettingsDialogProps {
   open: boolean
@@ -17,10 +28,116 @@ export interface SettingsDialogProps {
   onClose: () => void
 }
 
-/** The settings, in sections. */
-export const SettingsDialog = ({ open, onClose }: SettingsDialogProps) =>
-  open && (
-    <Dialog label={t('common.settings')} onClose={onClose}>
-      <h1>{t('common.settings')}</h1>
+const sections = [
+  { name: 'rhythms', label: 'common.rhythms', icon: 'repeat' },
+  { name: 'activity', label: 'settingsPanel.activity', icon: 'clock' },
+  { name: 'connections', label: 'settingsPanel.connections', icon: 'link' },
+  { name: 'appearance', label: 'settingsPanel.appearance', icon: 'sunMoon' },
+  { name: 'shortcuts', label: 'settingsPanel.shortcuts', icon: 'keyboard' },
+  { name: 'updates', label: 'settingsPanel.updates', icon: 'refresh' },
+] as const satisfies { name: string; label: MessageKey; icon: IconName }[]
+
+type SettingsSection = (typeof sections)[number]['name']
+
+/** The settings of this device and this account, in sections. */
+export function SettingsDialog(props: SettingsDialogProps) {
+  const { open, rhythmRequest, update, account, sync, calendar, onClose } = props
+  const [chosen, setChosen] = useState<SettingsSection>('connections')
+  const closeButton = useRef<HTMLButtonElement>(null)
+  const rhythmCheck = useRef<LeaveCheck | null>(null)
+  const navigating = useNavigation()?.navigating ?? false
+  const busy = account.phase !== 'idle'
+  // An account that changes shows what becomes of it, whatever was open before.
+  const section = busy ? 'connections' : chosen
+
+  const [wasOpen, setWasOpen] = useState(false)
+  if (open !== wasOpen) {
+    setWasOpen(open)
+    if (open) setChosen(firstSection(rhythmRequest, update))
+  }
+  useEffect(() => {
+    if (open) closeButton.current?.focus()
+  }, [open])
+
+  /** Goes on unless a rhythm is being edited, whose editor then says so. */
+  async function leaveRhythms(goOn: () => void) {
+    if (busy || navigating || (await rhythmCheck.current?.())) return
+    goOn()
+  }
+  const close = () => leaveRhythms(onClose)
+
+  return (
+    <Dialog label={t('common.settings')} className="set" open={open} onClose={close}>
+      <div className="set-sheet" inert={navigating}>
+        <nav aria-label={t('settingsPanel.settingsSections')}>
+          <h1>{t('common.settings')}</h1>
+          {sections.map(({ name, label, icon }) => (
+            <button
+              key={name}
+              type="button"
+              className={`side-row ${name === section ? 'is-on' : ''}`}
+              aria-pressed={name === section}
+              disabled={busy}
+              onClick={() => leaveRhythms(() => setChosen(name))}
+            >
+              <Icon name={icon} />
+              {t(label)}
+            </button>
+          ))}
+        </nav>
+        <div className="pane">
+          {open && chosen === 'rhythms' && (
+            <div hidden={section !== 'rhythms'} inert={busy}>
+              <RhythmSettings
+                key={rhythmRequest?.key}
+                create={rhythmRequest?.create ?? false}
+                onLeaveReady={check => {
+                  rhythmCheck.current = check
+                  return () => {
+                    if (rhythmCheck.current === check) rhythmCheck.current = null
+                  }
+                }}
+              />
+            </div>
+          )}
+          {open && section === 'activity' && <ActivityPanel />}
+          <div hidden={section !== 'connections'}>
+            <ConnectionsSection
+              active={open && section === 'connections' && !busy}
+              account={account}
+              sync={sync}
+              calendar={calendar}
+              onConnect={props.onConnectCalendar}
+              onCancel={props.onCancelCalendar}
+            />
+          </div>
+          <div hidden={section !== 'appearance'}>
+            <AppearanceSection active={open} busy={busy} />
+          </div>
+          <div hidden={section !== 'shortcuts'}>
+            <ShortcutsSection />
+          </div>
+          <div hidden={section !== 'updates'}>
+            <UpdatesSection update={update} busy={busy} />
+          </div>
+        </div>
+        <button
+          type="button"
+          ref={closeButton}
+          className="icon-btn close"
+          aria-label={t('common.close')}
+          title={t('settingsPanel.closeEsc')}
+          disabled={busy}
+          onClick={close}
+        >
+          <Icon name="close" />
+        </button>
+      </div>
     </Dialog>
   )
+}
+
+function firstSection(rhythmRequest: RhythmRequest | null, update: UpdateState | null): SettingsSection {
+  if (rhythmRequest) return 'rhythms'
+  return update?.status === 'ready' ? 'updates' : 'connections'
+}

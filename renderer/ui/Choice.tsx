@@ -3,7 +3,8 @@ import type { ReactNode } from 'react'
 interface ChoiceProps<Value extends string> {
   label: string
   options: readonly { value: Value; label: ReactNode; disabled?: boolean }[]
-  value: Value
+  /** Null while the stored choice is unknown. */
+  value: Value | null
   onChange: (value: Value) => void
   className?: string
 }

@@ -442,11 +442,13 @@ export const en = {
     'Your response from this calendar is sent to the organizer.',
   'captureApp.checkYourAccountInTheMainOrvanelWindow': 'Check your account in the main Orvanel window.',
   'captureApp.clearDestination': 'Clear destination',
+  'captureApp.kind': 'Kind',
   'captureApp.pressEnterToSave': 'Press Enter to save',
   'captureApp.quickAdd': 'Quick add',
   'captureApp.saveOrCancelTheCapturedText': 'Save or cancel the captured text.',
   'captureApp.signInFromTheMainOrvanelWindow': 'Sign in from the main Orvanel window.',
   'captureApp.somethingToRememberTomorrowAt3pm': 'Something to remember · tomorrow at 3pm',
+  'captureApp.suggestionsAreNotAvailableYet': 'AI Vesk suggestions are not available yet',
   'captureApp.suggestVesk': 'Suggest Vesk',
   'captureClassificationPanel.agreeAndSuggestCredits': {
     one: 'Agree and suggest · {count} credit',

@@ -1,0 +1,68 @@
+import { useId, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { ImageUsage } from '#shared/records/image-store.ts'
+import { formatImageBytes } from '../images/image-bytes.ts'
+import { Fold } from '../ui/Fold.tsx'
+import { useImageUsage } from './use-image-usage.ts'
+
+interface AccountDataProps {
+  status: AccountStatus
+  lastSyncedAt?: string | null | undefined
+  onExport: () => void
+  onDelete: () => void
+}
+
+/** What the account holds, taking it along, and deleting it. */
+export function AccountData({ status, lastSyncedAt, onExport, onDelete }: AccountDataProps) {
+  const usage = useImageUsage(status, lastSyncedAt)
+  return (
+    <div className="account-data">
+      {usage && <p>{usageLine(usage)}</p>}
+      <p className="sum">{t('images.exportWarning')}</p>
+      <button type="button" className="btn" onClick={onExport}>
+        {t('accountControl.exportData')}
+      </button>
+      {status.deletionEnabled && (
+        <Fold label={t('accountControl.deleteAccount')}>
+          <Deletion onDelete={onDelete} />
+        </Fold>
+      )}
+    </div>
+  )
+}
+
+function usageLine({ used, quota, reserved }: ImageUsage): string {
+  const line = t('images.storage', { used: formatImageBytes(used), quota: formatImageBytes(quota) })
+  return reserved > 0 ? `${line} · ${t('images.reserved', { reserved: formatImageBytes(reserved) })}` : line
+}
+
+function Deletion({ onDelete }: { onDelete: () => void }) {
+  const [phrase, setPhrase] = useState('')
+  const id = useId()
+  const wanted = t('accountControl.deleteAccount')
+  return (
+    <div className="account-fold">
+      <p>{t('accountControl.permanentlyDeleteYourVesksTasksNotesAndRecordsFrom')}</p>
+      <p>{t('accountControl.offlineDataOnOtherDevicesCannotBeErasedRemotely')}</p>
+      <p>{t('images.purgeNotice')}</p>
+      <div className="account-confirm">
+        <label className="label" htmlFor={id}>
+          {t('accountControl.confirmationPhrase')}
+        </label>
+        <input
+          id={id}
+          className="field"
+          placeholder={wanted}
+          autoComplete="off"
+          value={phrase}
+          onChange={change => setPhrase(change.target.value)}
+        />
+        <button type="button" className="btn l late" disabled={phrase !== wanted} onClick={onDelete}>
+          {t('accountControl.permanentlyDeleteAccount')}
+        </button>
+      </div>
+      <p className="sum">{t('accountControl.toDeleteYourAccountYouMustHaveSignedIn')}</p>
+    </div>
+  )
+}

@@ -1,0 +1,64 @@
+import { useEffect, useRef, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import { explain } from './use-account-requests.ts'
+
+/** What the main process takes for a decision, in whatever language it was typed. */
+const CONFIRMATION = '계정 삭제'
+
+/** Taking the account's data along, and deleting the account for good. */
+export function useAccountData({ state, phase }: AccountStatus) {
+  const [working, setWorking] = useState(false)
+  const [error, setError] = useState('')
+  const [notice, setNotice] = useState('')
+  const isDeleting = state === 'deleting'
+
+  async function run(request: () => Promise<void>) {
+    setError('')
+    setNotice('')
+    setWorking(true)
+    try {
+      await request()
+    } catch (failure) {
+      setError(explain(failure, t('accountControl.couldNotProcessAccountData')))
+    }
+    setWorking(false)
+  }
+
+  const remove = () => run(() => orvanel.account.deleteAccount(isDeleting ? '' : CONFIRMATION))
+
+  // A deletion ends in a restart: the panel that finds one under way carries it on, once.
+  const resumed = useRef(false)
+  useEffect(() => {
+    if (!isDeleting || phase !== 'idle' || resumed.current) return
+    resumed.current = true
+    remove()
+  })
+
+  return {
+    working,
+    error,
+    notice,
+    clear() {
+      setError('')
+      setNotice('')
+    },
+    remove,
+    exportData: () =>
+      run(async () => {
+        const result = await orvanel.account.exportData()
+        if (result.path) setNotice(exportNotice(result))
+      }),
+  }
+}
+
+type ExportResult = Awaited<ReturnType<typeof orvanel.account.exportData>>
+
+function exportNotice({ hasSynced, pendingUploads }: ExportResult): string {
+  const sentences = [t('accountControl.exportedTheDataOnThisDevice')]
+  if (!hasSynced) sentences.push(t('accountControl.dataFromOtherDevicesMayNotHaveArrivedYet'))
+  if (pendingUploads > 0) {
+    sentences.push(t('accountControl.includedChangesWaitingToUpload', { pendingUploads }))
+  }
+  return `${sentences.join('')}\n${t('images.exportWarning')}`
+}

@@ -1,0 +1,4 @@
+import { t } from '#shared/language/translate.ts'
+
+/** What was in front while sessions ran, and what is recorded of it. */
+export const ActivityPanel = () => <h2>{t('settingsPanel.activity')}</h2>

@@ -1,0 +1,188 @@
+import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { CaptureDestination, CaptureDraft } from '#shared/records/ai.ts'
+import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
+import { lostDrafts, registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { Choice } from '../ui/Choice.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { isCancel, isSubmit } from '../ui/keys.ts'
+import { useWrite } from '../ui/use-write.ts'
+import { quickHint } from '../view/schedule.ts'
+import { CaptureClassificationPanel, SUGGESTS_DESTINATIONS } from './CaptureClassificationPanel.tsx'
+
+/** One line, and where it goes. It stays until it is saved or cancelled, however often the panel is hidden. */
+export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
+  const [title, setTitle] = useState('')
+  const [kind, setKind] = useState<CaptureDraft['kind']>('task')
+  const [destination, setDestination] = useState<CaptureDestination | null>(null)
+  const [suggesting, setSuggesting] = useState<CaptureDraft | null>(null)
+  const { error, write, clearError } = useWrite()
+  const lost = useSyncExternalStore(lostDrafts.subscribe, lostDrafts.get)
+  const hintId = useId()
+  const field = useRef<HTMLInputElement>(null)
+  /** The line of this moment, for what was begun with an earlier one. */
+  const line = useRef(title)
+  const filled = title.trim() !== ''
+
+  useLocalDraft(t('drafts.capture'), filled ? { title, kind, destination } : null)
+  useEffect(
+    () =>
+      registerLeaveCheck(() => {
+        if (!line.current.trim()) return null
+        window.focus()
+        field.current?.focus()
+        return t('captureApp.saveOrCancelTheCapturedText')
+      }),
+    [],
+  )
+
+  useEffect(() => {
+    field.current?.focus()
+    const listening = new AbortController()
+    window.addEventListener('focus', () => field.current?.focus(), listening)
+    window.addEventListener('blur', () => setSuggesting(null), listening)
+    return () => listening.abort()
+  }, [])
+
+  const panel = canSuggest ? suggesting : null
+  const expanded = panel !== null
+  useEffect(() => {
+    orvanel.capture.expand(expanded).catch(() => {})
+  }, [expanded])
+
+  function change(text: string) {
+    line.current = text
+    setTitle(text)
+    setSuggesting(null)
+    clearError()
+  }
+
+  function cancel() {
+    change('')
+    setDestination(null)
+    orvanel.capture.close().catch(() => {})
+  }
+
+  function submit() {
+    if (!filled) {
+      orvanel.capture.close().catch(() => {})
+      return
+    }
+    setSuggesting(null)
+    write(async () => {
+      await orvanel.items.create({
+        title: title.trim(),
+        kind,
+        ...(destination && {
+          workspaceId: destination.workspaceId,
+          sectionId: kind === 'task' ? destination.sectionId : null,
+        }),
+      })
+      // Whoever typed on meanwhile has begun the next thought.
+      if (line.current !== title) return
+      change('')
+      setDestination(null)
+      await orvanel.capture.close()
+    })
+  }
+
+  function chooseKind(choice: CaptureDraft['kind']) {
+    setKind(choice)
+    setSuggesting(null)
+    if (choice === 'note' && destination) {
+      setDestination({ ...destination, sectionId: null, sectionName: null })
+    }
+  }
+
+  return (
+    <>
+      <input
+        ref={field}
+        aria-label={t('captureApp.quickAdd')}
+        aria-describedby={hintId}
+        placeholder={t('captureApp.somethingToRememberTomorrowAt3pm')}
+        value={title}
+        onChange={event => change(event.target.value)}
+        onKeyDown={press => {
+          if (isSubmit(press)) submit()
+          else if (isCancel(press)) cancel()
+        }}
+      />
+      {lost ? (
+        <LostDraftNotice />
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps a press from taking the focus off the line
+        <div className="foot" onMouseDown={press => press.preventDefault()}>
+          <Choice
+            label={t('captureApp.kind')}
+            options={[
+              { value: 'task', label: <KindLabel icon="task" text={t('common.task')} /> },
+              { value: 'note', label: <KindLabel icon="note" text={t('common.note')} /> },
+            ]}
+            value={kind}
+            onChange={chooseKind}
+          />
+          {destination ? (
+            <button
+              type="button"
+              className="btn bare destination"
+              title={t('captureApp.clearDestination')}
+              onClick={() => setDestination(null)}
+            >
+              <span className="cut">{destinationName(destination)} ×</span>
+            </button>
+          ) : (
+            <button
+              type="button"
+              className="btn bare"
+              title={SUGGESTS_DESTINATIONS ? undefined : t('captureApp.suggestionsAreNotAvailableYet')}
+              disabled={!SUGGESTS_DESTINATIONS || !filled || !canSuggest}
+              aria-expanded={expanded}
+              onClick={() => setSuggesting(panel ? null : { text: title, kind })}
+            >
+              {t('captureApp.suggestVesk')}
+            </button>
+          )}
+          <Hint id={hintId} error={error} schedule={kind === 'task' ? quickHint(title) : null} />
+        </div>
+      )}
+      {panel && (
+        <CaptureClassificationPanel
+          draft={panel}
+          onApply={choice => {
+            setDestination(choice)
+            setSuggesting(null)
+          }}
+          onClose={() => setSuggesting(null)}
+        />
+      )}
+    </>
+  )
+}
+
+const KindLabel = ({ icon, text }: { icon: 'task' | 'note'; text: string }) => (
+  <>
+    <Icon name={icon} />
+    {text}
+  </>
+)
+
+const destinationName = ({ workspaceName, sectionName }: CaptureDestination) =>
+  sectionName ? `${workspaceName} › ${sectionName}` : workspaceName
+
+/** What became of the line, or what will become of it. */
+function Hint({ id, error, schedule }: { id: string; error: string; schedule: string | null }) {
+  if (error) {
+    return (
+      <span id={id} className="hint late" role="alert" title={error}>
+        {error}
+      </span>
+    )
+  }
+  return (
+    <span id={id} className={schedule ? 'hint' : 'hint empty'} title={schedule ?? undefined}>
+      {schedule ?? t('captureApp.pressEnterToSave')}
+    </span>
+  )
+}

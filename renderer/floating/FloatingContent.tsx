@@ -1,0 +1,72 @@
+import { t } from '#shared/language/translate.ts'
+import type { FloatingTarget } from '#shared/records/floating.ts'
+import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { ImageCard } from '../board/ImageCard.tsx'
+import { ItemDetail } from '../detail/ItemDetail.tsx'
+import { RhythmControls } from '../session/RhythmControls.tsx'
+import { SessionTask } from '../session/SessionTask.tsx'
+import { pictureOf } from './floating-title.ts'
+import type { Content } from './use-floating-content.ts'
+
+interface FloatingContentProps {
+  target: FloatingTarget
+  content: Content & { reload: () => void }
+  /** Of the running session, in milliseconds. */
+  elapsed: number
+  disabled: boolean
+  /** Shows the same in the main window, with the question at the session's end when `stopTimer` is true. */
+  onReveal: (stopTimer: boolean) => void
+  onClose: () => void
+}
+
+/** What a floating window holds under its head. */
+export function FloatingContent({
+  target,
+  content,
+  elapsed,
+  disabled,
+  onReveal,
+  onClose,
+}: FloatingContentProps) {
+  const { workspaces, conflict, session, reload } = content
+  if (target.kind === 'item') {
+    return (
+      <ItemDetail
+        itemId={target.itemId}
+        workspaces={workspaces}
+        embedded
+        floating
+        conflict={conflict}
+        onOpenConflicts={() => onReveal(false)}
+        onChanged={reload}
+        onClose={onClose}
+      />
+    )
+  }
+  if (target.kind === 'image') {
+    const picture = pictureOf(target, workspaces)
+    return picture ? (
+      <ImageCard workspaceId={target.workspaceId} resource={picture} />
+    ) : (
+      <p className="empty">{t('floatingApp.thisImageWasDetachedFromTheVesk')}</p>
+    )
+  }
+  if (!session) return <p className="empty">{t('floatingApp.theSessionHasEnded')}</p>
+  return (
+    <div className="timer">
+      <SessionTask session={session} disabled={disabled} onChanged={reload} />
+      <div className="big" role="timer" aria-label={t('common.sessionElapsedTime')}>
+        {formatElapsed(elapsed)}
+      </div>
+      <RhythmControls
+        sessionId={session.id}
+        now={Date.parse(session.startedAt) + elapsed}
+        floating
+        disabled={disabled}
+      />
+      <button type="button" className="btn" disabled={disabled} onClick={() => onReveal(true)}>
+        {t('floatingApp.endSession')}
+      </button>
+    </div>
+  )
+}

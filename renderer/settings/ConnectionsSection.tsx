@@ -1,0 +1,79 @@
+import { t } from '#shared/language/translate.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { SyncStatus } from '#shared/records/device-sync.ts'
+import { AccountControl } from '../account/AccountControl.tsx'
+import { LocalDrafts } from '../drafts/LocalDrafts.tsx'
+import type { CalendarUi } from '../shell/requests.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Notice } from '../ui/Notice.tsx'
+
+interface ConnectionsSectionProps {
+  /** In sight, with an account that stands still. */
+  active: boolean
+  account: AccountStatus
+  sync: SyncStatus | null
+  calendar: CalendarUi
+  onConnect: () => void
+  onCancel: () => void
+}
+
+/** The account, what it hasn't saved on this device, and Google Calendar. */
+export const ConnectionsSection = ({ active, account, sync, ...calendar }: ConnectionsSectionProps) => (
+  <>
+    <section>
+      <h2>{t('common.orvanelAccount')}</h2>
+      <AccountControl status={account} sync={sync} />
+      <LocalDrafts active={active} />
+    </section>
+    <GoogleCalendar {...calendar} busy={account.phase !== 'idle'} />
+  </>
+)
+
+interface GoogleCalendarProps extends Pick<ConnectionsSectionProps, 'calendar' | 'onConnect' | 'onCancel'> {
+  busy: boolean
+}
+
+function GoogleCalendar({ calendar, busy, onConnect, onCancel }: GoogleCalendarProps) {
+  const { status, connecting, cancelling, error } = calendar
+  const { state, mode, canMigrate = false, migrationUnavailableReason: obstacle } = status ?? {}
+  return (
+    <section>
+      <h2>
+        Google Calendar
+        {state === 'connected' && (
+          <span className="connected">
+            <Icon name="check" className="s16" />
+            {t('common.connected')}
+          </span>
+        )}
+      </h2>
+      <p>{t('settingsPanel.completedWorkAndPlansAreSavedToDedicatedCalendars')}</p>
+      <p>{t('settingsPanel.connectGoogleCalendarSeparatelyFromOrvanelSignIn')}</p>
+      {mode === 'server' && <p>{t('settingsPanel.onceConnectedTheServerSavesWorkRecordedOnYour')}</p>}
+      {canMigrate && <p>{t('settingsPanel.quitOrvanelOnYourOtherDevicesBeforeConnectingExisting')}</p>}
+      {obstacle && <p>{stripIpcError(obstacle)}</p>}
+      {connecting ? (
+        <button type="button" className="btn" disabled={cancelling} onClick={onCancel}>
+          {cancelling ? t('common.cancelling') : t('common.cancelConnection')}
+        </button>
+      ) : (
+        (state !== 'connected' || canMigrate) && (
+          <button
+            type="button"
+            className="btn"
+            disabled={busy || obstacle !== undefined || (state !== 'not-connected' && !canMigrate)}
+            onClick={onConnect}
+          >
+            {canMigrate ? t('settingsPanel.connectCalendarForAllDevices') : t('common.connectGoogleCalendar')}
+          </button>
+        )
+      )}
+      {connecting && <Notice>{t('settingsPanel.finishConnectingInYourBrowserIfYouClosedIt')}</Notice>}
+      {state === 'no-credentials' && (
+        <p className="empty">{t('settingsPanel.calendarConnectionIsNotConfiguredInThisBuild')}</p>
+      )}
+      {error && <Notice wrong>{stripIpcError(error)}</Notice>}
+    </section>
+  )
+}
