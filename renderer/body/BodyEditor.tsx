@@ -57,6 +57,7 @@ export function BodyEditor({
       onEscape: leaveEditor,
     }),
   )
+  const [content] = useState(() => toContent(value))
   const editorProps = useMemo(
     () => ({
       attributes: {
@@ -73,7 +74,7 @@ export function BodyEditor({
     extensions,
     editorProps,
     editable,
-    content: toContent(value),
+    content,
     onUpdate({ editor }) {
       setRefused(false)
       const key = editorKey(editor)

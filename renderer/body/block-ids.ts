@@ -49,7 +49,7 @@ export const BlockIds = Extension.create({
 /** Eight hexadecimal digits that none of the others has. */
 export function randomId(taken: ReadonlySet<string>): string {
   let id: string
-  do id = crypto.getRandomValues(new Uint8Array(4)).toHex()
+  do id = crypto.getRandomValues(new Uint32Array(1))[0]!.toString(16).padStart(8, '0')
   while (taken.has(id))
   return id
 }

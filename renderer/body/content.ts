@@ -3,7 +3,15 @@ import type { Node } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { type CopyRange, copyOffset } from '#shared/body/copy-range.ts'
-import { type BodyDocument, canonicalDoc, docKey, parseDocKey, storedDoc } from '#shared/body/document.ts'
+import {
+  type Block,
+  type BodyDocument,
+  canonicalDoc,
+  isEmptyDoc,
+  isList,
+  parseDocKey,
+  storedDoc,
+} from '#shared/body/document.ts'
 import { safeHref } from '#shared/body/link-address.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { randomId } from './block-ids.ts'
@@ -15,16 +23,44 @@ export const toContent = (key: string): JSONContent =>
     : // It has its id from the start: one that came with the first letter would disturb a composition.
       { type: 'doc', content: [{ type: 'paragraph', attrs: { id: randomId(new Set()) } }] }
 
-const bodies = new WeakMap<Node, BodyDocument>()
-
 /** The body that a document of the editor stands for; refuses one that a body can't hold. */
 export function bodyOf(doc: Node): BodyDocument {
-  const body = bodies.get(doc) ?? canonicalDoc(doc.toJSON())
+  const known = bodies.get(doc)
+  if (known) return known
+  // Only the block that changed is read anew: a long body is read at every key press.
+  const content = doc.children.map(blockOf)
+  const ids = content.flatMap(idsOf)
+  const body: BodyDocument =
+    new Set(ids).size === ids.length ? { type: 'doc', content } : canonicalDoc(doc.toJSON())
   bodies.set(doc, body)
   return body
 }
 
-export const editorKey = (editor: Editor): string => docKey(bodyOf(editor.state.doc))
+export function editorKey(editor: Editor): string {
+  const body = bodyOf(editor.state.doc)
+  return isEmptyDoc(body) ? '' : `{"type":"doc","content":[${body.content.map(jsonOf).join(',')}]}`
+}
+
+const bodies = new WeakMap<Node, BodyDocument>()
+const blocks = new WeakMap<Node, Block>()
+const texts = new WeakMap<Block, string>()
+
+function blockOf(node: Node): Block {
+  const block = blocks.get(node) ?? canonicalDoc({ type: 'doc', content: [node.toJSON()] }).content[0]!
+  blocks.set(node, block)
+  return block
+}
+
+function jsonOf(block: Block): string {
+  const text = texts.get(block) ?? JSON.stringify(block)
+  texts.set(block, text)
+  return text
+}
+
+const idsOf = (block: Block): string[] =>
+  isList(block)
+    ? [block.attrs.id, ...block.content.flatMap(item => [item.attrs.id, ...item.content.flatMap(idsOf)])]
+    : [block.attrs.id]
 
 /**
  * Shows another body. Only what differs is replaced, so that the caret and the undo steps of the rest survive,
