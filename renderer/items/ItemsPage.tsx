@@ -1,9 +1,33 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { toDate } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
+import { type Tag, tagGroups } from '#shared/records/tag.ts'
+import type { TaskState } from '#shared/records/task-state.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { useCatalog } from '../catalog/catalog.ts'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RegisterFlush } from '../shell/checks.ts'
-import type { NoteViewConfig } from '../view/note-view.ts'
-import type { TaskViewConfig } from '../view/task-view.ts'
+import { useNavigation } from '../shell/navigation.ts'
+import { reconciledTagKey } from '../tags/follow-tag.ts'
+import { pointerReleased } from '../ui/pointer.ts'
+import { todayKey } from '../view/days.ts'
+import {
+  type NoteViewConfig,
+  noteViewFingerprint,
+  visibleNoteSelection,
+  visibleNoteView,
+} from '../view/note-view.ts'
+import { type TaskViewConfig, viewKey } from '../view/task-view.ts'
+import type { RowLook } from './ItemRow.tsx'
+import { ItemsBody } from './ItemsBody.tsx'
+import { NoteFrame, TaskFrame } from './ItemsFrame.tsx'
+import { ItemsModel, shownTaskView } from './items-model.ts'
+import { MoveHandle } from './MoveHandle.tsx'
+import { ItemsPageContext, type ItemsPageView, useItemsState } from './page-context.ts'
+import { useItemsScroll } from './use-items-scroll.ts'
+import './items.css'
 
 /** Where each list was scrolled to, by screen; kept as long as the window. */
 export type ScrollMemory = Map<string, { top: number; left: number }>
@@ -37,8 +61,195 @@ export interface ItemsPageProps {
 }
 
 /** The tasks or the notes, as their view says. */
-export const ItemsPage = ({ kind }: ItemsPageProps) => (
-  <header className="head">
-    <h1>{t(kind === 'task' ? 'common.tasks' : 'common.notes')}</h1>
-  </header>
-)
+export const ItemsPage = (props: ItemsPageProps) => <Page key={props.kind} {...props} />
+
+const NO_STATES: TaskState[] = []
+const NO_TAGS: Tag[] = []
+
+function Page(props: ItemsPageProps) {
+  const { kind, workspaces, itemRev, openItemId, embedded = false, workspaceScope, onFlushReady } = props
+  const isTask = kind === 'task'
+  const catalog = useCatalog()
+  const navigation = useNavigation()
+  const root = useRef<HTMLDivElement>(null)
+  const body = useRef<HTMLDivElement>(null)
+  const board = useRef<HTMLDivElement>(null)
+  const [model] = useState(
+    () =>
+      new ItemsModel({
+        api: orvanel,
+        released: pointerReleased,
+        focus: field => root.current?.querySelector<HTMLElement>(`[data-field=${field}]`)?.focus(),
+      }),
+  )
+  const sections = useItemsState(model, state => state.sections)
+  const loadedAt = useItemsState(model, state => state.loadedAt)
+  const localView = useItemsState(model, state => state.localView)
+  const localNoteView = useItemsState(model, state => state.localNoteView)
+
+  const givenView = props.view ?? localView
+  const view = useMemo(() => shownTaskView(givenView), [givenView])
+  const givenNoteView = props.noteView ?? localNoteView
+  const noteView = useMemo(
+    () => (embedded ? visibleNoteView : visibleNoteSelection)(givenNoteView),
+    [givenNoteView, embedded],
+  )
+  const ownWhere = isTask ? view.where : noteView.where
+  const where = workspaceScope ?? ownWhere
+  const scopeMismatch =
+    embedded &&
+    ((ownWhere !== 'all' && ownWhere !== workspaceScope) || !workspaces.some(({ id }) => id === where))
+
+  const today = todayKey(new Date(props.now ?? Date.now()))
+  const dayStart = useMemo(() => toDate(today), [today])
+  const states = catalog.states ?? NO_STATES
+  const tags = catalog.tags ?? NO_TAGS
+
+  // While rendering, since what is drawn below already asks the model.
+  model.host = {
+    kind,
+    workspaces,
+    where,
+    view,
+    noteView,
+    onView: props.onView,
+    onNoteView: props.onNoteView,
+    itemRev,
+    onOpenItem: props.onOpenItem,
+    onEdited: props.onEdited,
+    now: props.now,
+    catalog,
+    navigation,
+  }
+
+  const look = useMemo<RowLook>(() => {
+    const { layout, group } = view
+    const oneVesk = workspaces.some(({ id }) => id === where)
+    const grouped = isTask ? group === 'vesk' || group === 'section' : noteView.group === 'vesk'
+    const isKanban = isTask && layout === 'kanban'
+    return {
+      vesks: new Map(workspaces.map(vesk => [vesk.id, vesk])),
+      tags: tagGroups(tags),
+      states,
+      now: dayStart,
+      showVesk: (where === 'all' || where === 'none') && !grouped,
+      showState: !(isKanban && group !== 'section' && oneVesk),
+      previewLines: !isTask && noteView.layout === 'cards' ? 6 : 2,
+      draggable: isTask && layout === 'board',
+      ...(isKanban && { Handle: MoveHandle }),
+    }
+  }, [workspaces, tags, states, dayStart, where, isTask, view, noteView])
+
+  const canAdd = !embedded && !scopeMismatch && !(isTask && view.status === 'done')
+  const page = useUnchanged<ItemsPageView>({
+    model,
+    kind,
+    embedded,
+    view,
+    noteView,
+    where,
+    workspaces,
+    sections,
+    states,
+    tags,
+    today: dayStart,
+    look,
+    openItemId,
+    canAdd,
+    scopeMismatch,
+    body,
+    board,
+  })
+
+  // ---- Reading
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision or another day is a reason to read again
+  useEffect(() => {
+    model.refresh()
+    window.addEventListener('focus', model.refresh)
+    return () => {
+      window.removeEventListener('focus', model.refresh)
+      model.dropLoads()
+    }
+  }, [model, itemRev, today])
+
+  const tagsBefore = useRef<readonly Tag[]>(NO_TAGS)
+  const { ready } = catalog
+  useEffect(() => {
+    if (!ready) return
+    const before = tagsBefore.current
+    tagsBefore.current = tags
+    const follow = (key: string | undefined, apply: (tag?: string) => void) => {
+      const next = reconciledTagKey(key, before, tags)
+      if (next === key) return
+      apply(next)
+      if (!next) model.set({ notice: t('tags.filterRemoved') })
+    }
+    follow(view.tag, tag => model.applyTaskView({ ...view, tag }))
+    follow(noteView.tag, tag => model.applyNoteView({ ...noteView, tag }))
+  }, [model, ready, tags, view, noteView])
+
+  // ---- Leaving
+
+  useEffect(
+    () =>
+      registerLeaveCheck(async () =>
+        (await model.flush()) ? null : t('itemsView.saveTheItemOrCancelEditing'),
+      ),
+    [model],
+  )
+  useEffect(() => onFlushReady?.(model.flush), [model, onFlushReady])
+
+  const loaded = loadedAt !== null && catalog.states !== null && catalog.tags !== null
+  useItemsScroll({
+    body,
+    board,
+    screen: isTask ? viewKey(view) : `note|${noteViewFingerprint(noteView)}`,
+    scope: workspaceScope ?? 'global',
+    memory: props.scrollMemory,
+    loaded,
+    current: loaded && loadedAt === itemRev,
+  })
+
+  const content = <ItemsBody loaded={loaded} notice={props.notice ?? null} />
+  const Frame = isTask ? TaskFrame : NoteFrame
+  return (
+    <ItemsPageContext value={page}>
+      <div className={`items ${embedded ? 'is-embedded' : ''}`} ref={root}>
+        <UnsavedInput model={model} />
+        {embedded ? (
+          <div className="items-body" ref={body}>
+            {content}
+          </div>
+        ) : (
+          <Frame
+            groups={props.groups ?? []}
+            loaded={loaded}
+            navigationTarget={props.navigationTarget}
+            onOpenCalendar={props.onOpenCalendar}
+          >
+            {content}
+          </Frame>
+        )}
+      </div>
+    </ItemsPageContext>
+  )
+}
+
+/** The value of the last time while it says the same: what is drawn from it stays. */
+function useUnchanged<Value extends object>(value: Value): Value {
+  const last = useRef(value)
+  const fields = Object.keys(value) as (keyof Value)[]
+  if (fields.some(name => value[name] !== last.current[name])) last.current = value
+  return last.current
+}
+
+/** Keeps what is being written as a draft, without drawing the page at each keystroke. */
+function UnsavedInput({ model }: { model: ItemsModel }) {
+  const adding = useItemsState(model, state => state.adding)
+  const sectionDraft = useItemsState(model, state => state.sectionDraft)
+  const { kind, where } = model.host
+  const unsaved = sectionDraft || adding?.text.trim()
+  useLocalDraft(t('drafts.items'), unsaved ? { kind, where, adding, sectionDraft } : null)
+  return null
+}

@@ -83,13 +83,15 @@ export function Menu({
 interface MenuPanelProps {
   label: ReactNode
   className?: string
+  /** The button's name where the label is only an icon. */
+  ariaLabel?: string
   panelLabel: string
   disabled?: boolean
   children: (close: () => void) => ReactNode
 }
 
 /** A button that opens a small panel of fields; a click on anything marked `data-close-panel` also closes it. */
-export function MenuPanel({ label, className, panelLabel, disabled, children }: MenuPanelProps) {
+export function MenuPanel({ label, className, ariaLabel, panelLabel, disabled, children }: MenuPanelProps) {
   const { id, open, button, popup, close, popupProps } = usePopup('panel')
   return (
     <>
@@ -97,6 +99,7 @@ export function MenuPanel({ label, className, panelLabel, disabled, children }: 
         type="button"
         ref={button}
         className={className}
+        aria-label={ariaLabel}
         aria-haspopup="dialog"
         aria-expanded={open}
         disabled={disabled}

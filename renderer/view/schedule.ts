@@ -85,14 +85,25 @@ export function horizonChoices(
   return keys.map(value => ({ value, label: horizonLabel(value, now) ?? value }))
 }
 
+/** One thing that a typed line will set. */
+export interface HintPart {
+  kind: 'day' | 'time' | 'repeat'
+  label: string
+}
+
+export function quickHintParts(line: string, now = new Date()): HintPart[] {
+  const { dueDate, horizon, startTime, endTime, recur } = parseQuickAdd(line, now)
+  const parts: { kind: HintPart['kind']; label: string | null }[] = [
+    { kind: 'day', label: dueDate && dayLabel(dueDate, now) },
+    { kind: 'day', label: horizon && (horizonLabel(horizon, now) ?? horizon) },
+    { kind: 'time', label: endTime ? `${startTime}–${endTime}` : startTime },
+    { kind: 'repeat', label: recur },
+  ]
+  return parts.filter((part): part is HintPart => part.label !== null)
+}
+
 /** What a typed line will set, such as "→ 내일 15:00–17:00"; null when it is only a title. */
 export function quickHint(line: string, now = new Date()): string | null {
-  const { dueDate, horizon, startTime, endTime, recur } = parseQuickAdd(line, now)
-  const parts = [
-    dueDate && dayLabel(dueDate, now),
-    horizon && (horizonLabel(horizon, now) ?? horizon),
-    endTime ? `${startTime}–${endTime}` : startTime,
-    recur,
-  ].filter(part => part !== null)
+  const parts = quickHintParts(line, now).map(({ label }) => label)
   return parts.length > 0 ? `→ ${parts.join(' ')}` : null
 }

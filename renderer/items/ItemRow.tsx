@@ -1,0 +1,186 @@
+import { type ComponentType, type DragEvent, memo, type ReactNode } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { TagGroup } from '#shared/records/tag.ts'
+import type { TaskState } from '#shared/records/task-state.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { Check } from '../ui/Check.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { dateFormat } from '../view/date-format.ts'
+import { daysUntil } from '../view/days.ts'
+import { noteLabel, notePreview } from '../view/notes.ts'
+import { taskScheduleLabel } from '../view/schedule.ts'
+import { displayTaskPriority, hiddenFields, progressLabel } from '../view/vocabulary.ts'
+
+/** What all rows of a list share, worked out once for all of them. */
+export interface RowLook {
+  vesks: ReadonlyMap<string, Workspace>
+  tags: readonly TagGroup[]
+  states: readonly TaskState[]
+  now: Date
+  /** Left out where the list already tells it. */
+  showVesk: boolean
+  showState: boolean
+  previewLines: number
+  /** Rows are dragged whole. */
+  draggable: boolean
+  /** Moves a task from one column to another; stands before its facts. */
+  Handle?: ComponentType<{ item: Item }>
+}
+
+export interface RowActions {
+  open: (id: string) => void
+  toggle: (id: string) => void
+  remove?: (id: string) => void
+  drag?: (item: Item) => void
+  dragEnd?: () => void
+}
+
+interface ItemRowProps {
+  item: Item
+  look: RowLook
+  actions: RowActions
+  open: boolean
+  dragged: boolean
+}
+
+export const ROW_DRAG = 'application/x-orvanel-row'
+
+/** A task or a note in a list, with the few facts that the list doesn't tell by itself. */
+export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragged }: ItemRowProps) {
+  const { id, kind, done } = item
+  const isTask = kind === 'task'
+  const { Handle } = look
+  const draggable = look.draggable && isTask && item.recur === null
+  const preview = isTask ? null : notePreview(item, look.previewLines)
+  const facts = rowFacts(item, look)
+  return (
+    <li
+      className={`row ${isTask ? '' : 'is-note'} ${done ? 'is-done' : ''} ${open ? 'is-open' : ''} ${dragged ? 'is-dragged' : ''}`}
+      draggable={draggable || undefined}
+      onDragStart={draggable ? event => startDrag(event, item, actions) : undefined}
+      onDragEnd={actions.dragEnd}
+    >
+      {isTask && (
+        <Check
+          label={t(done ? 'common.markIncomplete' : 'common.done')}
+          checked={done}
+          onToggle={() => actions.toggle(id)}
+        />
+      )}
+      <div className="row-text">
+        <button
+          type="button"
+          className="title"
+          title={t('itemsView.openDetails')}
+          onClick={() => actions.open(id)}
+        >
+          {isTask ? item.title : noteLabel(item)}
+        </button>
+        {(Handle || facts.length > 0) && (
+          <div className="row-facts">
+            {Handle && <Handle item={item} />}
+            <div className="more">{facts}</div>
+          </div>
+        )}
+        {preview && (
+          <button
+            type="button"
+            className="preview"
+            tabIndex={-1}
+            aria-hidden
+            onClick={() => actions.open(id)}
+          >
+            {preview.split('\n').map((line, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own
+              <span key={at}>{line}</span>
+            ))}
+          </button>
+        )}
+      </div>
+      {actions.remove && (
+        <button
+          type="button"
+          className="icon-btn s x"
+          aria-label={t('common.delete')}
+          onClick={click => {
+            // The row is gone by the second click of a double click, which must not take the next one along.
+            if (click.detail < 2) actions.remove?.(id)
+          }}
+        >
+          <Icon name="close" />
+        </button>
+      )}
+    </li>
+  )
+})
+
+/** Begins the drag of a task; what is dragged stays in its place, faded, so it may fade only once its picture is taken. */
+export function startDrag(event: DragEvent, item: Item, { drag }: Pick<RowActions, 'drag'>): void {
+  event.stopPropagation()
+  event.dataTransfer.effectAllowed = 'move'
+  event.dataTransfer.setData('text/plain', item.id)
+  event.dataTransfer.setData(ROW_DRAG, item.id)
+  setTimeout(() => drag?.(item))
+}
+
+function rowFacts(item: Item, look: RowLook): ReactNode[] {
+  const { vesks, tags, states, now } = look
+  const vesk = item.workspaceId ? vesks.get(item.workspaceId) : undefined
+  const facts: ReactNode[] = item.tagIds.length > 0 ? tagFacts(item, tags) : []
+  if (item.kind === 'task') {
+    const hidden = hiddenFields(vesk)
+    if (item.priority && !hidden.has('priority')) {
+      const priority = displayTaskPriority(item.priority)
+      facts.push(
+        <span
+          key="priority"
+          className={`pri-${item.priority}`}
+          title={t('itemsView.priorityMark', { priority })}
+        >
+          <Icon name="flag" className="flag" />
+          <span className="hide">{t('common.priority')} </span>
+          {priority}
+        </span>,
+      )
+    }
+    const state = look.showState && progressLabel(item, states)
+    if (state) facts.push(<span key="state">{state}</span>)
+    const schedule = taskScheduleLabel(item, vesk, now)
+    if (schedule) {
+      const late = !item.done && item.dueDate && !hidden.has('schedule') && daysUntil(item.dueDate, now) < 0
+      facts.push(
+        <span key="schedule" className={late ? 'late' : undefined}>
+          {schedule}
+        </span>,
+      )
+    }
+    if (item.deadlineDate && !hidden.has('deadline')) {
+      facts.push(<span key="deadline">{t('itemsView.deadline', { deadlineDate: item.deadlineDate })}</span>)
+    }
+  }
+  if (vesk && look.showVesk) facts.push(<span key="vesk">{vesk.name}</span>)
+  const edited = new Date(item.updatedAt)
+  if (item.kind === 'note' && !Number.isNaN(edited.getTime())) {
+    const precisely = t('itemsView.editedAt', { date: fullTime(edited) })
+    facts.push(
+      <time key="edited" dateTime={item.updatedAt} title={precisely}>
+        <span aria-hidden>{t('itemsView.editedAt', { date: shortTime(edited) })}</span>
+        <span className="hide">{precisely}</span>
+      </time>,
+    )
+  }
+  return facts
+}
+
+const tagFacts = ({ tagIds }: Item, tags: readonly TagGroup[]) =>
+  tags
+    .filter(({ ids }) => ids.some(id => tagIds.includes(id)))
+    .map(({ key, name }) => (
+      <span key={`tag:${key}`} className="tag">
+        {name}
+      </span>
+    ))
+
+const shortTime = dateFormat({ dateStyle: 'medium', timeStyle: 'short' })
+const fullTime = dateFormat({ dateStyle: 'full', timeStyle: 'medium' })

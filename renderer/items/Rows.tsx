@@ -1,0 +1,77 @@
+import { memo, useEffect, useMemo, useRef, useState } from 'react'
+import type { Item } from '#shared/records/item.ts'
+import { ItemRow, type RowActions, type RowLook } from './ItemRow.tsx'
+import { useItemsPage, useItemsState } from './page-context.ts'
+
+/** Rows are drawn in stretches of this many, the later ones only when they come near. */
+const STRETCH = 25
+
+/** The rows of one group. `before` counts the rows that stand above it on the page. */
+export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) {
+  const { model, look, openItemId } = useItemsPage()
+  const dragged = useItemsState(model, state => state.dragging?.item.id ?? null)
+  const stretches = useMemo(
+    () =>
+      Array.from({ length: Math.ceil(items.length / STRETCH) }, (_, at) =>
+        items.slice(at * STRETCH, (at + 1) * STRETCH),
+      ),
+    [items],
+  )
+  return stretches.map((stretch, at) => (
+    <Stretch
+      // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is a place in the list, not what stands there
+      key={at}
+      items={stretch}
+      near={before + at * STRETCH < 2 * STRETCH}
+      look={look}
+      actions={model.rowActions}
+      openItemId={openItemId}
+      dragged={dragged}
+    />
+  ))
+}
+
+interface StretchProps {
+  items: Item[]
+  /** Drawn from the start. */
+  near: boolean
+  look: RowLook
+  actions: RowActions
+  openItemId: string | null
+  dragged: string | null
+}
+
+const Stretch = memo(function Stretch({ items, near, look, actions, openItemId, dragged }: StretchProps) {
+  const [drawn, setDrawn] = useState(near)
+  const place = useRef<HTMLUListElement>(null)
+  useEffect(() => {
+    if (drawn || !place.current) return
+    const observer = new IntersectionObserver(
+      entries => {
+        if (entries.some(({ isIntersecting }) => isIntersecting)) setDrawn(true)
+      },
+      { scrollMargin: '1200px' } as IntersectionObserverInit,
+    )
+    observer.observe(place.current)
+    return () => observer.disconnect()
+  }, [drawn])
+
+  if (!drawn) {
+    const height = `calc(${items.length} * var(--row-guess))`
+    return <ul ref={place} className="stretch" style={{ height }} />
+  }
+  return (
+    <ul className="stretch">
+      {items.map(item => (
+        <ItemRow
+          key={item.id}
+          item={item}
+          look={look}
+          actions={actions}
+          open={item.id === openItemId}
+          dragged={item.id === dragged}
+        />
+      ))}
+    </ul>
+  )
+})

@@ -1,0 +1,41 @@
+import { t } from '#shared/language/translate.ts'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { useItemsPage, useItemsState } from './page-context.ts'
+
+/** Names a new section, or another name for one. */
+export function SectionNameForm() {
+  const { model } = useItemsPage()
+  const draft = useItemsState(model, state => state.sectionDraft)
+  if (!draft) return null
+  const { section, name, saving } = draft
+  const form = model.section
+  return (
+    <form
+      className="name-form"
+      aria-label={t(section ? 'itemsView.renameSection' : 'itemsView.createSection')}
+      onSubmit={submit => {
+        submit.preventDefault()
+        if (name.trim()) form.save()
+      }}
+    >
+      <LineEditor
+        autoFocus
+        data-field="section"
+        label={t('itemsView.sectionName')}
+        placeholder={t('itemsView.sectionName')}
+        maxLength={120}
+        value={name}
+        disabled={saving}
+        onChange={text => form.type(text)}
+        onSubmit={() => void (name.trim() && form.save())}
+        onCancel={() => form.close()}
+      />
+      <button type="submit" className="btn l" disabled={saving || !name.trim()}>
+        {t('common.save')}
+      </button>
+      <button type="button" className="btn l bare" disabled={saving} onClick={() => form.close()}>
+        {t('common.cancel')}
+      </button>
+    </form>
+  )
+}

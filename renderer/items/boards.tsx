@@ -1,0 +1,144 @@
+import { type DragEvent, type ReactNode, useMemo } from 'react'
+import type { Item } from '#shared/records/item.ts'
+import { boardColumns } from '../view/date-board.ts'
+import { kanbanColumns } from '../view/kanban.ts'
+import type { ListGroup } from '../view/task-groups.ts'
+import { listOrder } from '../view/task-order.ts'
+import { statusLocked } from '../view/vocabulary.ts'
+import { AddRow } from './AddRow.tsx'
+import { Group } from './GroupList.tsx'
+import { useItemsPage, useItemsState } from './page-context.ts'
+import { Rows } from './Rows.tsx'
+
+/** The ladder from "someday" to today, as columns that a task can be dragged between. */
+export function DateBoard({ shown }: { shown: Item[] }) {
+  const { model, view, today, board } = useItemsPage()
+  const sort = view.sort ?? 'schedule'
+  const columns = useMemo(
+    () =>
+      boardColumns(shown, today).map(column =>
+        sort === 'schedule' ? column : { ...column, items: listOrder(column.items, sort) },
+      ),
+    [shown, today, sort],
+  )
+  return (
+    <div className="dboard" ref={board}>
+      {columns.map(({ id, label, items }) => (
+        <Column
+          key={id}
+          id={id}
+          label={label}
+          count={items.length}
+          className={id === 'today' ? 'is-today' : ''}
+          onTake={task => model.moves.place(task.id, id)}
+        >
+          <Rows items={items} />
+          <AddRow slot={`board:${id}`} />
+        </Column>
+      ))}
+    </div>
+  )
+}
+
+/** A column for each status; of one vesk, for each of its own. */
+export function StatusKanban({ shown }: { shown: Item[] }) {
+  const { model, view, where, workspaces, states, board } = useItemsPage()
+  const columns = useMemo(() => {
+    const workspace = workspaces.find(({ id }) => id === where)
+    return kanbanColumns(shown, view.sort, workspace ? { workspace, states } : 'all', states)
+  }, [shown, view.sort, where, workspaces, states])
+  return (
+    <div className="dboard kanban" ref={board}>
+      {columns.map(({ id, label, items, status }) => (
+        <Column
+          key={id}
+          id={id}
+          label={label}
+          count={items.length}
+          accepts={dragged => {
+            const task = model.state.items.find(item => item.id === dragged.id)
+            return !task || !statusLocked(task) || status === 'done'
+          }}
+          onTake={task => model.moves.setStatus(task, id)}
+        >
+          <Rows items={items} />
+          {status !== 'done' && <AddRow slot={`kanban:${id}`} />}
+        </Column>
+      ))}
+    </div>
+  )
+}
+
+interface ColumnProps {
+  id: string
+  label: string
+  count: number
+  className?: string
+  accepts?: (task: Item) => boolean
+  onTake: (task: Item) => void
+  children: ReactNode
+}
+
+function Column({ id, label, count, className = '', accepts = () => true, onTake, children }: ColumnProps) {
+  const { model } = useItemsPage()
+  const { moves } = model
+  const isTarget = useItemsState(model, state => state.dragging?.over === id)
+  return (
+    <section
+      aria-label={label}
+      className={`dcol ${className} ${isTarget ? 'is-target' : ''}`}
+      onDragOver={event => {
+        if (offer(event, model.state.dragging?.item, accepts)) moves.dragOver(id)
+      }}
+      onDragLeave={event => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) moves.dragOut(id)
+      }}
+      onDrop={event => {
+        event.preventDefault()
+        const task = moves.takeDragged()
+        if (task && accepts(task)) onTake(task)
+      }}
+    >
+      <h2>
+        <span>{label}</span> <span className="count">{count}</span>
+      </h2>
+      {children}
+    </section>
+  )
+}
+
+/** A column for each section. A task can't leave its vesk by being dragged. */
+export function SectionKanban({ groups }: { groups: ListGroup[] }) {
+  const { model, board } = useItemsPage()
+  return (
+    <div className="dboard kanban" ref={board}>
+      {groups.map((group, index) => {
+        const accepts = (task: Item) => task.workspaceId === (group.workspaceId ?? null)
+        return (
+          <Group
+            key={group.id}
+            group={group}
+            index={index}
+            className="dcol"
+            target={{
+              onDragOver: event => void offer(event, model.state.dragging?.item, accepts),
+              onDrop: event => {
+                event.preventDefault()
+                const task = model.moves.takeDragged()
+                if (task && accepts(task)) model.moves.setSection(task, group.section?.id ?? null)
+              },
+            }}
+          />
+        )
+      })}
+    </div>
+  )
+}
+
+/** Lets the pointer say whether this column takes the task: only one that was picked up on this page. */
+function offer(event: DragEvent, task: Item | undefined, accepts: (task: Item) => boolean): boolean {
+  const taken = task !== undefined && accepts(task)
+  event.preventDefault()
+  event.dataTransfer.dropEffect = taken ? 'move' : 'none'
+  return taken
+}

@@ -1,0 +1,95 @@
+import type { Item } from '#shared/records/item.ts'
+import { stateOf } from '#shared/records/task-state.ts'
+import { announceBinnedItem } from '../shell/binned-items.ts'
+import { type ColumnId, columnDefaults } from '../view/date-board.ts'
+import { statusDestination } from '../view/kanban.ts'
+import { stateRefKey, statusSeen } from '../view/vocabulary.ts'
+import type { ItemsModel } from './items-model.ts'
+
+/** What can be done with the items of the page where they stand. */
+export class Moves {
+  readonly #page: ItemsModel
+  #movingStatus = false
+
+  constructor(page: ItemsModel) {
+    this.#page = page
+  }
+
+  /** Checks a task off or reopens it. Clicks on it while that is under way are not meant for it. */
+  readonly toggle = (id: string) => this.#once(id, items => items.toggle(id))
+
+  readonly remove = (id: string) =>
+    this.#once(id, async items => {
+      await items.remove(id)
+      announceBinnedItem(id)
+    })
+
+  async #once(id: string, write: (items: ItemsModel['deps']['api']['items']) => Promise<unknown>) {
+    const page = this.#page
+    if (page.state.busy.has(id)) return
+    page.set({ busy: new Set([...page.state.busy, id]) })
+    await page.op(() => write(page.deps.api.items))
+    page.set({ busy: new Set([...page.state.busy].filter(other => other !== id)) })
+  }
+
+  // ---- Dragging
+
+  readonly drag = (item: Item) => this.#page.set({ dragging: { item, over: null } })
+
+  readonly dragOver = (column: string) => {
+    const { dragging } = this.#page.state
+    if (dragging && dragging.over !== column) this.#page.set({ dragging: { ...dragging, over: column } })
+  }
+
+  readonly dragOut = (column: string) => {
+    const { dragging } = this.#page.state
+    if (dragging?.over === column) this.#page.set({ dragging: { ...dragging, over: null } })
+  }
+
+  readonly dragEnd = () => {
+    if (this.#page.state.dragging) this.#page.set({ dragging: null })
+  }
+
+  /** Takes the dragged task; null when the drag didn't begin on this page. */
+  readonly takeDragged = (): Item | null => {
+    const { dragging } = this.#page.state
+    this.dragEnd()
+    return dragging?.item ?? null
+  }
+
+  // ---- Moving
+
+  /** Gives a task the schedule of a column of the date board. */
+  async place(id: string, column: ColumnId): Promise<void> {
+    const page = this.#page
+    const item = page.state.items.find(item => item.id === id && item.kind === 'task')
+    if (!item) return
+    const { dueDate, horizon } = columnDefaults(column, page.now())
+    if (item.dueDate === dueDate && item.horizon === horizon) return
+    await page.op(() => page.deps.api.items.place(id, dueDate, horizon))
+  }
+
+  /** Moves a task to a status, as long as it still stands where it was shown. */
+  async setStatus(item: Item, column: string): Promise<void> {
+    const page = this.#page
+    if (this.#movingStatus || !page.host.catalog.ready) return
+    this.#movingStatus = true
+    page.set({ error: null })
+    await page.attempt(async () => {
+      const states = page.host.catalog.states ?? []
+      const to = statusDestination(item, column, states)
+      if (stateRefKey(stateOf(item, states)) === stateRefKey(to)) return
+      await page.deps.api.items.setStatus(item.id, { to, seen: statusSeen(item) })
+      page.host.onEdited()
+    })
+    this.#movingStatus = false
+    await page.refresh()
+  }
+
+  async setSection({ id, workspaceId, sectionId }: Item, to: string | null): Promise<void> {
+    const page = this.#page
+    await page.op(() =>
+      page.deps.api.items.setSection(id, { sectionId: to, seen: { workspaceId, sectionId } }),
+    )
+  }
+}

@@ -1,0 +1,102 @@
+import { t } from '#shared/language/translate.ts'
+import type { Section } from '#shared/records/section.ts'
+import type { ItemsModel } from './items-model.ts'
+
+/** A section's name while it is being written. */
+export interface SectionDraft {
+  /** Null for a new section. */
+  section: Section | null
+  workspaceId: string
+  name: string
+  saving: boolean
+}
+
+/** Makes, names, moves and deletes the sections of a vesk. */
+export class SectionForm {
+  readonly #page: ItemsModel
+  #running: Promise<void> | null = null
+
+  constructor(page: ItemsModel) {
+    this.#page = page
+  }
+
+  /** Opens the form for a section, or for a new one in the vesk that the page shows. */
+  async edit(section: Section | null): Promise<void> {
+    const page = this.#page
+    if (!(await page.settled(page.flush))) return
+    const workspaceId = section?.workspaceId ?? page.host.where
+    if (!page.hasVesk(workspaceId)) return
+    page.set({ error: null, adding: null })
+    page.applyTaskView({ ...page.host.view, layout: 'list', group: 'section' })
+    page.set({ sectionDraft: { section, workspaceId, name: section?.name ?? '', saving: false } })
+  }
+
+  type(name: string): void {
+    if (this.#draft) this.#page.set({ sectionDraft: { ...this.#draft, name } })
+  }
+
+  close(): void {
+    if (!this.#draft?.saving) this.#page.set({ sectionDraft: null, error: null })
+  }
+
+  save(): Promise<void> {
+    const draft = this.#draft
+    if (!draft || this.#running) return this.#running ?? Promise.resolve()
+    this.#running = this.#save(draft).finally(() => {
+      this.#running = null
+    })
+    return this.#running
+  }
+
+  async #save({ section, workspaceId, name }: SectionDraft): Promise<void> {
+    const page = this.#page
+    const { items } = page.deps.api
+    const saving = (saving: boolean) => this.#draft && page.set({ sectionDraft: { ...this.#draft, saving } })
+    saving(true)
+    page.set({ error: null })
+    const saved = await page.attempt(async () => {
+      await (section
+        ? items.renameSection(section.id, name, section)
+        : items.createSection(workspaceId, name))
+    })
+    saving(false)
+    if (saved) page.set({ sectionDraft: null })
+    await page.refresh()
+    if (saved) page.host.onEdited()
+  }
+
+  /** One place up or down among the sections of its vesk. */
+  async move(section: Section, direction: -1 | 1): Promise<void> {
+    const order = this.siblings(section).map(({ id }) => id)
+    await this.#unlessUnsaved(items => items.moveSection(section.id, direction, order))
+  }
+
+  async remove(section: Section): Promise<void> {
+    await this.#unlessUnsaved(items => items.removeSection(section.id, section))
+  }
+
+  async #unlessUnsaved(
+    write: (items: ItemsModel['deps']['api']['items']) => Promise<unknown>,
+  ): Promise<void> {
+    const page = this.#page
+    if (await page.add.flush()) await page.op(() => write(page.deps.api.items))
+  }
+
+  siblings({ workspaceId }: Section): Section[] {
+    return this.#page.state.sections.filter(section => section.workspaceId === workspaceId)
+  }
+
+  /** Whether the form holds no name that isn't saved. */
+  async flush(): Promise<boolean> {
+    await this.#running
+    const draft = this.#draft
+    if (!draft || draft.name === (draft.section?.name ?? '')) return true
+    this.#page.set({ error: t('itemsView.saveTheSectionNameOrCancelEditing') })
+    this.#page.deps.focus('section')
+    return false
+  }
+
+  get #draft(): SectionDraft | null {
+    return this.#page.state.sectionDraft
+  }
+}

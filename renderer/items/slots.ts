@@ -1,0 +1,129 @@
+import { parseQuickAdd } from '#shared/dates/quick-add.ts'
+import { t } from '#shared/language/translate.ts'
+import type { ItemInput, ItemKind } from '#shared/records/item.ts'
+import type { Section } from '#shared/records/section.ts'
+import type { TaskState } from '#shared/records/task-state.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { type ColumnId, columnDefaults, rangeDefaults } from '../view/date-board.ts'
+import { byText } from '../view/order.ts'
+import { type HintPart, quickHintParts } from '../view/schedule.ts'
+import { inRange } from '../view/shown.ts'
+import type { TaskViewConfig } from '../view/task-view.ts'
+
+/** What a place to write in knows of its page. */
+export interface SlotPage {
+  kind: ItemKind
+  view: TaskViewConfig
+  where: string
+  workspaces: readonly Pick<Workspace, 'id'>[]
+  sections: readonly Section[]
+  now: Date
+}
+
+export type SlotDefaults = Omit<ItemInput, 'title' | 'kind' | 'body' | 'noteCategory'>
+
+/**
+ * What a new item gets from the place it was written at, beside its title. A place is named by the id of its group
+ * or column: "board:today", "section:…", "vesk:none"; "head" is the line under the page's head.
+ */
+export function slotDefaults(slot: string, page: SlotPage): SlotDefaults {
+  const { kind, view, where, workspaces, sections, now } = page
+  const known = (id: string | null) => workspaces.some(vesk => vesk.id === id)
+  const ownVesk = where === 'all' || where === 'none' ? null : where
+  const colon = slot.indexOf(':')
+  const place = colon < 0 ? slot : slot.slice(0, colon)
+  const id = slot.slice(colon + 1)
+
+  if (kind === 'note') {
+    const workspaceId = place === 'vesk' ? (id === 'none' ? null : id) : ownVesk
+    if (workspaceId && !known(workspaceId)) {
+      throw new Error(t('itemsView.thisVeskWasDeletedYourDraftHasBeenKept'))
+    }
+    return { workspaceId }
+  }
+
+  const dated = view.range === 'all' ? {} : rangeDefaults(view.range, now)
+  switch (place) {
+    case 'section': {
+      const section = sections.find(section => section.id === id)
+      if (!section) throw new Error(t('itemsView.thisSectionWasDeletedYourDraftHasBeenKept'))
+      return { ...dated, workspaceId: section.workspaceId, sectionId: id }
+    }
+    case 'section-none':
+      return { ...dated, workspaceId: id === 'none' ? null : id, sectionId: null }
+    case 'kanban':
+      if (id === 'in_progress') throw new Error(t('states.chooseVesk'))
+      return {
+        ...dated,
+        workspaceId: ownVesk,
+        stateId: id.startsWith('state:') ? id.slice('state:'.length) : null,
+      }
+    case 'board':
+    case 'period':
+      return { ...columnDefaults(id as ColumnId, now), workspaceId: ownVesk }
+    case 'vesk':
+      return { ...dated, workspaceId: known(id) ? id : null }
+    case 'head':
+      return { ...(view.layout === 'board' ? {} : dated), workspaceId: ownVesk }
+    default:
+      return { ...dated, workspaceId: ownVesk }
+  }
+}
+
+/** All that a new item gets: its place's defaults, and what the view's filters ask for so that it shows there. */
+export function newItemDefaults(slot: string, page: SlotPage, states: readonly TaskState[]): SlotDefaults {
+  const { kind, view } = page
+  const { priority, status } = view
+  if (kind === 'note') return slotDefaults(slot, page)
+  const defaults = {
+    ...(priority && priority !== 'none' && { priority }),
+    ...slotDefaults(slot, page),
+  }
+  if (status !== 'in_progress' || defaults.stateId) return defaults
+  if (!defaults.workspaceId) throw new Error(t('states.chooseVesk'))
+  const [first] = states
+    .filter(state => state.workspaceId === defaults.workspaceId && state.deletedAt === null)
+    .sort((a, b) => a.sortOrder - b.sortOrder || byText(a.id, b.id))
+  if (!first) throw new Error(t('states.noIntermediate'))
+  return { ...defaults, stateId: first.id }
+}
+
+/** What the typed line will set, in parts and as one text; `outside` when the view won't show the task then. */
+export interface LineHint {
+  text: string
+  parts: HintPart[]
+  outside: boolean
+}
+
+/** Null when there is nothing to say. */
+export function lineHint(slot: string, text: string, page: SlotPage): LineHint | null {
+  const { kind, view, now } = page
+  if (kind === 'note' || !text.trim()) return null
+  const parts = quickHintParts(text, now)
+  const reading = parts.length > 0 ? `→ ${parts.map(({ label }) => label).join(' ')}` : null
+  if (view.layout === 'board' || view.range === 'all' || isShown(scheduleOf(slot, text, page), page)) {
+    return reading === null ? null : { text: reading, parts, outside: false }
+  }
+  const outside = t('itemsView.outsideTheCurrentFilter')
+  return { text: (reading ?? t('itemsView.noSchedule')) + outside, parts, outside: true }
+}
+
+/** As creating the task will combine what is typed with what its place gives. */
+function scheduleOf(slot: string, text: string, page: SlotPage) {
+  const typed = parseQuickAdd(text.trim(), page.now)
+  const given = defaultsIfAny(slot, page)
+  const dueDate = typed.dueDate ?? (typed.horizon ? null : (given.dueDate ?? null))
+  return { dueDate, horizon: dueDate ? null : (typed.horizon ?? given.horizon ?? null) }
+}
+
+const isShown = (schedule: Pick<SlotDefaults, 'dueDate' | 'horizon'>, { view, now }: SlotPage) =>
+  inRange({ ...schedule, done: false, completedAt: null } as Parameters<typeof inRange>[0], view.range, now)
+
+/** Saving refuses a place that is gone; the preview only goes without its defaults. */
+function defaultsIfAny(slot: string, page: SlotPage): SlotDefaults {
+  try {
+    return slotDefaults(slot, page)
+  } catch {
+    return {}
+  }
+}

@@ -1,0 +1,81 @@
+import type { ItemInput } from '#shared/records/item.ts'
+import type { Catalog } from '../catalog/catalog.ts'
+import { DEFAULT_NOTE_VIEW } from '../view/note-view.ts'
+import { DEFAULT_TASK_VIEW } from '../view/task-view.ts'
+import { task } from '../view/testing.ts'
+import { type ItemsDeps, type ItemsHost, ItemsModel } from './items-model.ts'
+
+/** A page of tasks over a main process that the test plays: what it stores, what it refuses and how long it takes. */
+export function openPage(host: Partial<ItemsHost> = {}) {
+  const stored = [task({ id: 'old', title: '우산 챙기기' })]
+  const created: ItemInput[] = []
+  const calls: string[] = []
+  const focused: string[] = []
+  let edits = 0
+  /** Each may be replaced, to refuse or to wait. */
+  const server = {
+    create: async () => {},
+    list: async () => {},
+    write: async () => {},
+  }
+  const write =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      calls.push(`${name} ${JSON.stringify(args)}`)
+      await server.write()
+    }
+  const items = {
+    list: async () => {
+      await server.list()
+      return [...stored]
+    },
+    listSections: async () => [],
+    create: async (input: ItemInput) => {
+      created.push(input)
+      await server.create()
+      stored.push(task({ id: `new ${created.length}`, title: input.title }))
+    },
+    toggle: write('toggle'),
+    remove: write('remove'),
+    place: write('place'),
+    setStatus: write('setStatus'),
+    setSection: write('setSection'),
+  }
+  const page = new ItemsModel({
+    api: { items } as unknown as ItemsDeps['api'],
+    focus: field => focused.push(field),
+    released: async () => {},
+  })
+  const catalog = { states: [], tags: [], error: null, ready: true, settled: async () => true }
+  page.host = {
+    kind: 'task',
+    workspaces: [],
+    where: 'all',
+    view: DEFAULT_TASK_VIEW,
+    noteView: DEFAULT_NOTE_VIEW,
+    itemRev: 1,
+    onOpenItem: () => {},
+    onEdited: () => edits++,
+    catalog: catalog as unknown as Catalog,
+    navigation: null,
+    ...host,
+  }
+  return {
+    page,
+    server,
+    stored,
+    created,
+    calls,
+    focused,
+    edits: () => edits,
+    titles: () => created.map(({ title }) => title),
+    /** Opens a line and types into it. */
+    async type(text: string, slot = 'head') {
+      if (!page.state.adding) await page.add.open({ slot })
+      page.add.type(text)
+    },
+  }
+}
+
+/** Lets everything that isn't held up come to its end. */
+export const settle = () => new Promise(done => setTimeout(done))

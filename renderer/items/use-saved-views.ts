@@ -1,0 +1,176 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { ItemKind } from '#shared/records/item.ts'
+import type { SavedView } from '#shared/records/saved-view.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import type { Flush, RegisterFlush } from '../shell/checks.ts'
+import { type Navigation, useNavigation } from '../shell/navigation.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+
+/** The views of one kind as the main process keeps them. */
+export interface SavedViewStore<Config> {
+  list(): Promise<SavedView<Config>[]>
+  save(
+    id: string | null,
+    name: string,
+    config: Config,
+    seen: SavedView<Config> | null,
+  ): Promise<SavedView<Config>>
+  remove(id: string, seen: SavedView<Config>): Promise<unknown>
+}
+
+export interface SavedViewsInput<Config> {
+  kind: ItemKind
+  store: SavedViewStore<Config>
+  compareKey: (config: Config) => string
+  /** Why the current view can't be saved, or null. */
+  saveBlocked: string | null
+  view: Config
+  onView: (config: Config) => void
+  /** Whether nothing unsaved would be lost. */
+  beforeSwitch: Flush
+  onFlushReady: RegisterFlush
+  /** The saved view that the page stands on. */
+  seen: SavedView<Config> | null
+  onSeen: (view: SavedView<Config> | null) => void
+  focusName: () => void
+}
+
+/** Lists the saved views, applies them, and saves the current one under a name; each write knows what the user saw. */
+export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
+  const { kind, store, compareKey, saveBlocked, view, beforeSwitch, onFlushReady, seen, onSeen } = input
+  const [rows, setRows] = useState<SavedView<Config>[] | null>(null)
+  const [form, setForm] = useState<{ name: string; fresh: boolean } | null>(null)
+  const [error, setError] = useState('')
+  const [busy, setBusy] = useState(false)
+  const running = useRef<Promise<void> | null>(null)
+  const reads = useRef(0)
+  const navigation = useNavigation()
+  const current = useRef<Navigation | null>(navigation)
+  useEffect(() => {
+    current.current = navigation
+  })
+
+  useLocalDraft(t('drafts.view'), form && { kind, ...form, view, seen })
+
+  async function read(): Promise<void> {
+    const number = ++reads.current
+    const answer = await store.list().catch(failure => stripIpcError(String(failure)))
+    if (number !== reads.current) return
+    if (typeof answer === 'string') setError(answer)
+    else setRows(answer)
+  }
+
+  const readAgain = useEffectEvent(read)
+  useEffect(() => {
+    readAgain()
+    const stop = orvanel.data.onChanged(({ tables }) => {
+      if (tables.includes(`${kind}_views`)) readAgain()
+    })
+    return () => {
+      stop()
+      reads.current++
+    }
+  }, [kind])
+
+  const flush = useEffectEvent(async () => {
+    while (running.current) await running.current
+    return !isNaming()
+  })
+  const isNaming = useEffectEvent(() => {
+    if (!form) return false
+    setError(t('savedViews.saveTheViewNameOrCancelEditing'))
+    input.focusName()
+    return true
+  })
+  useEffect(() => onFlushReady(() => flush()), [onFlushReady])
+
+  /** One at a time; false when it was refused, and the form stays. */
+  async function write(work: () => Promise<SavedView<Config> | null>): Promise<void> {
+    if (running.current) return
+    const run = async () => {
+      setBusy(true)
+      setError('')
+      try {
+        onSeen(await work())
+        setForm(null)
+        await read()
+      } catch (failure) {
+        setError(stripIpcError(String(failure)))
+      }
+      setBusy(false)
+    }
+    running.current = run().finally(() => {
+      running.current = null
+    })
+    return running.current
+  }
+
+  return {
+    kind,
+    rows: rows ?? [],
+    form,
+    error,
+    busy,
+    seen,
+    saveBlocked,
+    /** The saved view has another name or other settings now, or is gone. */
+    changed: seen !== null && rows !== null && !isSame(rows.find(({ id }) => id === seen.id)),
+    listed: seen !== null && rows?.some(({ id }) => id === seen.id),
+    /** The page shows something else than the saved view says. */
+    modified: seen !== null && compareKey(seen.config) !== compareKey(view),
+
+    async pick(id: string): Promise<void> {
+      if (running.current || form) return
+      const memory = current.current?.visit.memory
+      if (!(await beforeSwitch())) return
+      if (current.current?.visit.memory !== memory || current.current?.isCurrent() === false) return
+      const picked = rows?.find(row => row.id === id) ?? null
+      setError('')
+      onSeen(picked)
+      if (picked) input.onView(picked.config)
+    },
+
+    async open(fresh: boolean): Promise<void> {
+      if (saveBlocked || !(await beforeSwitch())) return
+      const asNew = fresh || !seen
+      setForm({ name: asNew ? '' : seen.name, fresh: asNew })
+    },
+
+    /** The page stands on another place. */
+    forget: () => onSeen(null),
+
+    type: (name: string) => setForm(open => open && { ...open, name }),
+
+    close() {
+      if (busy) return
+      setForm(null)
+      setError('')
+    },
+
+    async save(asCopy = false): Promise<void> {
+      if (!form?.name.trim() || !(await beforeSwitch())) return
+      const replaced = asCopy || form.fresh ? null : seen
+      await write(() => {
+        if (saveBlocked) throw new Error(saveBlocked)
+        return store.save(replaced?.id ?? null, form.name, view, replaced)
+      })
+    },
+
+    async remove(): Promise<void> {
+      if (!seen || !(await beforeSwitch())) return
+      await write(async () => {
+        await store.remove(seen.id, seen)
+        return null
+      })
+    },
+  }
+
+  function isSame(row: SavedView<Config> | undefined): boolean {
+    return (
+      row?.name === seen?.name && row !== undefined && compareKey(row.config) === compareKey(seen!.config)
+    )
+  }
+}
+
+export type SavedViews<Config> = ReturnType<typeof useSavedViews<Config>>
