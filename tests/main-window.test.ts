@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { startApp } from './app.ts'
+import { rememberAccount } from './signed-in.ts'
+
+declare const orvanel: OrvanelApi
+
+let userData = ''
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvanel-main-'))
+  rememberAccount(userData)
+})
+afterEach(() => rmSync(userData, { recursive: true, force: true }))
+
+/** Composes Hangul as an input method does, and leaves the last syllable open. */
+async function compose(page: Page, text: string) {
+  const keys = await page.context().newCDPSession(page)
+  await keys.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+}
+
+const focused = (page: Page) =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+  )
+
+test('a vesk is named in Hangul, and the way to the tasks and back goes by keyboard', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '+ 새 베스크' }).press('Enter')
+  const name = page.getByPlaceholder('이름')
+  await page.keyboard.insertText('봄호 편')
+  await compose(page, '집')
+  await page.keyboard.press('Enter')
+  expect(await name.inputValue()).toBe('봄호 편집')
+  await page.keyboard.insertText('집')
+  await page.keyboard.press('Enter')
+  const room = page.getByRole('heading', { name: '봄호 편집' })
+  await room.waitFor()
+
+  await page.getByRole('button', { name: '작업', exact: true }).press('Enter')
+  await page.getByRole('heading', { level: 1 }).and(page.getByText('작업')).waitFor()
+  await page.keyboard.press('Meta+[')
+  await room.waitFor()
+  await expect.poll(() => focused(page)).toBe('봄호 편집')
+  await page.keyboard.press('Meta+]')
+  await room.waitFor({ state: 'detached' })
+
+  const trash = page.getByRole('button', { name: '휴지통' })
+  await trash.focus()
+  await page.keyboard.press('Meta+\\')
+  expect(await focused(page)).toBe('사이드바 펼치기')
+  expect(await trash.isVisible()).toBe(false)
+  await page.keyboard.press('Enter')
+  expect(await trash.isVisible()).toBe(true)
+})
+
+test('what was typed before a crash is kept as a draft', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '새 그룹' }).click()
+  await page.keyboard.insertText('책방 준비')
+  const drafts = (window: Page) =>
+    window.evaluate(async () => (await orvanel.drafts.list()).map(d => d.content))
+  await expect.poll(() => drafts(page)).toHaveLength(1)
+  await app.kill()
+  await app.start()
+  expect(await drafts(await app.window())).toEqual([JSON.stringify({ name: '책방 준비', addingGroup: true })])
+})
+
+test('every page fits the smallest window and a large screen', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    for (const name of ['봄호 편집', '아주 긴 이름을 가진 베스크의 방에서 하는 여러 가지 일']) {
+      await orvanel.workspaces.create(name)
+    }
+  })
+  for (const size of [
+    { width: 560, height: 360 },
+    { width: 2560, height: 1440 },
+  ]) {
+    await page.setViewportSize(size)
+    for (const name of ['베스크', '캘린더', '작업', '노트', '휴지통']) {
+      const entry = page.getByRole('navigation', { name: '주 메뉴' }).getByRole('button', { name })
+      if (!(await entry.isVisible())) await page.keyboard.press('Meta+\\')
+      await entry.click()
+      await page.locator('main:not([inert]) .page').waitFor()
+      expect(await page.evaluate(outside), `${name} at ${size.width}`).toEqual([])
+    }
+  }
+})
+
+/** The controls that stand outside the window or are cut by an edge over which nothing scrolls. */
+function outside(): string[] {
+  const reachable = (element: Element) => {
+    const box = element.getBoundingClientRect()
+    for (let parent = element.parentElement; parent; parent = parent.parentElement) {
+      const { overflowX, overflowY } = getComputedStyle(parent)
+      const edge = parent.getBoundingClientRect()
+      if (overflowY === 'auto' || overflowY === 'scroll') return true
+      if (overflowX === 'hidden' && (box.right > edge.right + 1 || box.left < edge.left - 1)) return false
+      if (overflowY === 'hidden' && (box.bottom > edge.bottom + 1 || box.top < edge.top - 1)) return false
+    }
+    return box.right <= innerWidth + 1 && box.bottom <= innerHeight + 1
+  }
+  return [...document.querySelectorAll('button, input, select, h1')]
+    .filter(element => element.checkVisibility({ visibilityProperty: true }) && !reachable(element))
+    .map(element => element.getAttribute('aria-label') ?? element.textContent ?? '')
+}
