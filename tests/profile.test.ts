@@ -35,8 +35,9 @@ test('a thought written in one window reaches the others, and is there after a r
   await expect.poll(() => heard(main)).toContain('items')
 
   await app.restart()
-  const items = await (await app.window()).evaluate(() => orvanel.items.list())
-  expect(items).toEqual([item])
+  const again = await windows(app)
+  expect(await again[0].evaluate(() => orvanel.items.list())).toEqual([item])
+  for (const page of again) await onLeave(page)
 })
 
 test('a quit that a window refuses leaves everything running', async () => {

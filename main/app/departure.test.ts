@@ -192,7 +192,7 @@ test('a change of account waits for no session, but for work that a window has l
   sessionRuns = false
 
   let finish = () => {}
-  gate.track(
+  gate.trackForeground(
     new Promise<void>(done => {
       finish = done
     }),

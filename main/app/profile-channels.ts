@@ -24,7 +24,7 @@ export function servedByProfile({ services, windows, gate, refreshSessionDisplay
   async function identifyProfile(resource: ResourceView): Promise<void> {
     const profile = chromeProfileOf(resource)
     if (!profile || services.browser.isConnected(profile)) return
-    await gate.track(services.browser.claimProfile(profile, () => runOpen(openable(resource))))
+    await gate.trackForeground(services.browser.claimProfile(profile, () => runOpen(openable(resource))))
   }
 
   return profileChannels({

@@ -56,7 +56,7 @@ export class ProfileGate {
   /** Runs work that a leave has to wait for; refused while one is under way. */
   async run<Result>(work: () => Promise<Result>): Promise<Result> {
     this.assertOpen()
-    return this.track(work())
+    return this.trackForeground(work())
   }
 
   assertOpen(): void {
@@ -64,7 +64,7 @@ export class ProfileGate {
   }
 
   /** Counts work already started as work that a leave has to wait for. */
-  track<Result>(work: Promise<Result>): Promise<Result> {
+  trackForeground<Result>(work: Promise<Result>): Promise<Result> {
     const settled: Promise<unknown> = work.then(
       () => this.foreground.delete(settled),
       () => this.foreground.delete(settled),

@@ -46,7 +46,7 @@ export function registerIpc(deps: RegistryDeps): void {
       const admitted = isTrusted(event) && (everyWindow || isMain(event.sender))
       refuseUnless(admitted && (!gate.locked() || !!channel.whileLeaving), TRANSITION_ERROR)
       const work = perform(channel, event.sender, args)
-      return channel.foreground ? gate.track(work) : work
+      return channel.foreground ? gate.trackForeground(work) : work
     })
   })
 
@@ -58,7 +58,7 @@ export function registerIpc(deps: RegistryDeps): void {
       refuseUnless(mayRun, TRANSITION_ERROR)
       refuseUnless(!CLOSED_STATES.includes(account.status().state), '데이터를 열지 못했습니다')
       const work = perform(channel, sender, args)
-      const answer = await (channel.foreground ? gate.track(work) : work)
+      const answer = await (channel.foreground ? gate.trackForeground(work) : work)
       if (channel.changes) gate.announce(channel.changes, channel.tellsCaller ? undefined : sender)
       return answer
     })

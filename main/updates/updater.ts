@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { app, dialog, type MenuItemConstructorOptions, Notification } from 'electron'
-import electronUpdater from 'electron-updater'
 import type { LeaveResult } from '#main/ipc/profile-gate.ts'
 import { t } from '#shared/language/translate.ts'
 import { translateError } from '#shared/language/translate-error.ts'
@@ -9,6 +8,8 @@ import type { UpdateState } from '#shared/records/updates.ts'
 
 const FIRST_CHECK_MS = 10_000
 const CHECK_EVERY_MS = 6 * 60 * 60 * 1000
+
+type AppUpdater = typeof import('electron-updater')['autoUpdater']
 
 export interface UpdateLifecycle {
   /** Lets every window save, and the app quit without asking again. */
@@ -33,7 +34,6 @@ export function createUpdater(
   onChanged: (state: UpdateState) => void,
   resumedSessionId?: string,
 ): Updates {
-  const { autoUpdater } = electronUpdater
   const enabled = app.isPackaged && existsSync(join(process.resourcesPath, 'app-update.yml'))
   const version = app.getVersion()
   const lasting = { version, ...(resumedSessionId && { resumedSessionId }) }
@@ -43,6 +43,7 @@ export function createUpdater(
   let installing = false
   let prompting = false
   let stopped = false
+  let loading: Promise<AppUpdater> | undefined
 
   const menu = {
     id: 'updates',
@@ -83,7 +84,7 @@ export function createUpdater(
     become('checking')
     label(t('updater.checkingForUpdates'), false)
     try {
-      const found = await autoUpdater.checkForUpdates()
+      const found = await (await feed()).checkForUpdates()
       if (found?.isUpdateAvailable) {
         await found.downloadPromise
       } else if (found) {
@@ -120,7 +121,7 @@ export function createUpdater(
       }
       become('installing', { nextVersion: next })
       label(t('updater.installingUpdate'), false)
-      autoUpdater.quitAndInstall(false, true)
+      ;(await feed()).quitAndInstall(false, true)
     } catch (error) {
       fail(error)
     }
@@ -170,7 +171,13 @@ export function createUpdater(
     }
   }
 
-  if (enabled) {
+  /** Loaded for the first check: a launch doesn't wait for it. */
+  function feed(): Promise<AppUpdater> {
+    loading ??= import('electron-updater').then(({ default: { autoUpdater } }) => listenTo(autoUpdater))
+    return loading
+  }
+
+  function listenTo(autoUpdater: AppUpdater): AppUpdater {
     Object.assign(autoUpdater, {
       autoDownload: true,
       autoInstallOnAppQuit: false,
@@ -195,6 +202,10 @@ export function createUpdater(
       tellReady(version)
     })
     autoUpdater.on('error', fail)
+    return autoUpdater
+  }
+
+  if (enabled) {
     const first = setTimeout(check, FIRST_CHECK_MS)
     const later = setInterval(check, CHECK_EVERY_MS)
     app.once('will-quit', () => {
