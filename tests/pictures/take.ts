@@ -1,0 +1,46 @@
+// npm run pictures [name …]: the app's screens, light and dark, into pictures/. Every file beside this one that exports
+// `pictures` adds to them; entry.ts shows how.
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { type App, startApp } from '../app.ts'
+
+/** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
+export type Picture = (app: App) => Promise<Page>
+
+const wanted = process.argv.slice(2)
+const folder = join(import.meta.dirname, '../../pictures')
+mkdirSync(folder, { recursive: true })
+
+for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'take.ts')) {
+  const { pictures = {} } = (await import(`./${file}`)) as { pictures?: Record<string, Picture> }
+  const chosen = Object.entries(pictures).filter(([name]) => !wanted.length || wanted.includes(name))
+  if (!chosen.length) continue
+  await using app = await startApp()
+  for (const [name, show] of chosen) {
+    const window = await show(app)
+    for (const scheme of ['light', 'dark']) await take(app, window, `${name}-${scheme}`)
+  }
+}
+
+async function take(app: App, window: Page, name: string): Promise<void> {
+  const dark = name.endsWith('-dark')
+  await app.run(({ desktop }, dark) => {
+    desktop.dark = dark
+  }, dark)
+  await window.waitForFunction(dark => matchMedia('(prefers-color-scheme: dark)').matches === dark, dark)
+  if (new URL(window.url()).hash === '') await window.addStyleTag({ content: windowButtons })
+  await window.evaluate(async () => {
+    await document.fonts.ready
+    await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
+    await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
+  })
+  await window.screenshot({ path: join(folder, `${name}.png`) })
+  console.log(`pictures/${name}.png`)
+}
+
+/** The close, minimise and zoom buttons that macOS draws over the window's upper left corner. */
+const windowButtons = `html::after {
+  content: ""; position: fixed; left: 18px; top: 20px; width: 60px; height: 12px; pointer-events: none;
+  background: radial-gradient(circle at 6px, light-dark(#29251d2e, #eee8db33) 5.5px, #0000 6px) 0 0 / 20px 12px;
+}`
