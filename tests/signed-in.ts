@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import type { Cloud } from '#local/cloud/cloud.ts'
 import { paths } from '#local/desktop/paths.ts'
 import { safeStorage } from '#local/desktop/system.ts'
+import type { AccountPrincipal } from '#main/account/identity.ts'
 import { SecureAccountStorage } from '#main/account/storage.ts'
 import type { LeaveResult, OrvanelApi } from '#window-api/api.ts'
 import { type App, startApp } from './app.ts'
@@ -22,16 +24,27 @@ export async function startSignedIn(options: Options & { userData: string }): Pr
 
 /** Leaves a data folder as it is after a sign-in that has run out. */
 export function rememberAccount(userData: string, userId = randomUUID()): string {
+  remember(userData, { authOrigin, userId, email: 'mina@example.com', name: 'Mina' }, {})
+  return userId
+}
+
+/** Leaves a data folder as it is after someone has signed in to this cloud. */
+export function rememberSession(userData: string, cloud: Cloud, email: string) {
+  const session = cloud.session(email)
+  const principal = { authOrigin: cloud.config.url, userId: session.user.id, email }
+  remember(userData, principal, { 'orvanel-auth': JSON.stringify(session) })
+}
+
+function remember(userData: string, principal: AccountPrincipal, sdk: Record<string, string>) {
   mkdirSync(userData, { recursive: true })
   const own = paths.userData
   paths.userData = userData
   try {
     const storage = new SecureAccountStorage(join(userData, 'account-session.bin'), safeStorage)
-    storage.remember({ authOrigin, userId, email: 'mina@example.com', name: 'Mina' }, {})
+    storage.remember(principal, sdk)
   } finally {
     paths.userData = own
   }
-  return userId
 }
 
 /** What a page answers when the profile is to be left. */

@@ -83,7 +83,9 @@ function judge({ op, table, sent, old }: Write, theirs: Row | undefined): Verdic
   }
 
   const gone = theirs.deleted_at != null
-  const knew = old.updated_at === theirs.updated_at
+  // Every change that a person makes bears a new stamp; one without is the app's own housekeeping.
+  const stamped = op !== 'PATCH' || 'updated_at' in sent
+  const knew = !stamped || old.updated_at === theirs.updated_at
   if (op === 'DELETE') {
     const missed = 'updated_at' in theirs ? !knew : Object.keys(old).some(name => old[name] !== theirs[name])
     return { apply: true, disputed: missed && !gone ? ['deleted_at'] : [] }

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type Account, Accounts } from './accounts.ts'
 import { ApiServer } from './api-server.ts'
 import { databaseApi } from './database-api.ts'
@@ -61,7 +60,7 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
     store,
     accounts,
     objects,
-    sync,
+    signIn,
     faults,
   })
 }
@@ -77,7 +76,7 @@ interface Services {
   store: Store
   accounts: Accounts
   objects: Objects
-  sync: SyncService
+  signIn: SignIn
   faults: Faults
 }
 
@@ -89,6 +88,7 @@ export class Cloud {
   readonly objects: Objects
   readonly #store: Store
   readonly #accounts: Accounts
+  readonly #signIn: SignIn
 
   constructor(config: CloudConfig, stop: () => Promise<void>, services: Services) {
     this.config = config
@@ -97,6 +97,7 @@ export class Cloud {
     this.objects = services.objects
     this.#store = services.store
     this.#accounts = services.accounts
+    this.#signIn = services.signIn
   }
 
   /** The configuration as the app reads it from its environment. */
@@ -121,9 +122,13 @@ export class Cloud {
     return this.#accounts.signUp(email, name)
   }
 
-  /** An access token of the account, as a signed-in device holds one. */
+  /** A new session of the account, as a device gets it by signing in. */
+  session(email: string) {
+    return this.#signIn.start(this.account(email).id, this.config.url)
+  }
+
   accessToken(email: string): string {
-    return this.#accounts.accessToken(this.account(email), randomUUID(), this.config.url).token
+    return this.session(email).access_token
   }
 
   /** Does what a person does in the browser: opens the authorization address and picks an account there. */

@@ -27,8 +27,8 @@ export function signInPage(accounts: Pick<Account, 'name' | 'email'>[], query: U
     )
     .join('\n  ')}
   <form method="post" action="${action}" class="new">
-    <label>이름 <span lang="en">Name</span><input name="name" autocomplete="off" maxlength="80"></label>
-    <label>이메일 <span lang="en">E-mail</span><input name="email" type="email" autocomplete="off" required></label>
+    <label><span>이름 <span lang="en">Name</span></span><input name="name" autocomplete="off" maxlength="80"></label>
+    <label><span>이메일 <span lang="en">E-mail</span></span><input name="email" type="email" autocomplete="off" required></label>
     <button class="go">새 계정으로 로그인 <span lang="en">Sign in as someone new</span></button>
   </form>
   <form method="post" action="${action}">
@@ -51,7 +51,7 @@ const STYLE = `
     --pen: light-dark(#2f4a6b, #9db6d2); --on-pen: light-dark(#fdfbf6, #16202c); }
   body { margin: 0; background: var(--ground); color: var(--ink);
     font: 14px/22px "Pretendard Variable", Pretendard, "Apple SD Gothic Neo", "Malgun Gothic", system-ui, sans-serif; }
-  main { box-sizing: border-box; width: min(400px, 100vw - 32px); margin: 12vh auto 48px; padding: 28px 24px 16px;
+  main { box-sizing: border-box; width: min(400px, 100vw - 32px); margin: min(12vh, 80px) auto 32px; padding: 28px 24px 16px;
     background: var(--sheet); border: 1px solid var(--rule); border-radius: 3px; }
   h1 { margin: 0 0 8px; font: 700 20px/28px "Gowun Batang", "Nanum Myeongjo", AppleMyungjo, Batang, serif; }
   p { margin: 0 0 16px; }
@@ -59,7 +59,7 @@ const STYLE = `
   button, input { font: inherit; color: inherit; }
   button { cursor: pointer; border-radius: 5px; }
   :focus-visible { outline: 2px solid var(--pen); outline-offset: 2px; }
-  .account { display: block; width: 100%; padding: 10px 4px; text-align: start; background: none;
+  .account { display: block; width: 100%; padding: 10px 0; text-align: start; background: none;
     border: 0; border-top: 1px solid var(--rule); border-radius: 0; color: var(--ink-3); }
   .account b { display: block; font-weight: 600; color: var(--ink); }
   .account:hover { background: var(--rule); }

@@ -42,6 +42,11 @@ export class SignIn {
     throw refused(404, 'not_found', 'The requested path was not found')
   }
 
+  /** A new session of an account, on one more device. */
+  start(accountId: string, origin: string) {
+    return this.#answer(this.#newRefreshToken(randomUUID(), accountId), origin)
+  }
+
   #page(call: Call): Answer {
     returnAddress(call)
     return {
@@ -109,9 +114,8 @@ export class SignIn {
       const message = 'code challenge does not match previously saved code verifier'
       throw refused(400, 'bad_code_verifier', message)
     }
-    const token = this.#newRefreshToken(randomUUID(), flow.account_id)
     return {
-      ...this.#answer(token, origin),
+      ...this.start(flow.account_id, origin),
       provider_token: `google-access-${randomBytes(16).toString('hex')}`,
       provider_refresh_token: `google-refresh-${randomBytes(16).toString('hex')}`,
     }
