@@ -126,3 +126,26 @@ test('a session runs on across an update', async () => {
   await onLeave(next)
   await onLeave(await app.window('capture'))
 })
+
+test('on Windows the session stands behind the icon, and the panel has a shortcut of its own', async () => {
+  await using app = await startSignedIn({ userData, os: 'windows' })
+  const [main, capture] = await windows(app)
+  await onLeave(main)
+  await onLeave(capture)
+  const results = await main.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('집필')
+    await orvanel.workspaces.addResource(id, { kind: 'url', target: 'https://example.com/', label: '자료' })
+    return (await orvanel.sessions.start(id)).results
+  })
+  expect(results).toMatchObject([{ ok: true }])
+  const { toolTip, opened, pressed } = await app.run(({ desktop }) => ({
+    toolTip: [...desktop.trays][0]?.toolTip,
+    opened: desktop.opened,
+    pressed: desktop.press('Control+Alt+Shift+Space'),
+  }))
+  expect(toolTip).toMatch(/^집필 0:0\d\n/)
+  expect(opened).toEqual(['https://example.com/'])
+  expect(pressed).toBe(true)
+  expect(await main.evaluate(() => orvanel.platform)).toBe('windows')
+  expect(app.output).not.toContain('[orvanel]')
+})
