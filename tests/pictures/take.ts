@@ -1,9 +1,11 @@
 // npm run pictures [name …]: the app's screens, light and dark, into pictures/. Every file beside this one that exports
-// `pictures` adds to them; entry.ts shows how.
-import { mkdirSync, readdirSync } from 'node:fs'
+// `pictures` adds to them; entry.ts shows how. With `signedIn` beside them, the app starts with an account's data open.
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { type App, startApp } from '../app.ts'
+import { rememberAccount } from '../signed-in.ts'
 
 /** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
 export type Picture = (app: App) => Promise<Page>
@@ -12,14 +14,32 @@ const wanted = process.argv.slice(2)
 const folder = join(import.meta.dirname, '../../pictures')
 mkdirSync(folder, { recursive: true })
 
+/** The close, minimise and zoom buttons that macOS draws over the window's upper left corner. */
+const windowButtons = `html::after {
+  content: ""; position: fixed; left: 18px; top: 20px; width: 60px; height: 12px; pointer-events: none;
+  background: radial-gradient(circle at 6px, light-dark(#29251d2e, #eee8db33) 5.5px, #0000 6px) 0 0 / 20px 12px;
+}`
+
+interface Pictures {
+  pictures?: Record<string, Picture>
+  signedIn?: boolean
+}
+
 for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'take.ts')) {
-  const { pictures = {} } = (await import(`./${file}`)) as { pictures?: Record<string, Picture> }
+  const { pictures = {}, signedIn = false } = (await import(`./${file}`)) as Pictures
   const chosen = Object.entries(pictures).filter(([name]) => !wanted.length || wanted.includes(name))
   if (!chosen.length) continue
-  await using app = await startApp()
-  for (const [name, show] of chosen) {
-    const window = await show(app)
-    for (const scheme of ['light', 'dark']) await take(app, window, `${name}-${scheme}`)
+  const userData = mkdtempSync(join(tmpdir(), 'orvanel-pictures-'))
+  if (signedIn) rememberAccount(userData)
+  const app = await startApp({ userData })
+  try {
+    for (const [name, show] of chosen) {
+      const window = await show(app)
+      for (const scheme of ['light', 'dark']) await take(app, window, `${name}-${scheme}`)
+    }
+  } finally {
+    await app.close()
+    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
   }
 }
 
@@ -38,9 +58,3 @@ async function take(app: App, window: Page, name: string): Promise<void> {
   await window.screenshot({ path: join(folder, `${name}.png`) })
   console.log(`pictures/${name}.png`)
 }
-
-/** The close, minimise and zoom buttons that macOS draws over the window's upper left corner. */
-const windowButtons = `html::after {
-  content: ""; position: fixed; left: 18px; top: 20px; width: 60px; height: 12px; pointer-events: none;
-  background: radial-gradient(circle at 6px, light-dark(#29251d2e, #eee8db33) 5.5px, #0000 6px) 0 0 / 20px 12px;
-}`
