@@ -43,6 +43,7 @@ test('a vesk is named in Hangul, and the way to the tasks and back goes by keybo
 
   await page.getByRole('button', { name: '작업', exact: true }).press('Enter')
   await page.getByRole('heading', { level: 1 }).and(page.getByText('작업')).waitFor()
+  expect(await focused(page)).toBe('작업')
   await page.keyboard.press('Meta+[')
   await room.waitFor()
   await expect.poll(() => focused(page)).toBe('봄호 편집')

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Group } from '#shared/records/group.ts'
@@ -27,19 +27,46 @@ import { showsSession } from './session-driver.ts'
 import { leaveSidebar, sidebarShown } from './sidebar-state.ts'
 import { usePaneWidth } from './use-pane-width.ts'
 import { useShown } from './use-shown.ts'
+import { useSlice } from './use-slice.ts'
 import { busy, patchRoute, type WindowState, withoutOverlay } from './window-state.ts'
+
+/** What the pages are drawn from. The rest changes more often, and a long list is not drawn again for it. */
+const FIELDS = [
+  'history',
+  'workspaces',
+  'groups',
+  'conflicts',
+  'conflictsOpen',
+  'elsewhere',
+  'itemRev',
+  'nowTs',
+  'calendarStatus',
+  'calendarFocus',
+  'revealImage',
+  'itemsNotice',
+  'binnedItem',
+  'binnedSession',
+  'session',
+  'mode',
+  'openResults',
+  'shadeError',
+  'targetError',
+  'starting',
+  'navigating',
+  'preparing',
+] as const satisfies (keyof WindowState)[]
 
 interface MainRegionProps {
   main: MainWindow
-  state: WindowState
   account: AccountStatus
   /** Where the items page and the calendar put their part of the sidebar. */
   sidebarSlot: HTMLElement | null
 }
 
 /** The page of the current visit, with the running session above it and the open item beside it. */
-export function MainRegion({ main, state, account, sidebarSlot }: MainRegionProps) {
+export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot }: MainRegionProps) {
   const { store, checks, lists, navigator, openers, sessions, follower } = main
+  const state = useSlice(store, FIELDS)
   const { workspaces, groups, session, conflicts, itemRev, starting } = state
   const visit = currentVisit(state.history)
   const { mainView, selectedId, itemKind, openItemId, fullPage } = visit.route
@@ -372,7 +399,7 @@ export function MainRegion({ main, state, account, sidebarSlot }: MainRegionProp
       )}
     </main>
   )
-}
+})
 
 /** A group that is gone while its session runs still has a page, made from the session. */
 const groupOf = ({ groupId, workspaceName, startedAt }: Session): Group => ({

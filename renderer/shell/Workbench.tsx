@@ -17,6 +17,7 @@ import type { MainWindow } from './main-window.ts'
 import type { CalendarUi } from './requests.ts'
 import { SettingsEntry } from './SettingsEntry.tsx'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
+import { useKeptFocus } from './use-kept-focus.ts'
 import { usePaneWidth } from './use-pane-width.ts'
 import { SIDEBAR_KEYS, TYPING, WORK_AREA } from './window-keys.ts'
 import { busy, type WindowState } from './window-state.ts'
@@ -38,6 +39,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   const [sidebarSlot, setSidebarSlot] = useState<HTMLElement | null>(null)
   const sidebarWidth = usePaneWidth(SIDEBAR)
   const crossing = useCrossing(state.threshold)
+  useKeptFocus(busy(state))
   useHeadingFocus(state.restoredVisitId)
 
   const shown = sidebarShown(state)
@@ -129,7 +131,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       </aside>
       <Splitter {...SIDEBAR} {...sidebarWidth} reset={SIDEBAR.width} dir={1} label={t('app.sidebarWidth')} />
 
-      <MainRegion main={main} state={state} account={account} sidebarSlot={sidebarSlot} />
+      <MainRegion main={main} account={account} sidebarSlot={sidebarSlot} />
 
       <SettingsDialog
         open={state.settingsOpen}

@@ -144,8 +144,11 @@ export const isReady = ({ state, phase }: AccountStatus): boolean =>
   (state === 'signed-in' || state === 'needs-login') && phase !== 'restarting'
 
 /** Whether something is under way that a navigation or a start would disturb. */
-export const busy = ({ navigating, starting, preparing }: WindowState): boolean =>
-  navigating || starting || preparing
+export const busy = ({
+  navigating,
+  starting,
+  preparing,
+}: Pick<WindowState, 'navigating' | 'starting' | 'preparing'>): boolean => navigating || starting || preparing
 
 /** Corrects the current visit in place, as an addition to what is set with it. */
 export const patchRoute = (

@@ -36,6 +36,9 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
   function close() {
     // The field also reports that it lost the focus while it goes.
     typed.current = ''
+    if (form.current?.contains(document.activeElement)) {
+      requestAnimationFrame(() => form.current?.querySelector('button')?.focus())
+    }
     setName('')
     setAdding(null)
   }
@@ -61,10 +64,7 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
           value={name}
           onChange={setName}
           onSubmit={submit}
-          onCancel={() => {
-            close()
-            requestAnimationFrame(() => form.current?.querySelector('button')?.focus())
-          }}
+          onCancel={close}
           onLeave={submit}
         />
       ) : (
