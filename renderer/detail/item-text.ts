@@ -1,0 +1,61 @@
+import { decodeBody } from '#shared/body/decode.ts'
+import { bodyContent } from '#shared/body/document.ts'
+import type { Item } from '#shared/records/item.ts'
+
+/** What a person writes in an item; the body as a doc key. */
+export interface ItemText {
+  readonly title: string
+  readonly body: string
+}
+
+export type Field = keyof ItemText
+export const FIELDS = ['title', 'body'] as const satisfies readonly Field[]
+
+export const itemText = (item: Item): ItemText => ({ title: item.title, body: decodeBody(item).key })
+
+/** The form in which a text is stored: two texts with the same form say the same. */
+export const asStored = (field: Field, value: string): string =>
+  field === 'title' ? value.trim() : savedBody(value)
+
+export const sameText = (a: ItemText, b: ItemText): boolean =>
+  FIELDS.every(field => a[field] === b[field] || asStored(field, a[field]) === asStored(field, b[field]))
+
+/**
+ * Brings an outside change into a text that is being written: a field the user hasn't touched since `base` follows,
+ * one that both sides changed is held for the user to choose. `sending` is the text of a save under way, in its
+ * stored form: it comes back as an echo, not as a change.
+ */
+export function mergeText(
+  { base, outside }: { base: ItemText; outside: ItemText },
+  draft: ItemText,
+  held: Partial<ItemText>,
+  sending: ItemText | null,
+): { draft: ItemText; held: Partial<ItemText> } {
+  const merged = { draft, held }
+  for (const field of FIELDS) {
+    const was = asStored(field, base[field])
+    const theirs = asStored(field, outside[field])
+    const mine = asStored(field, draft[field])
+    if (theirs === was || theirs === sending?.[field]) continue
+    if (mine === was) merged.draft = { ...merged.draft, [field]: outside[field] }
+    else if (theirs !== mine) merged.held = { ...merged.held, [field]: outside[field] }
+  }
+  return merged
+}
+
+const contents = new Map<string, string>()
+
+/** A long body takes a while to compare, and is compared with itself again and again. */
+function savedBody(key: string): string {
+  let content = contents.get(key)
+  if (content === undefined) {
+    try {
+      content = bodyContent(key)
+    } catch {
+      content = key
+    }
+    contents.set(key, content)
+    if (contents.size > 8) contents.delete(contents.keys().next().value!)
+  }
+  return content
+}

@@ -1,0 +1,389 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import { docKey, parseDocKey } from '#shared/body/document.ts'
+import { markdownToDoc } from '#shared/body/markdown-reader.ts'
+import { docToMarkdown } from '#shared/body/markdown-writer.ts'
+import { BodySamples } from '#shared/body/samples.ts'
+import type { Item } from '#shared/records/item.ts'
+import { type ItemText, itemText, sameText } from './item-text.ts'
+import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
+
+let app: TestItems
+beforeEach(async () => {
+  app = await openTestItems()
+})
+
+/** A detail in a window of its own. `calls` stands between it and the service. */
+async function show(id: string, host: Partial<OpenItemHost> = {}, calls: Partial<TestItems['items']> = {}) {
+  const heard: string[] = []
+  const hears = (name: string) => () => void heard.push(name)
+  const service = {
+    get: (id: string) => app.items.get(id),
+    save: (...input: Parameters<TestItems['items']['save']>) => app.items.save(...input),
+    listSections: () => app.items.listSections(),
+    listTimeboxes: (id?: string) => app.items.listTimeboxes(id),
+    ...calls,
+  }
+  const detail = new OpenItem(id, service, {
+    onChanged: hears('changed'),
+    onUnavailable: hears('unavailable'),
+    onClose: hears('closed'),
+    ...host,
+  })
+  const leave = detail.mount()
+  await detail.reload()
+  const { get } = detail.state
+  return {
+    detail,
+    heard,
+    leave,
+    get state() {
+      return get()
+    },
+    get title() {
+      return get().draft?.title
+    },
+    get body() {
+      return docToMarkdown(parseDocKey(get().draft!.body))
+    },
+    write: (markdown: string) => detail.edit('body', key(markdown)),
+  }
+}
+
+const key = (markdown: string) => docKey(markdownToDoc(markdown))
+const task = (title = '초고', body = 'one\ntwo') => app.items.create({ title, body })
+const stored = async (id: string) => {
+  const { title, body } = await app.stored(id)
+  return { title, body }
+}
+
+describe('what is typed', () => {
+  it('is saved once, a moment after the last key, and the edits made meanwhile right behind it', async () => {
+    const { id } = await task()
+    const saves: string[] = []
+    let answer = () => {}
+    const window = await show(
+      id,
+      {},
+      {
+        async save(id, input) {
+          saves.push(input.title)
+          if (saves.length === 1) await new Promise<void>(done => (answer = done))
+          return app.items.save(id, input)
+        },
+      },
+    )
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    for (const title of ['초고 쓰', '초고 쓰기']) {
+      window.detail.edit('title', title)
+      vi.advanceTimersByTime(DEBOUNCE_MS - 1)
+    }
+    expect(saves).toEqual([])
+    vi.advanceTimersByTime(1)
+    vi.useRealTimers()
+    await vi.waitFor(() => expect(saves).toEqual(['초고 쓰기']))
+    window.detail.edit('title', '초고 쓰기 ')
+    window.write('three')
+    answer()
+    expect(await window.detail.flush()).toBe('saved')
+    expect(saves).toHaveLength(2)
+    expect(await stored(id)).toEqual({ title: '초고 쓰기', body: 'three' })
+    expect(window.title).toBe('초고 쓰기 ')
+    expect(
+      unsavedInput({ ...window.state, draft: { ...window.state.draft!, title: '초고 쓰기' } }),
+    ).toBeNull()
+  })
+
+  it('stays when the service refuses it, and can be saved later', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    window.detail.edit('title', ' ')
+    await window.detail.close()
+    expect(window.state.error).toBe('내용을 입력하세요')
+    expect(window.heard).toEqual([])
+    expect(unsavedInput(window.state)).toMatchObject({
+      draft: { title: ' ', body: 'one\ntwo' },
+      theirs: null,
+    })
+    window.detail.edit('title', '다시')
+    await window.detail.close()
+    expect(window.state.error).toBe('')
+    expect(window.heard).toEqual(['changed', 'closed'])
+  })
+
+  it('is saved when the detail goes away, even over a change from elsewhere', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    await app.items.rename(id, '다른 제목')
+    window.write('last words')
+    window.leave()
+    await window.detail.flush()
+    expect(await stored(id)).toEqual({ title: '다른 제목', body: 'last words' })
+  })
+})
+
+describe('a change from elsewhere', () => {
+  it.each(['a notice', 'a refused save'])('is followed where nothing was typed, by %s', async way => {
+    const { id } = await task()
+    const window = await show(id)
+    await app.items.rename(id, '다른 제목')
+    window.write('mine')
+    if (way === 'a notice') await window.detail.reload()
+    expect(await window.detail.flush()).toBe('saved')
+    expect(window.title).toBe('다른 제목')
+    expect(await stored(id)).toEqual({ title: '다른 제목', body: 'mine' })
+  })
+
+  it.each([
+    [true, 'mine', ['changed', 'closed']],
+    [false, 'theirs', ['closed']],
+  ])('of the same text waits for a choice (own text: %s)', async (mine, body, heard) => {
+    const { id } = await task()
+    const window = await show(id)
+    window.write('mine')
+    await app.items.setBody(id, 'theirs')
+    await window.detail.reload()
+    await window.detail.close()
+    expect(window.state.error).toBe('다른 창·기기의 편집을 먼저 정리하세요')
+    expect(window.state.held).toEqual({ body: itemText((await app.items.get(id))!).body })
+    expect(await stored(id)).toMatchObject({ body: 'theirs' })
+
+    window.detail.resolveHeld('body', mine)
+    await window.detail.close()
+    expect(window.body).toBe(body)
+    expect(await stored(id)).toMatchObject({ body })
+    expect(window.heard).toEqual(heard)
+  })
+
+  it('is none when it is what this window was just saving, however far the user has typed since', async () => {
+    const { id } = await task()
+    let first = true
+    const window = await show(
+      id,
+      {},
+      {
+        async save(id, input) {
+          if (first) await app.items.rename(id, input.title)
+          if (first) window.detail.edit('title', `${input.title} 쓰기`)
+          first = false
+          return app.items.save(id, input)
+        },
+      },
+    )
+    window.detail.edit('title', '여는 글')
+    expect(await window.detail.flush()).toBe('saved')
+    expect(await stored(id)).toMatchObject({ title: '여는 글 쓰기' })
+  })
+
+  it('is not taken from a read that began before the last save', async () => {
+    const { id } = await task()
+    let answer = () => {}
+    let late = false
+    const window = await show(
+      id,
+      {},
+      {
+        async get(id) {
+          const item = await app.items.get(id)
+          if (late) await new Promise<void>(done => (answer = done))
+          return item
+        },
+      },
+    )
+    late = true
+    const read = window.detail.reload()
+    window.detail.edit('title', '새 제목')
+    const saved = window.detail.flush()
+    await new Promise(setImmediate)
+    answer()
+    expect([await read, await saved]).toEqual([true, 'saved'])
+    expect([window.title, window.state.held]).toEqual(['새 제목', {}])
+  })
+
+  it('that says the same is none', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    window.detail.edit('title', '같은 제목')
+    await app.items.rename(id, '같은 제목')
+    await window.detail.reload()
+    expect(window.state.held).toEqual({})
+    expect(await window.detail.flush()).toBe('saved')
+    expect(window.heard).toEqual([])
+  })
+})
+
+describe('an item that is gone', () => {
+  it('closes the detail, by a notice or by a save', async () => {
+    const [first, second] = [await task(), await task()]
+    const [noticed, saving] = [await show(first.id), await show(second.id)]
+    for (const { id } of [first, second]) await app.items.remove(id)
+    expect(await noticed.detail.reload()).toBe(false)
+    saving.write('too late')
+    expect(await saving.detail.leave()).toBe(true)
+    expect([noticed.heard, saving.heard]).toEqual([['unavailable'], ['unavailable']])
+  })
+
+  it('is a note without any text', async () => {
+    const { id } = await app.items.create({ title: '메모', kind: 'note' })
+    const window = await show(id)
+    window.detail.edit('title', '')
+    expect(await window.detail.flush()).toBe('closed')
+    expect(window.heard).toEqual(['changed', 'unavailable'])
+  })
+
+  it('stays on screen while something else is open in the detail', async () => {
+    const { id } = await task()
+    const [panel, form] = [
+      await show(id, { extraction: () => null }),
+      await show(id, { canLeaveTimeboxes: () => false }),
+    ]
+    await app.items.remove(id)
+    await panel.detail.reload()
+    await form.detail.reload()
+    expect([panel.state.sourceMissing, form.state.sourceMissing]).toEqual([true, false])
+    expect([panel.heard, form.heard]).toEqual([[], []])
+  })
+})
+
+describe('another change to the item', () => {
+  it('waits for the text and for the one before it', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    window.write('typed')
+    const bodies: (string | null)[] = []
+    const write = (priority: 'high' | 'low') =>
+      window.detail.write(async () => {
+        bodies.push((await app.stored(id)).body)
+        await app.items.setPriority(id, priority, window.state.item!.priority)
+      })
+    const writes = [write('high'), write('low')]
+    expect(await window.detail.leaveReason()).toBe('속성을 저장하는 중입니다. 잠시 후 다시 시도하세요')
+    expect(await Promise.all(writes)).toEqual([true, true])
+    expect(bodies).toEqual(['typed', 'typed'])
+    expect(window.state).toMatchObject({ item: { priority: 'low' }, error: '', pendingWrites: 0 })
+  })
+
+  it('is not made while a text is held, and reads the item anew after a failure', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    expect(
+      await window.detail.write(() =>
+        Promise.reject(new Error('우선순위가 변경되었습니다. 다시 확인하세요')),
+      ),
+    ).toBe(false)
+    expect(window.state.error).toBe('우선순위가 변경되었습니다. 다시 확인하세요')
+    window.write('mine')
+    await app.items.setBody(id, 'theirs')
+    const work = vi.fn()
+    expect(await window.detail.write(work)).toBe(false)
+    expect(work).not.toHaveBeenCalled()
+    expect(window.state.held).toHaveProperty('body')
+  })
+
+  it('holds up a leave while its text is typed and not applied', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    window.detail.editSchedule('days', '3')
+    expect(await window.detail.leaveReason()).toBe('날짜 입력을 적용하거나 되돌리세요')
+    await app.items.setRecur(id, '매일')
+    await window.detail.reload()
+    expect(window.state.inputs).toEqual({ days: '3', recur: '매일' })
+    window.detail.editSchedule('days', window.state.derived.days)
+    expect(await window.detail.leaveReason()).toBeNull()
+  })
+})
+
+/**
+ * Two windows and another device write at random, with calls that are delayed, refused and answered late. Every word
+ * that was typed has to have reached the store, or to stand in its window still.
+ */
+it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device (seed %i)', async seed => {
+  const random = new BodySamples(seed)
+  const { id } = await task()
+  const waiting: (() => void)[] = []
+  const gate = () => new Promise<void>(open => waiting.push(open))
+  const history: ItemText[] = []
+  const record = (item: Item) => history.push(itemText(item))
+  let calm = false
+
+  const calls: Partial<TestItems['items']> = {
+    async get(id) {
+      if (!calm) await gate()
+      const item = await app.items.get(id)
+      if (!calm) await gate()
+      return item
+    },
+    async save(id, input) {
+      if (!calm) await gate()
+      if (!calm && random.below(5) === 0) throw new Error('저장하지 못했습니다')
+      const result = await app.items.save(id, input)
+      if (result.ok) record(result.item)
+      if (!calm) await gate()
+      return result
+    },
+  }
+  const opening = [show(id, {}, calls), show(id, {}, calls)]
+  const release = async () => {
+    waiting.splice(random.below(waiting.length || 1), 1)[0]?.()
+    for (let turn = 0; turn < 3; turn++) await new Promise(setImmediate)
+  }
+  const opened = Promise.all(opening)
+  let ready = false
+  void opened.then(() => {
+    ready = true
+  })
+  while (!ready) await release()
+  const windows = await opened
+
+  const typed: { window: (typeof windows)[number]; word: string }[] = []
+  for (let step = 0; step < 150; step++) {
+    const window = random.pick(windows)
+    const { draft } = window.state
+    const word = `w${step}`
+    switch (random.below(8)) {
+      case 0:
+        window.detail.edit('title', `${draft!.title} ${word}`)
+        typed.push({ window, word })
+        break
+      case 1:
+      case 2:
+        window.write(`${window.body}\n${word}`)
+        typed.push({ window, word })
+        break
+      case 3:
+        void window.detail.flush()
+        break
+      case 4:
+        void window.detail.reload()
+        break
+      case 5:
+        if (random.below(4) === 0) {
+          const item = await app.items.get(id)
+          record(await app.items.setBody(id, `${item!.body}\n${word}`))
+        }
+        break
+      default:
+        await release()
+    }
+  }
+
+  calm = true
+  for (const open of waiting.splice(0)) open()
+  for (const { detail } of [...windows, ...windows]) {
+    await detail.reload()
+    await detail.flush()
+  }
+  const holds = ({ title, body }: ItemText, word: string) =>
+    new RegExp(`\\b${word}\\b`).test(`${title} ${body}`)
+  for (const { window, word } of typed) {
+    expect([word, history.some(text => holds(text, word)) || holds(window.state.draft!, word)]).toEqual([
+      word,
+      true,
+    ])
+  }
+  const now = itemText((await app.items.get(id))!)
+  for (const { state } of windows) {
+    if (!Object.keys(state.held).length) expect(sameText(state.draft!, now)).toBe(true)
+    else expect(unsavedInput(state)).not.toBeNull()
+  }
+})

@@ -1,0 +1,374 @@
+import { parseDocKey } from '#shared/body/document.ts'
+import { docToMarkdown } from '#shared/body/markdown-writer.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { Section } from '#shared/records/section.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Store } from '../ui/store.ts'
+import { daysUntil } from '../view/days.ts'
+import { asStored, type Field, type ItemText, itemText, mergeText, sameText } from './item-text.ts'
+
+/** How long after the last key press a text is saved. */
+export const DEBOUNCE_MS = 600
+
+export interface OpenItemState {
+  /** The item as it was last read or written; null until then. */
+  readonly item: Item | null
+  /** What the user sees and types; null when there is nothing left to save. */
+  readonly draft: ItemText | null
+  /** Texts from elsewhere that wait for the user's choice, since both sides changed the field. */
+  readonly held: Partial<ItemText>
+  /** The texts of the two inputs that are applied by leaving them, and what they were filled with. */
+  readonly inputs: ScheduleTexts
+  readonly derived: ScheduleTexts
+  readonly sections: readonly Section[]
+  readonly timeboxes: readonly Timebox[]
+  /** The item is gone, but the panel that makes tasks of it is still open. */
+  readonly sourceMissing: boolean
+  readonly pendingWrites: number
+  readonly error: string
+}
+
+export interface ScheduleTexts {
+  readonly days: string
+  readonly recur: string
+}
+
+/** What the detail asks of the screen around it and of its own parts; they may change at any time. */
+export interface OpenItemHost {
+  onChanged: () => void
+  onUnavailable: () => void
+  onClose: () => void
+  /** False while a form for a planned block is open or saving; it says so itself. */
+  canLeaveTimeboxes?: () => boolean
+  /** False while a typed tag waits or tags are saved; it says so itself. */
+  canLeaveTags?: () => boolean
+  /** Why the panel that makes tasks of a note can't be left, or null; set while that panel is open. */
+  extraction?: () => string | null
+}
+
+type ItemCalls = Pick<typeof orvanel.items, 'get' | 'save' | 'listSections' | 'listTimeboxes'>
+
+/** `held` waits for the user's choice, `closed` means that the item is gone. */
+export type Settled = 'saved' | 'held' | 'failed' | 'closed'
+
+/**
+ * One item that is open for writing. It saves what is typed, brings in what changes elsewhere, and says whether the
+ * item may be left. Nothing typed is lost: it is stored, or it stays in the draft.
+ */
+export class OpenItem {
+  readonly state = new Store<OpenItemState>({
+    item: null,
+    draft: null,
+    held: {},
+    inputs: { days: '', recur: '' },
+    derived: { days: '', recur: '' },
+    sections: [],
+    timeboxes: [],
+    sourceMissing: false,
+    pendingWrites: 0,
+    error: '',
+  })
+  host: OpenItemHost
+  readonly #id: string
+  readonly #items: ItemCalls
+  #mounted = false
+  #timer: ReturnType<typeof setTimeout> | undefined
+  /** Saves and reads take turns, so that no read brings back what a save has just replaced. */
+  #turns: Promise<unknown> = Promise.resolve()
+  #queuedReload: Promise<boolean> | null = null
+  #sending: ItemText | null = null
+  /** What the last failed save said. */
+  #refusal = ''
+  #writes: Promise<boolean> = Promise.resolve(true)
+
+  constructor(id: string, items: ItemCalls, host: OpenItemHost) {
+    this.#id = id
+    this.#items = items
+    this.host = host
+  }
+
+  /** Reads the item for the first time. The answer takes the detail away: what is unsaved is still saved. */
+  mount(): () => void {
+    this.#mounted = true
+    void this.reload()
+    return () => {
+      this.#mounted = false
+      void this.flush()
+    }
+  }
+
+  edit(field: Field, value: string): void {
+    const { draft } = this.state.get()
+    if (!draft) return
+    this.#set({ draft: { ...draft, [field]: value } })
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => void this.flush(), DEBOUNCE_MS)
+  }
+
+  editSchedule(input: keyof ScheduleTexts, text: string): void {
+    this.#set({ inputs: { ...this.state.get().inputs, [input]: text } })
+  }
+
+  /** Saves at once, after the saves and reads that are already under way. */
+  flush(): Promise<Settled> {
+    clearTimeout(this.#timer)
+    return this.#turn(() => this.#save())
+  }
+
+  /** Reads the item again; true when the detail is up to date. */
+  reload(): Promise<boolean> {
+    // A reload that hasn't begun yet will see whatever this one was asked for.
+    this.#queuedReload ??= this.#turn(() => {
+      this.#queuedReload = null
+      return this.#read()
+    })
+    return this.#queuedReload
+  }
+
+  /** `mine` keeps the user's own text over the one from elsewhere. */
+  resolveHeld(field: Field, mine: boolean): void {
+    const { draft, held } = this.state.get()
+    const { [field]: theirs, ...rest } = held
+    if (theirs === undefined || !draft) return
+    this.#set({ draft: mine ? draft : { ...draft, [field]: theirs }, held: rest })
+    if (Object.keys(rest).length) return
+    this.#set({ error: '' })
+    void this.flush()
+  }
+
+  /** Brings everything typed to rest before the item is closed, left or changed in another way. */
+  async settle(fromWrite = false): Promise<Settled> {
+    if (!fromWrite && this.state.get().pendingWrites)
+      return this.#refuse('failed', t('itemDetail.savingProperties'))
+    const { canLeaveTimeboxes, canLeaveTags, extraction } = this.host
+    if (canLeaveTimeboxes?.() === false || canLeaveTags?.() === false) return 'failed'
+    const reason = extraction?.()
+    if (reason) return this.#refuse('held', reason)
+
+    const result = await this.flush()
+    if (result === 'held')
+      return this.#refuse('held', t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst'))
+    if (result !== 'failed' || !(await this.#gone())) return result
+    this.#vanish()
+    return 'closed'
+  }
+
+  async close(): Promise<void> {
+    if ((await this.settle()) === 'saved') this.host.onClose()
+  }
+
+  /** Whether the screen around the detail may go elsewhere; if not, the detail shows why. */
+  async leave(): Promise<boolean> {
+    const result = await this.settle()
+    return result === 'saved' || result === 'closed'
+  }
+
+  /** Why the window can't be left, or null. */
+  async leaveReason(): Promise<string | null> {
+    const result = await this.settle()
+    if (result === 'held') return this.state.get().error
+    if (result === 'failed') return this.writingReason() ?? t('itemDetail.saveYourChangesOrResolveTheError')
+    const { draft, inputs, derived } = this.state.get()
+    if (!draft) return null
+    const reason =
+      inputs.days !== derived.days
+        ? t('itemDetail.applyOrRevertTheDateInput')
+        : inputs.recur !== derived.recur
+          ? t('itemDetail.applyOrRevertTheRepeatInput')
+          : null
+    if (reason) this.#set({ error: reason })
+    return reason
+  }
+
+  /** The only reason that counts while what is typed stays as a draft. */
+  writingReason(): string | null {
+    return this.state.get().pendingWrites ? t('itemDetail.savingProperties') : null
+  }
+
+  /**
+   * Makes a change to the item other than its text: one at a time, each after the text is saved and with the item
+   * as it then stands. True when it was made.
+   */
+  write(work: () => Promise<unknown>): Promise<boolean> {
+    this.#set({ pendingWrites: this.state.get().pendingWrites + 1 })
+    this.#writes = this.#writes.then(async ready => {
+      const made = await this.#write(work, ready)
+      const { pendingWrites, error } = this.state.get()
+      const drained = pendingWrites === 1 && error === t('itemDetail.savingProperties')
+      this.#set({ pendingWrites: pendingWrites - 1, error: drained ? '' : error })
+      return made
+    })
+    return this.#writes
+  }
+
+  /** Gives up what is typed: nothing is saved any more. */
+  forget(): void {
+    clearTimeout(this.#timer)
+    this.#set({ draft: null, held: {} })
+  }
+
+  /** Shows what went wrong, in the user's words. */
+  fail(failure: unknown): void {
+    this.#set({ error: stripIpcError(String(failure)) })
+  }
+
+  async #save(): Promise<Settled> {
+    for (;;) {
+      const { item, draft, held } = this.state.get()
+      if (!item || !draft || sameText(draft, itemText(item))) return 'saved'
+      if (Object.keys(held).length) return 'held'
+
+      this.#sending = { title: asStored('title', draft.title), body: asStored('body', draft.body) }
+      try {
+        const seen = { title: item.title, body: item.body, bodyDoc: item.bodyDoc ?? null }
+        const result = await this.#items.save(item.id, { title: draft.title, doc: draft.body, seen })
+        if (!result.ok) {
+          this.#merge(result.current)
+          continue
+        }
+        // A refusal is settled by the save that succeeds after it.
+        const { error } = this.state.get()
+        this.#set({ item: result.item, error: error === this.#refusal ? '' : error })
+        this.host.onChanged()
+        if (result.item.deletedAt !== null) return this.#emptied()
+        // What was sent is stored, even if the service has its own way of writing it.
+        if (this.state.get().draft === draft) return 'saved'
+      } catch (failure) {
+        this.fail(failure)
+        this.#refusal = this.state.get().error
+        return 'failed'
+      } finally {
+        this.#sending = null
+      }
+    }
+  }
+
+  /** A note whose last text was taken away is deleted by the save. */
+  #emptied(): Settled {
+    if (this.host.extraction) {
+      this.#set({ sourceMissing: true })
+      return 'saved'
+    }
+    this.#vanish()
+    return 'closed'
+  }
+
+  async #read(): Promise<boolean> {
+    try {
+      const item = await this.#items.get(this.#id)
+      if (!this.#mounted) return false
+      const hidesTimeboxes = !item || item.kind === 'note' || item.recur !== null
+      if (hidesTimeboxes && this.host.canLeaveTimeboxes?.() === false) return false
+      if (!item) {
+        if (this.host.extraction) this.#set({ sourceMissing: true })
+        else this.#vanish()
+        return false
+      }
+
+      const isTask = item.kind === 'task'
+      const sections = isTask ? await this.#items.listSections() : []
+      const timeboxes = isTask ? await this.#items.listTimeboxes(this.#id) : []
+      if (!this.#mounted) return false
+      this.#set({ sections, timeboxes, sourceMissing: false })
+      this.#merge(item)
+      return true
+    } catch (failure) {
+      this.fail(failure)
+      return false
+    }
+  }
+
+  #merge(outside: Item): void {
+    const { item, draft, held, inputs, derived } = this.state.get()
+    const texts = scheduleTexts(outside)
+    if (!item || !draft) {
+      this.#set({ item: outside, draft: itemText(outside), held: {}, inputs: texts, derived: texts })
+      return
+    }
+    // A text that was typed and not yet applied stays; a note has no inputs for it.
+    const follows = (input: keyof ScheduleTexts) =>
+      outside.kind === 'note' || inputs[input] === derived[input]
+    this.#set({
+      item: outside,
+      ...mergeText({ base: itemText(item), outside: itemText(outside) }, draft, held, this.#sending),
+      inputs: {
+        days: follows('days') ? texts.days : inputs.days,
+        recur: follows('recur') ? texts.recur : inputs.recur,
+      },
+      derived: texts,
+    })
+  }
+
+  async #write(work: () => Promise<unknown>, ready: boolean): Promise<boolean> {
+    this.#set({ error: '' })
+    if (!ready && !(await this.reload())) return false
+    if ((await this.settle(true)) !== 'saved') return false
+    try {
+      await work()
+    } catch (failure) {
+      this.fail(failure)
+      return false
+    }
+    const current = await this.reload()
+    this.host.onChanged()
+    return current
+  }
+
+  /** Runs after the turns before it, whatever became of them. */
+  #turn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#turns.then(work)
+    this.#turns = turn.catch(() => {})
+    return turn
+  }
+
+  async #gone(): Promise<boolean> {
+    return this.#items.get(this.#id).then(
+      item => item === null,
+      () => false,
+    )
+  }
+
+  #vanish(): void {
+    this.forget()
+    if (this.#mounted) this.host.onUnavailable()
+  }
+
+  #refuse(result: Settled, error: string): Settled {
+    this.#set({ error })
+    return result
+  }
+
+  #set(change: Partial<OpenItemState>): void {
+    this.state.set({ ...this.state.get(), ...change })
+  }
+}
+
+/** What of an open item isn't stored yet, to be kept as a draft on this device; null when all of it is. */
+export function unsavedInput({ item, draft, held, inputs, derived }: OpenItemState): object | null {
+  if (!item || !draft) return null
+  const applied = inputs.days === derived.days && inputs.recur === derived.recur
+  if (applied && draft.title === item.title && sameText(draft, itemText(item))) return null
+  return {
+    itemId: item.id,
+    draft: { title: draft.title, body: markdownOf(draft.body) },
+    doc: draft.body,
+    ...inputs,
+    seen: item,
+    theirs: Object.keys(held).length ? held : null,
+  }
+}
+
+function markdownOf(key: string): string {
+  try {
+    return docToMarkdown(parseDocKey(key))
+  } catch {
+    return ''
+  }
+}
+
+const scheduleTexts = ({ dueDate, recur }: Item): ScheduleTexts => ({
+  days: dueDate === null ? '' : String(daysUntil(dueDate)),
+  recur: recur ?? '',
+})
