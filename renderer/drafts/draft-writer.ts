@@ -1,7 +1,7 @@
 export interface DraftSnapshot {
   label: string
-  /** The unsaved input as JSON text, or null where there is none. */
-  content: string | null
+  /** The unsaved input as JSON text, or null where there is none; a long one is asked for only when it is written. */
+  content: string | null | (() => string | null)
 }
 
 export type SaveDraft = (id: string, label: string, content: string | null) => Promise<unknown>
@@ -30,7 +30,8 @@ export class DraftWriter {
     return write
   }
 
-  async #write({ label, content }: DraftSnapshot, seal: boolean): Promise<void> {
+  async #write({ label, content: current }: DraftSnapshot, seal: boolean): Promise<void> {
+    const content = typeof current === 'function' ? current() : current
     if (content === this.#saved && (!seal || content === null)) return
     if (this.#sealed && content !== this.#saved) {
       this.#id = crypto.randomUUID()

@@ -35,6 +35,19 @@ test('a draft follows its editor and goes when nothing is unsaved', async () => 
   expect(writes).toEqual(['"보고서"', null])
 })
 
+test('a long draft is asked for only when it is written', async () => {
+  const { rows, writer } = store()
+  const asked: string[] = []
+  const ask = (text: string) => () => {
+    asked.push(text)
+    return text
+  }
+  writer.snapshot = { label: '긴 초안', content: ask('"하나"') }
+  writer.snapshot = { label: '긴 초안', content: ask('"둘"') }
+  await writer.flush()
+  expect([asked, [...rows.values()]]).toEqual([['"둘"'], ['"둘"']])
+})
+
 test('a sealed draft stays, whatever its editor does afterwards', async () => {
   const { rows, writer, type } = store()
   await type('"하나"')

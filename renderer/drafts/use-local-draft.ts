@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { DraftWriter } from './draft-writer.ts'
 import { liveDrafts } from './leave.ts'
 
@@ -7,11 +7,15 @@ const PAUSE_MS = 250
 
 /**
  * Keeps an editor's unsaved input as a draft on this device, so that a crash, a relaunch or an export has it.
- * `value` is anything JSON can hold, or null while nothing is unsaved. Answers how to drop the draft.
+ * `value` is anything JSON can hold, or null while nothing is unsaved; where that takes long to say at every key
+ * press, a function that says it, a new one after each change. Answers how to drop the draft.
  */
 export function useLocalDraft(label: string, value: unknown): () => Promise<void> {
   const [writer] = useState(() => new DraftWriter(orvanel.drafts.save))
-  const content = value === null ? null : JSON.stringify(value)
+  const content = useMemo(
+    () => (typeof value === 'function' ? () => asJson(value()) : asJson(value)),
+    [value],
+  )
   // While rendering, so that a leave in the same moment already finds it.
   writer.snapshot = { label, content }
 
@@ -27,7 +31,7 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
     }
   }, [writer])
 
-  const written = useRef<string | null>(undefined)
+  const written = useRef<typeof content>(undefined)
   useEffect(() => {
     if (content === written.current) return
     written.current = content
@@ -49,3 +53,5 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
     }
   }
 }
+
+const asJson = (value: unknown): string | null => (value === null ? null : JSON.stringify(value))
