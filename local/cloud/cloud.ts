@@ -102,13 +102,15 @@ export class Cloud {
 
   /** The configuration as the app reads it from its environment. */
   get environment(): Record<string, string> {
+    // The sync client would send even this machine's own addresses through a proxy.
+    const direct = [process.env.no_proxy ?? process.env.NO_PROXY, '127.0.0.1'].filter(Boolean).join(',')
     return {
       ORVANEL_SUPABASE_URL: this.config.url,
       ORVANEL_SUPABASE_PUBLISHABLE_KEY: this.config.publishableKey,
       ORVANEL_POWERSYNC_URL: this.config.powersyncUrl,
       ORVANEL_API_URL: this.config.apiUrl,
-      // The sync client would send even this machine's own addresses through a proxy.
-      NO_PROXY: '127.0.0.1',
+      NO_PROXY: direct,
+      no_proxy: direct,
     }
   }
 
