@@ -351,14 +351,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
 
       {(detailOpen || conflictsShown) &&
         (onItems ? (
-          <Splitter
-            {...DETAIL}
-            {...detailWidth}
-            reset={DETAIL.width}
-            dir={-1}
-            className="rule-d"
-            label={t('app.detailWidth')}
-          />
+          <Splitter pane={DETAIL} {...detailWidth} dir={-1} className="rule-d" label={t('app.detailWidth')} />
         ) : (
           <div className="seam rule-d" />
         ))}

@@ -129,7 +129,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
           onOpenConflicts={openers.openConflicts}
         />
       </aside>
-      <Splitter {...SIDEBAR} {...sidebarWidth} reset={SIDEBAR.width} dir={1} label={t('app.sidebarWidth')} />
+      <Splitter pane={SIDEBAR} {...sidebarWidth} dir={1} label={t('app.sidebarWidth')} />
 
       <MainRegion main={main} account={account} sidebarSlot={sidebarSlot} />
 

@@ -12,6 +12,7 @@ export function usePaneWidth(pane: Pane) {
     else style.setProperty(pane.cssVar, `${width}px`)
   }, [pane, width])
   return {
+    width,
     onBegin: setWidth,
     onSettled(next: number) {
       setWidth(next)
