@@ -22,7 +22,7 @@ export class Lists {
     const [workspaces, groups] = await Promise.all([orvanel.workspaces.list(), orvanel.groups.list()])
     await refreshCatalog()
     if (isNews()) {
-      this.#store.set({ workspaces, groups })
+      this.#keep({ workspaces, groups })
       this.#store.set(defaultSelection(this.#store.get()))
     }
     return workspaces
@@ -56,7 +56,7 @@ export class Lists {
     const session = await orvanel.sessions.active()
     const now = this.#store.get()
     if (read !== this.#activeReads || now.preparing) return
-    if (session && session.id === now.session?.id) this.#store.set({ session })
+    if (session && session.id === now.session?.id) this.#keep({ session })
   }
 
   /** Never fails: what is known of today stays until it can be read again. */
@@ -79,8 +79,17 @@ export class Lists {
       if (!this.#store.get().dataReady) return
       const isNews = ask()
       const answer = await read()
-      if (isNews()) this.#store.set(kept(answer))
+      if (isNews()) this.#keep(kept(answer))
     }
+  }
+
+  /** Takes over what is news: a list that reads as before stays the same one, and nothing is drawn again. */
+  #keep(answer: Partial<WindowState>): void {
+    const before = this.#store.get()
+    const news = Object.entries(answer).filter(
+      ([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field as keyof WindowState]),
+    )
+    if (news.length > 0) this.#store.set(Object.fromEntries(news))
   }
 }
 

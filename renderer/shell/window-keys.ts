@@ -55,4 +55,5 @@ function togglesSidebar(press: KeyboardEvent, platform: 'windows' | 'macos'): bo
 }
 
 const somethingLiesOver = () =>
-  document.querySelector(`dialog[open]:not([${WORK_AREA}]), :popover-open, [data-dragged]`) !== null
+  document.querySelector(`dialog[open]:not([${WORK_AREA}]), :popover-open, [data-dragged], .is-dragged`) !==
+  null
