@@ -59,6 +59,20 @@ test('a vesk is named in Hangul, and the way to the tasks and back goes by keybo
   expect(await trash.isVisible()).toBe(true)
 })
 
+test('what went to the trash is offered back', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(() => orvanel.items.create({ title: '화분 물 주기', kind: 'task' }))
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  const task = page.getByRole('button', { name: '화분 물 주기', exact: true })
+  await task.hover()
+  await page.getByRole('button', { name: /삭제/ }).first().click()
+  await task.waitFor({ state: 'detached' })
+  await page.getByRole('status').getByRole('button', { name: '되돌리기' }).click()
+  await task.waitFor()
+  expect(await page.getByRole('button', { name: '되돌리기' }).count()).toBe(0)
+})
+
 test('what was typed before a crash is kept as a draft', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
@@ -69,7 +83,9 @@ test('what was typed before a crash is kept as a draft', async () => {
   await expect.poll(() => drafts(page)).toHaveLength(1)
   await app.kill()
   await app.start()
-  expect(await drafts(await app.window())).toEqual([JSON.stringify({ name: '책방 준비', addingGroup: true })])
+  const reopened = await app.window()
+  await reopened.getByRole('button', { name: '새 그룹' }).waitFor()
+  expect(await drafts(reopened)).toEqual([JSON.stringify({ name: '책방 준비', addingGroup: true })])
 })
 
 test('every page fits the smallest window and a large screen', async () => {

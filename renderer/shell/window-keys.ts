@@ -50,7 +50,8 @@ export function handleWindowKey(press: KeyboardEvent, { store, navigator }: Main
 
 function togglesSidebar(press: KeyboardEvent, platform: 'windows' | 'macos'): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = press
-  if (key !== '\\' || altKey || shiftKey) return false
+  // A Korean keyboard writes the won sign with the same key.
+  if ((key !== '\\' && key !== '₩') || altKey || shiftKey) return false
   return platform === 'macos' ? metaKey && !ctrlKey : ctrlKey && !metaKey
 }
 
