@@ -85,7 +85,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         <HistoryControls />
       </div>
 
-      <aside id={SIDEBAR_ID} className="side-region" inert={!shown}>
+      <div id={SIDEBAR_ID} className="side-region" inert={!shown}>
         <Sidebar
           workspaces={state.workspaces}
           groups={state.groups}
@@ -128,7 +128,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
           onConnectCalendar={openSettings}
           onOpenConflicts={openers.openConflicts}
         />
-      </aside>
+      </div>
       <Splitter pane={SIDEBAR} {...sidebarWidth} dir={1} label={t('app.sidebarWidth')} />
 
       <MainRegion main={main} account={account} sidebarSlot={sidebarSlot} />
