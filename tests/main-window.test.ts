@@ -88,7 +88,33 @@ test('what was typed before a crash is kept as a draft', async () => {
   expect(await drafts(reopened)).toEqual([JSON.stringify({ name: '책방 준비', addingGroup: true })])
 })
 
-test('every page fits the smallest window and a large screen', async () => {
+test('a vesk is carried into a group and out of it again', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  for (const [add, name] of [
+    ['+ 새 베스크', '봄호 편집'],
+    ['새 그룹', '잡지 일'],
+  ] as const) {
+    await page.getByRole('button', { name: add }).click()
+    await page.keyboard.insertText(name)
+    await page.keyboard.press('Enter')
+    await page.getByRole('heading', { name }).waitFor()
+  }
+  await page.getByRole('button', { name: '목록', exact: true }).click()
+  const vesk = page.locator('li', { hasText: '봄호 편집' }).last().getByRole('button')
+  const grouped = () => page.evaluate(async () => (await orvanel.workspaces.list())[0]?.groupId !== undefined)
+
+  await vesk.dragTo(page.getByRole('button', { name: '잡지 일' }))
+  await expect.poll(grouped).toBe(true)
+  await vesk.hover()
+  await page.mouse.down()
+  await page.getByRole('button', { name: '새 그룹' }).hover()
+  await page.getByText('그룹 없음').hover()
+  await page.mouse.up()
+  await expect.poll(grouped).toBe(false)
+})
+
+test('every page fits the smallest window and a large screen, and names its controls', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -107,6 +133,7 @@ test('every page fits the smallest window and a large screen', async () => {
       await entry.click()
       await page.locator('main:not([inert]) .page').waitFor()
       expect(await page.evaluate(outside), `${name} at ${size.width}`).toEqual([])
+      expect(await page.evaluate(nameless), name).toEqual([])
     }
   }
 })
@@ -127,4 +154,14 @@ function outside(): string[] {
   return [...document.querySelectorAll('button, input, select, h1')]
     .filter(element => element.checkVisibility({ visibilityProperty: true }) && !reachable(element))
     .map(element => element.getAttribute('aria-label') ?? element.textContent ?? '')
+}
+
+function nameless(): string[] {
+  return [...document.querySelectorAll<HTMLInputElement>('button, input, select, textarea, [role]:not(main)')]
+    .filter(({ role }) => !['presentation', 'status', 'alert', 'menu'].includes(role ?? ''))
+    .filter(control => {
+      const names = [control.ariaLabel, control.textContent, control.labels?.[0]?.textContent]
+      return !control.hasAttribute('aria-labelledby') && !names.some(name => name?.trim())
+    })
+    .map(control => control.outerHTML)
 }
