@@ -1,8 +1,19 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { SessionStrip } from '../session/SessionStrip.tsx'
 import type { RegisterFlush } from '../shell/checks.ts'
+import { useVisitScroll } from '../shell/navigation.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
+import './group.css'
 
 export interface GroupPageProps {
   group: Group
@@ -26,13 +37,198 @@ export interface GroupPageProps {
   onSelect: (id: string) => void
 }
 
-/** A group: the vesks that belong together. */
-export const GroupPage = ({ group, sessionControls, trashNotice }: GroupPageProps) => (
-  <>
-    <header className="head">
-      <h1 className="grow">{group.name}</h1>
-      {sessionControls}
-    </header>
-    {trashNotice}
-  </>
-)
+/** A group's contents page: the vesks that belong together, and a session that moves between them. */
+export function GroupPage({
+  group,
+  groups,
+  workspaces,
+  session,
+  removed,
+  canStart,
+  onStart,
+  sessionControls,
+  trashNotice,
+  onFlushReady,
+  onChanged,
+  onDeleted,
+  onSelect,
+}: GroupPageProps) {
+  const { busy, error, write, fail, clearError } = useWrite()
+  const name = useGroupName({ group, onFlushReady, onChanged, fail, clearError })
+  const body = useRef<HTMLDivElement>(null)
+  useVisitScroll(body, `group:${group.id}`)
+
+  const members = workspaces.filter(({ groupId }) => groupId === group.id)
+  const others = workspaces.filter(({ groupId }) => groupId !== group.id)
+  const recorded = session?.segments?.at(-1)?.workspaceId
+  const act = (action: () => Promise<unknown>) =>
+    write(async () => {
+      await action()
+      await onChanged()
+    })
+  const groupName = (id: string) =>
+    groups.find(other => other.id === id)?.name ?? t('groupDetail.anotherGroup')
+
+  const title = (
+    <>
+      {name.typed === null ? (
+        <h1 className="cut">{group.name}</h1>
+      ) : (
+        <LineEditor
+          label={t('groupDetail.groupName')}
+          autoFocus
+          value={name.typed}
+          onChange={name.type}
+          onSubmit={name.save}
+          onCancel={() => name.type(null)}
+          onLeave={name.save}
+        />
+      )}
+      {!removed && (
+        <button type="button" className="btn bare" onClick={() => name.type(group.name)}>
+          {t('common.rename')}
+        </button>
+      )}
+    </>
+  )
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a page of its own, not a part of a form
+    <div className="group-page" role="group" aria-label={t('groupDetail.group', { name: group.name })}>
+      {sessionControls ? (
+        <SessionStrip>
+          {title}
+          <i className="vr" />
+          {sessionControls}
+        </SessionStrip>
+      ) : (
+        <header className="head">
+          {title}
+          <button
+            type="button"
+            className="btn main"
+            disabled={!canStart || busy}
+            onClick={() => act(onStart)}
+          >
+            {t('common.start')}
+          </button>
+        </header>
+      )}
+      <div ref={body} className="group" aria-busy={busy}>
+        {trashNotice}
+        {!session && <p className="sum">{t('groupDetail.startASessionThenMoveBetweenTheVeskIn')}</p>}
+        {removed && <Notice>{t('groupDetail.thisGroupWasRemovedTheActiveSessionAndPast')}</Notice>}
+        <ul>
+          {members.map(({ id, name }) => (
+            <li key={id}>
+              <button type="button" className="go" onClick={() => onSelect(id)}>
+                <span className="cut">{name}</span>
+                {id === recorded && <span className="live">{t('common.recording')}</span>}
+                <Icon name="right" className="s14" />
+              </button>
+              <button
+                type="button"
+                className="btn bare"
+                aria-label={t('groupDetail.removeFromGroup', { name })}
+                disabled={busy || removed}
+                onClick={() => act(() => orvanel.groups.assign(id, null))}
+              >
+                {t('groupDetail.remove')}
+              </button>
+            </li>
+          ))}
+        </ul>
+        {session && members.length > 0 && (
+          <p className="sum">{t('groupDetail.changeTheVeskBeingRecordedFromTheTimer')}</p>
+        )}
+        {members.length === 0 && !removed && (
+          <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
+        )}
+        {!removed && (
+          <label className="join">
+            {t('groupDetail.addVesk')}
+            <select
+              className="pick"
+              aria-label={t('groupDetail.addVeskToGroup')}
+              disabled={busy}
+              value=""
+              onChange={({ target }) => {
+                const { value } = target
+                if (value) act(() => orvanel.groups.assign(value, group.id))
+              }}
+            >
+              <option value="">{t('groupDetail.chooseAVesk')}</option>
+              {others.map(({ id, name, groupId }) => (
+                <option key={id} value={id}>
+                  {name}
+                  {groupId && t('groupDetail.moveFrom', { name: groupName(groupId) })}
+                </option>
+              ))}
+            </select>
+          </label>
+        )}
+        {error && <Notice wrong>{error}</Notice>}
+        {!removed && (
+          <button
+            type="button"
+            className="btn bare leave"
+            disabled={busy}
+            onClick={() =>
+              act(async () => {
+                await orvanel.groups.delete(group.id)
+                onDeleted()
+              })
+            }
+          >
+            {t('groupDetail.removeGroupKeepVesk')}
+          </button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+type GroupNameDeps = Pick<GroupPageProps, 'group' | 'onFlushReady' | 'onChanged'> & {
+  fail: (error: string) => void
+  clearError: () => void
+}
+
+/** The group's name while it is being typed. Leaving the page saves it; a name that is refused keeps the page. */
+function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: GroupNameDeps) {
+  const [typed, type] = useState<string | null>(null)
+  const saving = useRef<Promise<boolean>>(null)
+  useLocalDraft(
+    t('drafts.group'),
+    typed !== null && typed !== group.name ? { groupId: group.id, name: typed, seen: group.name } : null,
+  )
+
+  async function store(name: string): Promise<boolean> {
+    try {
+      await orvanel.groups.rename(group.id, name)
+      type(null)
+      clearError()
+      await onChanged()
+      return true
+    } catch (failure) {
+      fail(stripIpcError(String(failure)))
+      return false
+    }
+  }
+
+  async function save(): Promise<boolean> {
+    if (saving.current) return saving.current
+    if (typed === null) return true
+    saving.current = store(typed)
+    const saved = await saving.current
+    saving.current = null
+    return saved
+  }
+
+  const latest = useRef(save)
+  latest.current = save
+  useEffect(() => onFlushReady(() => latest.current()), [onFlushReady])
+
+  const open = typed !== null
+  useEffect(() => registerLeaveCheck(() => (open ? t('groupDetail.saveOrCancelTheGroupName') : null)), [open])
+  return { typed, type, save }
+}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
 import type { Flush } from '../shell/checks.ts'
+import './room.css'
 
 /** What a room hands to the page and the board inside it. */
 export interface RoomHandle {
@@ -20,10 +21,13 @@ export interface VeskRoomProps {
 }
 
 /** The room of a vesk: its background, with the page on it. */
-export const VeskRoom = ({ children }: VeskRoomProps) =>
-  children({
-    settings: DEFAULT_ROOM_APPEARANCE,
-    change: async () => {},
-    flush: async () => true,
-    backgroundButton: null,
-  })
+export const VeskRoom = ({ children }: VeskRoomProps) => (
+  <div className="room is-paper">
+    {children({
+      settings: DEFAULT_ROOM_APPEARANCE,
+      change: async () => {},
+      flush: async () => true,
+      backgroundButton: null,
+    })}
+  </div>
+)

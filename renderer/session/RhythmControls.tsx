@@ -1,15 +1,208 @@
-export interface RhythmControlsProps {
+import { uiLocale } from '#shared/language/locale.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Beat, Rhythm } from '#shared/records/rhythm.ts'
+import { rhythmLabel, summarize } from '#shared/rhythm/labels.ts'
+import type { RhythmPosition } from '#shared/rhythm/position.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { Menu, MenuItem } from '../ui/Menu.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { displayRhythm } from '../view/rhythm.ts'
+import { useRhythmBell } from './rhythm-bell.ts'
+import { useRhythm } from './use-rhythm.ts'
+import './rhythm.css'
+
+interface RhythmControlsProps {
   sessionId: string
-  /** The session's clock, moving every second. */
+  /** The session's clock. */
   now: number
-  /** Whether the bell rings here. */
+  /** Rings for this window; one view at a time is armed. */
   armed?: boolean
-  /** Inside the floating timer. */
+  /** As the floating timer has it: a disc, and no way into the settings. */
   floating?: boolean
   disabled?: boolean
   /** Opens the settings on the rhythms, on a new one when `create` is true. */
   onManage?: (create: boolean) => void
 }
 
-/** The rhythm beside the running session. */
-export const RhythmControls = (_: RhythmControlsProps) => null
+/** Work and rest by the clock, beside a session. */
+export function RhythmControls({
+  sessionId,
+  now,
+  armed = false,
+  floating = false,
+  disabled = false,
+  onManage,
+}: RhythmControlsProps) {
+  const { run, last, sets, busy, error, change } = useRhythm(sessionId)
+  const position = useRhythmBell(run, now, armed)
+  const off = busy || disabled
+  const start = ({ id }: Rhythm) => change(() => orvanel.rhythm.start(sessionId, id))
+  const said = error && <Notice wrong>{error}</Notice>
+
+  if (!run || !position) {
+    return (
+      <>
+        <span className="rhythm-start">
+          <button
+            type="button"
+            className="btn bare"
+            disabled={off || !last}
+            onClick={() => last && start(last)}
+          >
+            <span className="cut">
+              {t('rhythmControls.rhythm')}
+              {last ? displayRhythm(last).name : t('rhythmControls.loading')}
+            </span>
+          </button>
+          <Menu
+            className="btn bare"
+            ariaLabel={t('rhythmControls.rhythmList')}
+            label={<Icon name="down" className="s14" />}
+          >
+            {close => (
+              <>
+                {sets.map(set => (
+                  <MenuItem
+                    key={set.id}
+                    close={close}
+                    className="rhythm-set"
+                    disabled={off}
+                    onSelect={() => start(set)}
+                  >
+                    <b>{displayRhythm(set).name}</b>
+                    <small>{summarize(displayRhythm(set), uiLocale())}</small>
+                  </MenuItem>
+                ))}
+                {onManage && (
+                  <>
+                    <hr />
+                    <MenuItem close={close} onSelect={() => onManage(true)}>
+                      {t('rhythmControls.newRhythm')}
+                    </MenuItem>
+                    <MenuItem close={close} onSelect={() => onManage(false)}>
+                      {t('rhythmControls.manageRhythms')}
+                    </MenuItem>
+                  </>
+                )}
+              </>
+            )}
+          </Menu>
+        </span>
+        {said}
+      </>
+    )
+  }
+
+  const set = displayRhythm(run.set)
+  const label = rhythmLabel({ ...run, set }, position, uiLocale(), !floating)
+  const next = () => change(() => orvanel.rhythm.next(run))
+  const stop = () => change(() => orvanel.rhythm.stop(run))
+
+  if (floating) {
+    const following = set.beats[position.index + 1] ?? (set.repeat ? set.beats[0] : undefined)
+    return (
+      <>
+        <div className="beat-now">
+          <Disc
+            label={label}
+            left={leftOf(set.beats[position.index]!, position)}
+            rest={isRest(set, position)}
+          />
+          <div className="grow">
+            <b>{label}</b>
+            {following && !position.ended && (
+              <div className="sum">
+                {t('rhythmControls.next2')}
+                {following.name} {following.minutes}
+                {t('common.min')}
+              </div>
+            )}
+          </div>
+          {set.advance === 'manual' && (
+            <button type="button" className="btn bare" disabled={off} onClick={next}>
+              {t('rhythmControls.next')}
+            </button>
+          )}
+          <button
+            type="button"
+            className="icon-btn"
+            aria-label={t('rhythmControls.stopRhythm')}
+            disabled={off}
+            onClick={stop}
+          >
+            <Icon name="close" className="s16" />
+          </button>
+        </div>
+        {said}
+      </>
+    )
+  }
+
+  return (
+    <>
+      <BeatBar set={set} position={position} />
+      <Menu
+        className="btn bare"
+        disabled={off}
+        label={
+          <>
+            <span className="cut">
+              {t('rhythmControls.rhythm')}
+              {label}
+            </span>
+            <Icon name="down" className="s14" />
+          </>
+        }
+      >
+        {close => (
+          <>
+            {set.advance === 'manual' && (
+              <MenuItem close={close} onSelect={next}>
+                {t('rhythmControls.next')}
+              </MenuItem>
+            )}
+            <MenuItem close={close} onSelect={stop}>
+              {t('rhythmControls.stopRhythm')}
+            </MenuItem>
+          </>
+        )}
+      </Menu>
+      {said}
+    </>
+  )
+}
+
+/** The whole set as one line: work is a thick stroke, rest a thin one, filled as far as time has come. */
+function BeatBar({ set, position }: { set: Rhythm; position: RhythmPosition }) {
+  const filled = (beat: Beat, index: number) => {
+    if (position.ended || index < position.index) return 100
+    return index === position.index ? Math.min(100, 100 * (1 - leftOf(beat, position))) : 0
+  }
+  return (
+    <div className="beats" role="img" aria-label={summarize(set, uiLocale())}>
+      {set.beats.map((beat, index) => (
+        <i
+          // biome-ignore lint/suspicious/noArrayIndexKey: beats have no name of their own, only their place
+          key={index}
+          className={beat.rest ? 'rest' : undefined}
+          title={`${beat.name} ${beat.minutes}${t('common.min')}`}
+          style={{ flexGrow: beat.minutes, ['--f' as string]: `${filled(beat, index)}%` }}
+        />
+      ))}
+    </div>
+  )
+}
+
+/** What is left of the beat, as a sector from the top. */
+const Disc = ({ label, left, rest }: { label: string; left: number; rest: boolean }) => (
+  <svg className={`disc ${rest ? 'is-rest' : ''}`} viewBox="0 0 40 40" role="img" aria-label={label}>
+    <circle className="ring" cx="20" cy="20" r="18.5" />
+    {/* A ring as thick as its radius is a disc, and can be drawn in part. */}
+    <circle className="left" cx="20" cy="20" r="7" pathLength="1" strokeDasharray={`${left} 1`} />
+  </svg>
+)
+
+const leftOf = ({ minutes }: Beat, { remainingMs }: RhythmPosition): number =>
+  remainingMs / (minutes * 60_000)
+
+const isRest = (set: Rhythm, { index }: RhythmPosition): boolean => set.beats[index]!.rest

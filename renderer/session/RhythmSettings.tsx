@@ -1,12 +1,187 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
-import type { LeaveCheck } from '../drafts/leave.ts'
+import {
+  type Beat,
+  RHYTHM_PRESETS,
+  type Rhythm,
+  type RhythmInput,
+  readRhythm,
+} from '#shared/records/rhythm.ts'
+import { summarize } from '#shared/rhythm/labels.ts'
+import { type LeaveCheck, registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
+import { displayRhythm } from '../view/rhythm.ts'
+import { RhythmEditor } from './RhythmEditor.tsx'
+import './rhythm.css'
 
-export interface RhythmSettingsProps {
-  /** Starts with a new rhythm in the editor. */
+interface RhythmSettingsProps {
+  /** Opens on a new rhythm. */
   create?: boolean
-  /** Hands over the check that the settings run before they leave this section; the answer takes it back. */
+  /** Hands over the check that the dialog asks before it leaves this section; the answer takes it back. */
   onLeaveReady: (check: LeaveCheck) => () => void
 }
 
-/** The library of rhythms. */
-export const RhythmSettings = (_: RhythmSettingsProps) => <h2>{t('common.rhythms')}</h2>
+/** The editor's subject: the set it started from (none for a new one) and what it holds now. */
+interface Editing {
+  base: Rhythm | null
+  draft: RhythmInput
+  /** Present while the set has changed elsewhere: as it is now, or null when it is gone. */
+  conflict?: Rhythm | null
+}
+
+/** The rhythms: the built-in ones to start with, and the user's own. */
+export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsProps) {
+  const { busy, error, write, fail, clearError } = useWrite()
+  const [sets, readSets] = useSets(fail)
+  const [editing, setEditing] = useState<Editing | null>(() =>
+    create ? { base: null, draft: newRhythm() } : null,
+  )
+
+  const unsaved = editing !== null && isUnsaved(editing)
+  const clearDraft = useLocalDraft(
+    t('drafts.rhythm'),
+    unsaved ? { draft: editing.draft, seen: editing.base } : null,
+  )
+
+  const held = unsaved || busy
+  useEffect(() => {
+    const check = () => {
+      if (!held) return null
+      const reason = t('rhythmSettings.saveTheRhythmOrCancelEditing')
+      fail(reason)
+      return reason
+    }
+    const stops = [registerLeaveCheck(check), onLeaveReady(check)]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [held, onLeaveReady, fail])
+
+  function edit(next: Editing | null) {
+    clearError()
+    setEditing(next)
+  }
+
+  function choose(base: Rhythm | null) {
+    if (held) fail(t('rhythmSettings.saveTheRhythmOrCancelEditing'))
+    else edit({ base, draft: base ? readRhythm(displayRhythm(base)) : newRhythm() })
+  }
+
+  const store = (operation: (editing: Editing) => ReturnType<typeof orvanel.rhythm.remove>) =>
+    write(async () => {
+      if (!editing || isPreset(editing.base)) return
+      const answer = await operation(editing)
+      if (!answer.ok) {
+        setEditing({ ...editing, conflict: answer.current })
+        throw new Error(t('rhythmSettings.thisRhythmChangedOnAnotherDeviceReviewTheCurrent'))
+      }
+      setEditing(null)
+      await clearDraft()
+      await readSets()
+    })
+
+  function save(submit: FormEvent) {
+    submit.preventDefault()
+    if (editing?.conflict !== undefined) return
+    store(({ base, draft }) => orvanel.rhythm.save(base?.id ?? null, readRhythm(draft), base))
+  }
+
+  return (
+    <div className="rhythm">
+      <section className="lib" aria-labelledby="rhythm-library">
+        <h2 id="rhythm-library">{t('common.rhythms')}</h2>
+        {sets.map(set => {
+          const shown = displayRhythm(set)
+          return (
+            <button
+              type="button"
+              key={set.id}
+              className={editing?.base?.id === set.id ? 'is-on' : undefined}
+              aria-current={editing?.base?.id === set.id}
+              onClick={() => choose(set)}
+            >
+              <b>{shown.name}</b>
+              <small>{summarize(shown, uiLocale())}</small>
+            </button>
+          )
+        })}
+        <button type="button" className="add" onClick={() => choose(null)}>
+          <Icon name="plus" className="s16" />
+          {t('rhythmSettings.newRhythm')}
+        </button>
+      </section>
+      <div>
+        {editing && (
+          <RhythmEditor
+            draft={editing.draft}
+            preset={isPreset(editing.base)}
+            saved={editing.base !== null && !isPreset(editing.base)}
+            conflict={editing.conflict}
+            busy={busy}
+            onChange={draft => setEditing({ ...editing, draft })}
+            onSubmit={save}
+            onDuplicate={() =>
+              edit({
+                base: null,
+                draft: { ...editing.draft, name: editing.draft.name + t('rhythmSettings.copy') },
+              })
+            }
+            onDelete={() => store(({ base }) => orvanel.rhythm.remove(base!.id, base!))}
+            onClose={() => edit(null)}
+            onRebase={base => edit({ base, draft: editing.draft })}
+          />
+        )}
+        {error && <Notice wrong>{error}</Notice>}
+      </div>
+    </div>
+  )
+}
+
+const isPreset = (set: Rhythm | null): boolean => set?.id.startsWith('preset:') ?? false
+
+/** A new set counts as unsaved from the moment it is begun. */
+function isUnsaved({ base, draft }: Editing): boolean {
+  if (isPreset(base)) return false
+  return !base || JSON.stringify(draft) !== JSON.stringify(readRhythm(base))
+}
+
+function newRhythm(): RhythmInput {
+  const lengths = [25, 5]
+  const { beats } = displayRhythm(RHYTHM_PRESETS[1]!)
+  return {
+    name: '',
+    beats: beats.map((beat, index): Beat => ({ ...beat, minutes: lengths[index]! })),
+    repeat: true,
+    advance: 'manual',
+  }
+}
+
+function useSets(fail: (error: string) => void) {
+  const [sets, setSets] = useState<Rhythm[]>([])
+  const newest = useRef(0)
+  const [read] = useState(() => async () => {
+    const turn = ++newest.current
+    try {
+      const list = await orvanel.rhythm.list()
+      if (turn === newest.current) setSets(list)
+    } catch (failure) {
+      if (turn === newest.current) fail(stripIpcError(String(failure)))
+    }
+  })
+  useEffect(() => {
+    read()
+    const stop = orvanel.data.onChanged(({ tables }) => {
+      if (tables.includes('rhythms')) read()
+    })
+    return () => {
+      newest.current++
+      stop()
+    }
+  }, [read])
+  return [sets, read] as const
+}

@@ -1,17 +1,62 @@
+import { t } from '#shared/language/translate.ts'
 import { recordingLabel, type Session } from '#shared/records/session.ts'
-import type { WorkspaceView } from '#shared/records/workspace.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
 
-export interface SessionTargetProps {
+interface SessionTargetProps {
   session: Session
-  workspaces: WorkspaceView[]
+  workspaces: readonly Workspace[]
   disabled?: boolean
-  /** Shown while the picker has nothing of its own to say. */
+  /** Shown while this has no failure of its own to tell. */
   externalError?: string | null
-  /** Gets the session as it is recorded now. */
+  /** Receives the session as it was stored. */
   onChanged: (session: Session) => void
 }
 
-/** For which vesk of a group the running session's time counts. */
-export const SessionTarget = ({ session }: SessionTargetProps) => (
-  <span className="cut">{recordingLabel(session)}</span>
-)
+/** For which vesk of its group the session's time counts; a session on one vesk only says its name. */
+export function SessionTarget({
+  session,
+  workspaces,
+  disabled = false,
+  externalError,
+  onChanged,
+}: SessionTargetProps) {
+  const { busy, error, write } = useWrite()
+  const label = recordingLabel(session)
+  if (!session.groupId) return <span className="session-name cut">{label}</span>
+
+  const current = session.segments?.at(-1)
+  const members = workspaces.filter(({ groupId }) => groupId === session.groupId)
+  const left = current?.workspaceId && !members.some(({ id }) => id === current.workspaceId)
+  const choose = (id: string) =>
+    write(async () => onChanged(await orvanel.sessions.allocate(session.id, id || null)))
+  const said = error || externalError
+
+  return (
+    <>
+      <select
+        className="pick bare"
+        aria-label={t('sessionTarget.veskToTrack')}
+        title={t('sessionTarget.trackingTheGroupSessionContinues', { target: label })}
+        value={current?.workspaceId ?? ''}
+        disabled={disabled || busy}
+        onChange={({ target }) => choose(target.value)}
+      >
+        <option value="">{t('sessionTarget.wholeGroup', { group: session.workspaceName })}</option>
+        {left && (
+          <option value={current.workspaceId!} disabled>
+            {current.workspaceName}
+            {t('sessionTarget.previousVesk')}
+          </option>
+        )}
+        {members.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {id === current?.workspaceId ? current.workspaceName : name}
+          </option>
+        ))}
+      </select>
+      {said && <Notice wrong>{said}</Notice>}
+    </>
+  )
+}

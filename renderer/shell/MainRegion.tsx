@@ -11,6 +11,7 @@ import { GroupPage } from '../group/GroupPage.tsx'
 import { ItemsPage, type ScrollMemory } from '../items/ItemsPage.tsx'
 import { ResumePanel } from '../resume/ResumePanel.tsx'
 import { VeskRoom } from '../room/VeskRoom.tsx'
+import { SessionStrip } from '../session/SessionStrip.tsx'
 import { SessionView } from '../session/SessionView.tsx'
 import { TrashPage } from '../trash/TrashPage.tsx'
 import { DETAIL } from '../ui/pane-width.ts'
@@ -288,10 +289,11 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     }
     if (onSessionPage) {
       return (
-        <header className="head">
-          <h1 className="grow">{session?.workspaceName}</h1>
+        <SessionStrip>
+          <h1 className="cut">{session?.workspaceName}</h1>
+          <i className="vr" />
           {sessionControls}
-        </header>
+        </SessionStrip>
       )
     }
     return <p className="empty page-empty">{t('app.createAVeskFromTheSidebar')}</p>
@@ -304,7 +306,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     'has-item': detailOpen,
   }
   const columnMarks = {
-    'is-full': mainView === 'calendar' || onVesk || onBoard,
+    'is-full': mainView === 'calendar' || mainView === 'vesk' || onBoard,
     'is-wide': (onItems && !onBoard) || mainView === 'trash',
   }
   const picked = () => {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import { stripIpcError } from './ipc-error.ts'
 
 /** One write at a time, with what it has to say: a second call while one runs does nothing. */
@@ -21,7 +21,7 @@ export function useWrite() {
   }
 
   /** Says something that no work has said. */
-  const fail = (error: string) => setState(now => ({ ...now, error }))
+  const fail = useCallback((error: string) => setState(now => ({ ...now, error })), [])
 
   return { ...state, write, fail, clearError: () => fail('') }
 }

@@ -1,8 +1,21 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
+import type { SessionAverage } from '#shared/records/session.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { SessionStrip } from '../session/SessionStrip.tsx'
 import type { RegisterFlush } from '../shell/checks.ts'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { usePlanRules } from './plan-rules.ts'
+import { useResourceInputs } from './resource-inputs.ts'
+import type { LeaveReason } from './StateSettings.tsx'
+import { useGuard } from './use-guard.ts'
+import { VeskSettings } from './VeskSettings.tsx'
+import './vesk.css'
 
 type AddResource = typeof orvanel.workspaces.addResource
 type BindResource = typeof orvanel.workspaces.bindResource
@@ -40,14 +53,181 @@ export interface VeskPageProps {
   children: ReactNode
 }
 
-/** A vesk: its name, its settings and the way into a session, above its board. */
-export const VeskPage = ({ workspace, sessionControls, trashNotice, children }: VeskPageProps) => (
-  <>
-    <header className="head">
-      <h1 className="grow">{workspace.name}</h1>
-      {sessionControls}
-    </header>
-    {trashNotice}
-    {children}
-  </>
-)
+/** A vesk: its name, its settings and the way into a session, above its board. Each vesk has a page of its own. */
+export function VeskPage(props: VeskPageProps) {
+  const { workspace, removed, calendarStatus, sessionControls, conflict, activeElsewhere, children } = props
+  const { error, setError, guarded } = useGuard()
+  const [renaming, setRenaming] = useState<string | null>(null)
+  const average = useSessionAverage(workspace.id)
+  const inputs = useResourceInputs({ ...props, guarded })
+  const plans = usePlanRules({
+    workspaceId: workspace.id,
+    calendar: calendarStatus?.state,
+    guarded,
+    onChanged: props.onPlanChanged,
+  })
+  const stateReason = useRef<LeaveReason>(() => null)
+  const settings = useRef<HTMLElement>(null)
+  const [settingsOpen, setSettingsOpen] = useState(false)
+
+  const open = inputs.url?.trim() || renaming !== null || inputs.args || plans.form
+  useLocalDraft(
+    t('drafts.vesk'),
+    open
+      ? {
+          workspaceId: workspace.id,
+          urlInput: inputs.url,
+          renaming,
+          argsEdit: inputs.args,
+          plan: plans.form,
+        }
+      : null,
+  )
+
+  /** What keeps the page, shown where it can be settled; null when it can be left. */
+  function blocked(): string | null {
+    if (removed) return null
+    const renamed = renaming !== null && renaming.trim() !== workspace.name
+    const reason =
+      stateReason.current() ??
+      (plans.form && t('workspaceDetail.saveOrCancelThePlan')) ??
+      (inputs.unsaved || renamed ? t('workspaceDetail.saveOrCancelYourChanges') : null)
+    if (reason) settings.current?.showPopover()
+    if (plans.form) plans.setExpanded(true)
+    return reason
+  }
+  const check = useRef(blocked)
+  check.current = blocked
+  const { onFlushReady } = props
+  useEffect(() => {
+    const stops = [
+      registerLeaveCheck(() => check.current()),
+      onFlushReady(() => {
+        const reason = check.current()
+        if (reason) setError(reason)
+        return !reason
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [onFlushReady, setError])
+
+  async function submitName() {
+    const name = renaming?.trim()
+    const changed = name && name !== workspace.name
+    if (changed && !(await guarded(() => props.onRename(renaming!)))) return
+    setRenaming(now => (now === renaming ? null : now))
+  }
+  const rename = () => setRenaming(workspace.name)
+
+  const name =
+    renaming === null ? (
+      <h1
+        className="cut"
+        title={removed ? undefined : t('workspaceDetail.doubleClickToRename')}
+        onDoubleClick={removed ? undefined : rename}
+      >
+        {workspace.name}
+      </h1>
+    ) : (
+      <LineEditor
+        className="field is-name"
+        label={t('workspaceDetail.veskName')}
+        autoFocus
+        value={renaming}
+        onChange={setRenaming}
+        onSubmit={submitName}
+        onCancel={() => setRenaming(null)}
+        onLeave={submitName}
+      />
+    )
+  const failure = error && <Notice wrong>{error}</Notice>
+  const title = (
+    <>
+      {name}
+      {!removed && (
+        <VeskSettings
+          {...props}
+          {...{ guarded, inputs, plans, average, stateReason }}
+          popover={settings}
+          open={settingsOpen}
+          onToggle={setSettingsOpen}
+          onRenameStart={rename}
+          notice={failure}
+        />
+      )}
+    </>
+  )
+
+  return (
+    <div className="vesk">
+      {sessionControls ? (
+        <SessionStrip>
+          {title}
+          <i className="vr" />
+          {sessionControls}
+        </SessionStrip>
+      ) : (
+        <header className="plates">
+          <div className="plate">{title}</div>
+          <button
+            type="button"
+            className="btn main l lift"
+            disabled={!props.canStart}
+            onClick={() => guarded(props.onStart)}
+          >
+            {t(props.starting ? 'workspaceDetail.opening' : 'common.start')}
+          </button>
+        </header>
+      )}
+      <div className="vesk-notices">
+        {props.trashNotice}
+        {activeElsewhere && (
+          <Notice>
+            {t('workspaceDetail.activeOnAnotherDeviceSince', { time: clockTime(activeElsewhere.startedAt) })}
+          </Notice>
+        )}
+        {conflict && (
+          <Notice>
+            {t('common.conflictingEditsFromAnotherDevice')}
+            <button type="button" className="link" onClick={props.onOpenConflicts}>
+              {t('common.view')}
+            </button>
+          </Notice>
+        )}
+        {!settingsOpen && failure}
+      </div>
+      <div className="vesk-body">{children}</div>
+    </div>
+  )
+}
+
+/** How long sessions here usually take, read again whenever one has ended. */
+function useSessionAverage(workspaceId: string): SessionAverage | null {
+  const [average, setAverage] = useState<SessionAverage | null>(null)
+  useEffect(() => {
+    let newest = 0
+    const read = () => {
+      const turn = ++newest
+      orvanel.sessions.average(workspaceId).then(
+        answer => turn === newest && setAverage(answer),
+        () => {},
+      )
+    }
+    read()
+    const stop = orvanel.data.onChanged(({ tables }) => {
+      if (tables.includes('sessions')) read()
+    })
+    return () => {
+      newest = -1
+      stop()
+    }
+  }, [workspaceId])
+  return average
+}
+
+function clockTime(iso: string): string {
+  const date = new Date(iso)
+  return [date.getHours(), date.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
+}

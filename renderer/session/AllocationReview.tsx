@@ -1,0 +1,167 @@
+import { useEffect, useRef } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { AllocationEdit, Session } from '#shared/records/session.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { Notice } from '../ui/Notice.tsx'
+import {
+  allocationTotals,
+  asSegments,
+  canSplit,
+  type EditedSegment,
+  fromLocalTime,
+  isOutdated,
+  knownVesks,
+  localTime,
+  openEdit,
+  split,
+} from './allocation.ts'
+
+interface AllocationReviewProps {
+  session: Session
+  workspaces: readonly Workspace[]
+  /** The correction in progress. */
+  edit: AllocationEdit | null
+  onEdit: (edit: AllocationEdit | null) => void
+  now: number
+}
+
+/** How a group session's time divides among the vesks of the group, and its correction. */
+export function AllocationReview({ session, workspaces, edit, onEdit, now }: AllocationReviewProps) {
+  const { segments } = session
+  if (!session.groupId || !segments?.length) return null
+  const names = knownVesks(session, workspaces)
+  const totals = asSegments(edit?.segments ?? segments, names)
+
+  return (
+    <section className="alloc" aria-label={t('allocationReview.sessionTimeAllocation')}>
+      <h3>{t('common.timeAllocation')}</h3>
+      <p className="share">
+        {totals &&
+          allocationTotals({ segments: totals }, now).map(({ name, ms }) => (
+            <span key={name}>
+              {name} <b>{formatElapsed(ms)}</b>
+            </span>
+          ))}
+      </p>
+      <p className="sum">{t('allocationReview.basedOnTheVeskSelectedInTheTimer')}</p>
+      {edit ? (
+        <AllocationEditor {...{ session, edit, onEdit, now, names }} />
+      ) : (
+        <button type="button" className="btn bare" onClick={() => onEdit(openEdit(segments))}>
+          {t('allocationReview.editTimeAllocation')}
+        </button>
+      )}
+    </section>
+  )
+}
+
+interface AllocationEditorProps {
+  session: Session
+  edit: AllocationEdit
+  onEdit: (edit: AllocationEdit | null) => void
+  now: number
+  names: Map<string, string>
+}
+
+function AllocationEditor({ session, edit, onEdit, now, names }: AllocationEditorProps) {
+  const outdated = isOutdated(edit, session)
+  const { segments } = edit
+  const become = (next: EditedSegment[]) => onEdit({ ...edit, segments: next })
+  const change = (index: number, patch: Partial<EditedSegment>) =>
+    become(segments.with(index, { ...segments[index]!, ...patch }))
+
+  return (
+    <>
+      {outdated && (
+        <Notice wrong>{t('allocationReview.theAllocationChangedInAnotherWindowCancelEditingAnd')}</Notice>
+      )}
+      <ol className="cuts">
+        {segments.map(({ startedAt, workspaceId }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is its place in the row; two can begin at once
+          <li key={index}>
+            <span className="label">{t('allocationReview.intervalStart')}</span>
+            <TimeField
+              label={t('allocationReview.intervalStart2', { index: index + 1 })}
+              value={startedAt}
+              min={localTime(session.startedAt)}
+              max={localTime(new Date(now).toISOString())}
+              disabled={outdated || index === 0}
+              onChange={start => change(index, { startedAt: start })}
+            />
+            <span className="label">{t('allocationReview.veskToTrack')}</span>
+            <select
+              className="pick"
+              aria-label={t('allocationReview.intervalVesk', { index: index + 1 })}
+              value={workspaceId ?? ''}
+              disabled={outdated}
+              onChange={({ target }) => change(index, { workspaceId: target.value || null })}
+            >
+              <option value="">{t('allocationReview.only', { workspaceName: session.workspaceName })}</option>
+              {[...names].map(([id, name]) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+            <span className="acts">
+              <button
+                type="button"
+                className="btn bare"
+                disabled={outdated || !canSplit(segments, index, now)}
+                onClick={() => become(split(segments, index, now))}
+              >
+                {t('allocationReview.split')}
+              </button>
+              {index > 0 && (
+                <button
+                  type="button"
+                  className="btn bare"
+                  disabled={outdated}
+                  onClick={() => become(segments.toSpliced(index, 1))}
+                >
+                  {t('allocationReview.mergeWithPreviousInterval')}
+                </button>
+              )}
+            </span>
+          </li>
+        ))}
+      </ol>
+      <button type="button" className="btn bare" onClick={() => onEdit(null)}>
+        {t('allocationReview.cancelChanges')}
+      </button>
+    </>
+  )
+}
+
+interface TimeFieldProps {
+  label: string
+  /** An instant, or an empty text while what is typed isn't one. */
+  value: string
+  min: string
+  max: string
+  disabled: boolean
+  onChange: (value: string) => void
+}
+
+/** A local date and time to the second. The field keeps its own text: setting it anew would end a half-typed number. */
+function TimeField({ label, value, onChange, ...limits }: TimeFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  const shown = localTime(value)
+  useEffect(() => {
+    const { current } = field
+    if (current && localTime(fromLocalTime(current.value)) !== shown) current.value = shown
+  }, [shown])
+  return (
+    <input
+      {...limits}
+      ref={field}
+      type="datetime-local"
+      step={1}
+      className="field"
+      aria-label={label}
+      defaultValue={shown}
+      onChange={({ target }) => onChange(fromLocalTime(target.value))}
+    />
+  )
+}

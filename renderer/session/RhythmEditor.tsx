@@ -1,0 +1,223 @@
+import type { FormEvent } from 'react'
+import { uiLocale } from '#shared/language/locale.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Beat, Rhythm, RhythmInput } from '#shared/records/rhythm.ts'
+import { summarize } from '#shared/rhythm/labels.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { Tick } from '../ui/Tick.tsx'
+
+const MAX_BEATS = 64
+const MAX_NAME = 120
+
+interface RhythmEditorProps {
+  draft: RhythmInput
+  /** A built-in set: to look at and to copy. */
+  preset: boolean
+  /** One of the user's own sets, not a new one. */
+  saved: boolean
+  /** The set as it is elsewhere now, or null when it is gone; absent without a conflict. */
+  conflict?: Rhythm | null
+  busy: boolean
+  onChange: (draft: RhythmInput) => void
+  onSubmit: (submit: FormEvent) => void
+  onDuplicate: () => void
+  onDelete: () => void
+  onClose: () => void
+  /** Goes on with the draft on another base: the current version, or none for a new set. */
+  onRebase: (base: Rhythm | null) => void
+}
+
+export function RhythmEditor({
+  draft,
+  preset,
+  saved,
+  conflict,
+  busy,
+  onChange,
+  onSubmit,
+  onDuplicate,
+  onDelete,
+  onClose,
+  onRebase,
+}: RhythmEditorProps) {
+  const off = preset || busy
+  const { beats } = draft
+  const setBeats = (next: Beat[]) => onChange({ ...draft, beats: next })
+  const changeBeat = (index: number, patch: Partial<Beat>) =>
+    setBeats(beats.with(index, { ...beats[index]!, ...patch }))
+  const swap = (index: number) =>
+    setBeats(beats.with(index, beats[index + 1]!).with(index + 1, beats[index]!))
+
+  return (
+    <form onSubmit={onSubmit} aria-label={t('rhythmSettings.rhythmSettings')}>
+      <label>
+        <span className="label">{t('common.name')}</span>
+        <input
+          className="field"
+          aria-label={t('rhythmSettings.rhythmName')}
+          required
+          maxLength={MAX_NAME}
+          disabled={off}
+          value={draft.name}
+          onChange={({ target }) => onChange({ ...draft, name: target.value })}
+        />
+      </label>
+      <div>
+        {beats.map((beat, at) => {
+          const index = at + 1
+          return (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a beat is its place in the set
+            <div key={at} className="beat">
+              <span className="count">{index}</span>
+              <input
+                className="field"
+                aria-label={t('rhythmSettings.beatName', { index })}
+                required
+                maxLength={MAX_NAME}
+                disabled={off}
+                value={beat.name}
+                onChange={({ target }) => changeBeat(at, { name: target.value })}
+              />
+              <span className="unit">
+                <input
+                  type="number"
+                  className="field"
+                  aria-label={t('rhythmSettings.beatMinutes', { index })}
+                  required
+                  min={1}
+                  max={1440}
+                  step={1}
+                  disabled={off}
+                  value={beat.minutes || ''}
+                  onChange={({ target }) => changeBeat(at, { minutes: Number(target.value) })}
+                />
+                <span>{t('common.min')}</span>
+              </span>
+              <Tick
+                label={t('rhythmSettings.rest')}
+                checked={beat.rest}
+                disabled={off}
+                onChange={rest => changeBeat(at, { rest })}
+              />
+              <span className="mv">
+                <button
+                  type="button"
+                  className="icon-btn"
+                  aria-label={t('rhythmSettings.beatMoveUp', { index })}
+                  disabled={off || at === 0}
+                  onClick={() => swap(at - 1)}
+                >
+                  ↑
+                </button>
+                <button
+                  type="button"
+                  className="icon-btn"
+                  aria-label={t('rhythmSettings.beatMoveDown', { index })}
+                  disabled={off || index === beats.length}
+                  onClick={() => swap(at)}
+                >
+                  ↓
+                </button>
+                <button
+                  type="button"
+                  className="icon-btn"
+                  aria-label={t('rhythmSettings.beatDelete', { index })}
+                  disabled={off || beats.length === 1}
+                  onClick={() => setBeats(beats.toSpliced(at, 1))}
+                >
+                  <Icon name="close" className="s14" />
+                </button>
+              </span>
+            </div>
+          )
+        })}
+        <button
+          type="button"
+          className="add add-beat"
+          disabled={off || beats.length >= MAX_BEATS}
+          onClick={() => setBeats([...beats, { name: t('rhythmSettings.work'), minutes: 25, rest: false }])}
+        >
+          {t('rhythmSettings.beat')}
+        </button>
+      </div>
+      <Tick
+        label={t('rhythmSettings.repeatFromTheBeginning')}
+        checked={draft.repeat}
+        disabled={off}
+        onChange={repeat => onChange({ ...draft, repeat })}
+      />
+      <label className="advance">
+        {t('rhythmSettings.whenTimeRunsOut')}
+        <select
+          className="pick"
+          disabled={off}
+          value={draft.advance}
+          onChange={({ target }) =>
+            onChange({ ...draft, advance: target.value === 'auto' ? 'auto' : 'manual' })
+          }
+        >
+          <option value="manual">{advanceLabel('manual')}</option>
+          <option value="auto">{advanceLabel('auto')}</option>
+        </select>
+      </label>
+      <p className="sum">{summarize(draft, uiLocale())}</p>
+
+      {conflict !== undefined && (
+        <div className="clash-now">
+          <p>
+            {t('rhythmSettings.current')}
+            {conflict ? conflict.name : t('rhythmSettings.deletedRhythm')}
+          </p>
+          {conflict && (
+            <>
+              <p className="sum">{conflict.beats.map(beatLabel).join(' · ')}</p>
+              <p className="sum">
+                {t(conflict.repeat ? 'common.repeat' : 'rhythmSettings.once')} ·{' '}
+                {advanceLabel(conflict.advance)}
+              </p>
+              <button type="button" className="btn" onClick={() => onRebase(conflict)}>
+                {t('rhythmSettings.useCurrentVersionAsBaseKeepMyDraft')}
+              </button>
+            </>
+          )}
+          <button type="button" className="btn" onClick={() => onRebase(null)}>
+            {t('rhythmSettings.saveMyDraftAsANewRhythm')}
+          </button>
+        </div>
+      )}
+
+      <div className="acts">
+        {!preset && (
+          <button type="submit" className="btn main l" disabled={busy || conflict !== undefined}>
+            {t('common.save')}
+          </button>
+        )}
+        {(preset || saved) && (
+          <button type="button" className="btn l" disabled={busy} onClick={onDuplicate}>
+            {t('rhythmSettings.duplicate')}
+          </button>
+        )}
+        <button type="button" className="btn l" disabled={busy} onClick={onClose}>
+          {t(preset ? 'common.close' : 'rhythmSettings.cancelEditing')}
+        </button>
+        <span className="grow" />
+        {saved && (
+          <button
+            type="button"
+            className="btn bare late l"
+            disabled={busy || conflict !== undefined}
+            onClick={onDelete}
+          >
+            {t('common.delete')}
+          </button>
+        )}
+      </div>
+    </form>
+  )
+}
+
+const advanceLabel = (advance: Rhythm['advance']): string =>
+  t(advance === 'auto' ? 'common.advanceAutomatically' : 'common.advanceManually')
+
+const beatLabel = ({ name, minutes, rest }: Beat): string =>
+  `${name} ${minutes}${t('common.min')}${rest ? t('common.rest') : ''}`

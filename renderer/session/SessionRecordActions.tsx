@@ -1,0 +1,104 @@
+import { useEffect, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { Session } from '#shared/records/session.ts'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
+
+export interface SessionRecordActionsProps {
+  sessionId: string
+  /** The record went to the trash; the way back is the caller's to offer. */
+  onBinned: (id: string) => void
+  onEdited?: (record: Session) => void
+}
+
+/** What can be done with a finished session's record: its log rewritten, or all of it binned. */
+export function SessionRecordActions({ sessionId, onBinned, onEdited }: SessionRecordActionsProps) {
+  const { busy, error, write, fail, clearError } = useWrite()
+  /** `seen` is the log from which the edit started. */
+  const [editing, setEditing] = useState<{ seen: string; value: string } | null>(null)
+  const unsaved = editing !== null && editing.value.trim() !== editing.seen
+  const clearDraft = useLocalDraft(
+    t('drafts.sessionRecord'),
+    unsaved ? { sessionId, log: editing.value } : null,
+  )
+
+  useEffect(
+    () =>
+      registerLeaveCheck(() => {
+        if (!unsaved) return null
+        fail(t('sessionRecord.unsaved'))
+        return t('sessionRecord.unsaved')
+      }),
+    [unsaved, fail],
+  )
+
+  const edit = () =>
+    write(async () => {
+      const record = await orvanel.sessions.get(sessionId)
+      if (record?.status !== 'completed') throw new Error(t('sessionRecord.gone'))
+      const seen = record.log ?? ''
+      setEditing({ seen, value: seen })
+    })
+
+  const save = () =>
+    write(async () => {
+      if (!editing) return
+      const record = await orvanel.sessions.editLog(sessionId, editing.value, editing.seen)
+      setEditing(null)
+      await clearDraft()
+      onEdited?.(record)
+    })
+
+  function cancel() {
+    setEditing(null)
+    clearError()
+  }
+
+  return (
+    <div className="record-acts">
+      {editing ? (
+        <>
+          <LineEditor
+            label={t('sessionRecord.field')}
+            placeholder={t('common.inOneLine')}
+            autoFocus
+            readOnly={busy}
+            value={editing.value}
+            onChange={value => setEditing({ ...editing, value })}
+            onSubmit={save}
+            onCancel={cancel}
+          />
+          <button type="button" className="btn" disabled={busy} onClick={save}>
+            {t('sessionRecord.save')}
+          </button>
+          <button type="button" className="btn bare" disabled={busy} onClick={cancel}>
+            {t('sessionRecord.cancel')}
+          </button>
+        </>
+      ) : (
+        <>
+          <button type="button" className="btn bare" disabled={busy} onClick={edit}>
+            {t('sessionRecord.edit')}
+          </button>
+          <button
+            type="button"
+            className="btn bare"
+            disabled={busy}
+            onClick={() =>
+              write(async () => {
+                await orvanel.sessions.trash(sessionId)
+                onBinned(sessionId)
+              })
+            }
+          >
+            {t('sessionRecord.delete')}
+          </button>
+        </>
+      )}
+      {error && <Notice wrong>{error}</Notice>}
+    </div>
+  )
+}

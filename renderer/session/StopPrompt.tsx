@@ -1,0 +1,111 @@
+import { useRef } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { AllocationEdit, Session } from '#shared/records/session.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { AllocationReview } from './AllocationReview.tsx'
+import { taskTotals, withTitle } from './session-log.ts'
+
+interface StopPromptProps {
+  session: Session
+  workspaces: readonly Workspace[]
+  log: string
+  onLog: (log: string) => void
+  /** Tasks that were finished meanwhile. */
+  candidates: readonly Item[]
+  edit: AllocationEdit | null
+  onEdit: (edit: AllocationEdit | null) => void
+  now: number
+  busy: boolean
+  error: string
+  onSave: () => void
+  onBack: () => void
+  onDiscard: () => void
+}
+
+/** Asks for the one line that stays of a session. */
+export function StopPrompt({
+  session,
+  workspaces,
+  log,
+  onLog,
+  candidates,
+  edit,
+  onEdit,
+  now,
+  busy,
+  error,
+  onSave,
+  onBack,
+  onDiscard,
+}: StopPromptProps) {
+  const prompt = useRef<HTMLElement>(null)
+  const totals = taskTotals(session.taskIntervals ?? [], now)
+  return (
+    <section
+      ref={prompt}
+      className={`slip ${session.groupId ? 'is-wide' : ''}`}
+      aria-label={t('sessionView.sessionLog')}
+    >
+      <h2>{t('sessionView.whatDidYouWorkOn')}</h2>
+      <LineEditor
+        label={t('sessionView.sessionLog')}
+        placeholder={t('common.inOneLine')}
+        autoFocus
+        value={log}
+        onChange={onLog}
+        onSubmit={onSave}
+        onCancel={onBack}
+      />
+      {candidates.length > 0 && (
+        <div className="cand">
+          {candidates.map(({ id, title }) => (
+            <button
+              type="button"
+              key={id}
+              className="btn"
+              title={t('sessionView.addToTheSessionLog')}
+              onClick={() => {
+                onLog(withTitle(log, title))
+                prompt.current?.querySelector('input')?.focus()
+              }}
+            >
+              <span className="cut">{title}</span>
+            </button>
+          ))}
+        </div>
+      )}
+      <AllocationReview {...{ session, workspaces, edit, onEdit, now }} />
+      {totals.length > 0 && (
+        <section className="per-task" aria-label={t('sessionView.timePerTask')}>
+          <h3>{t('sessionView.timePerTaskIncludedInTheSessionTotal')}</h3>
+          <ul>
+            {totals.map(({ itemId, title, ms }) => (
+              <li key={itemId}>
+                <span>{title}</span>
+                <span className="hide"> · </span>
+                <span>{formatElapsed(ms)}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <div className="slip-acts">
+        <button type="button" className="btn main l" disabled={busy} onClick={onSave}>
+          {t('sessionView.saveLog')}
+        </button>
+        <button type="button" className="btn l" disabled={busy} onClick={onBack}>
+          {t('sessionView.back')}
+        </button>
+        <span className="grow" />
+        <button type="button" className="btn bare late l" disabled={busy} onClick={onDiscard}>
+          {t('sessionView.discard')}
+        </button>
+      </div>
+      {error && <Notice wrong>{error}</Notice>}
+    </section>
+  )
+}

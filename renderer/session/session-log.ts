@@ -1,0 +1,34 @@
+import type { Session, TaskInterval } from '#shared/records/session.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+
+/** The log with a task's title as its last entry; a title that is an entry already changes nothing. */
+export function withTitle(log: string, title: string): string {
+  const entries = log.split(',').flatMap(entry => entry.trim() || [])
+  return entries.includes(title) ? log : [...entries, title].join(', ')
+}
+
+/** The vesks whose finished tasks are offered for the log. */
+export function loggedVesks(session: Session, workspaces: readonly Workspace[]): string[] {
+  if (!session.groupId) return session.workspaceId ? [session.workspaceId] : []
+  const members = workspaces.filter(({ groupId }) => groupId === session.groupId).map(({ id }) => id)
+  const recorded = (session.segments ?? []).flatMap(({ workspaceId }) => workspaceId ?? [])
+  return [...new Set([...members, ...recorded])]
+}
+
+export interface TaskTotal {
+  itemId: string
+  title: string
+  ms: number
+}
+
+/** The time each task took, in the order in which they were begun. */
+export function taskTotals(intervals: readonly TaskInterval[], now: number): TaskTotal[] {
+  const totals = new Map<string, TaskTotal>()
+  for (const { itemId, title, startedAt, stoppedAt } of intervals) {
+    const total = totals.get(itemId) ?? { itemId, title, ms: 0 }
+    const end = stoppedAt ? Date.parse(stoppedAt) : now
+    total.ms += Math.max(0, end - Date.parse(startedAt))
+    totals.set(itemId, total)
+  }
+  return [...totals.values()]
+}

@@ -1,0 +1,152 @@
+import { t } from '#shared/language/translate.ts'
+import type { CalendarStatus } from '#shared/records/calendar.ts'
+import type { SessionAverage } from '#shared/records/session.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { displayWeekday, WEEKDAY_ORDER, weekdaysLabel } from '../view/days.ts'
+import type { PlanForm, PlanRules } from './plan-rules.ts'
+
+interface PlanSettingsProps {
+  plans: PlanRules
+  calendarStatus: CalendarStatus | null
+  average: SessionAverage | null
+}
+
+/** The hours of the week that are meant for a vesk. */
+export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsProps) {
+  const { rules, loading, hint, expanded, setExpanded, form, setForm, submit, remove } = plans
+  const editor = form && (
+    <PlanEditor form={form} onChange={setForm} onSubmit={submit} onCancel={() => setForm(null)} />
+  )
+  return (
+    <>
+      <div className="set-row">
+        <span className="label">{t('workspaceDetail.planLabel')}</span>
+        <span className="sum grow">
+          {average && t('workspaceDetail.averageSessionMinLast', { ...average })}
+        </span>
+        <button
+          type="button"
+          className="btn bare fold"
+          aria-expanded={expanded}
+          onClick={() => setExpanded(!expanded)}
+        >
+          <Icon name="right" />
+          {summaryOf(plans, calendarStatus)}
+        </button>
+      </div>
+      {hint && (
+        <p className="sum" role="status">
+          {hint}
+        </p>
+      )}
+      {expanded && (
+        <>
+          <ul className="rows plans">
+            {rules.map(({ id, weekdays, startTime, endTime }) =>
+              form?.id === id ? (
+                <li key={id} className="is-form">
+                  {editor}
+                </li>
+              ) : (
+                <li key={id}>
+                  <button
+                    type="button"
+                    className="grow"
+                    title={t('workspaceDetail.clickToEdit')}
+                    onClick={() => setForm({ id, days: weekdays, start: startTime, end: endTime })}
+                  >
+                    {weekdaysLabel(weekdays)}{' '}
+                    <span>
+                      {startTime}–{endTime}
+                    </span>
+                  </button>
+                  <span className="acts">
+                    <button
+                      type="button"
+                      aria-label={t('workspaceDetail.deletePlan')}
+                      onClick={() => remove(id)}
+                    >
+                      <Icon name="close" className="s14" />
+                    </button>
+                  </span>
+                </li>
+              ),
+            )}
+          </ul>
+          {!hint && !loading && !form && (
+            <button
+              type="button"
+              className="add"
+              onClick={() => setForm({ id: null, days: [], start: '09:00', end: '18:00' })}
+            >
+              {t('workspaceDetail.plan')}
+            </button>
+          )}
+          {form?.id === null && editor}
+        </>
+      )}
+    </>
+  )
+}
+
+function summaryOf({ rules, loading, hint }: PlanRules, status: CalendarStatus | null): string {
+  if (status?.state === 'no-credentials') return t('workspaceDetail.plansNotConfigured')
+  if (status?.state === 'not-connected') return t('workspaceDetail.connectToUsePlans')
+  if (hint) return t('workspaceDetail.checkPlans')
+  if (loading || !status) return t('workspaceDetail.checkingPlans')
+  if (rules.length > 0) return t('workspaceDetail.plans', { count: rules.length })
+  return t('workspaceDetail.noPlans')
+}
+
+interface PlanEditorProps {
+  form: PlanForm
+  onChange: (form: PlanForm) => void
+  onSubmit: () => void
+  onCancel: () => void
+}
+
+function PlanEditor({ form, onChange, onSubmit, onCancel }: PlanEditorProps) {
+  const { id, days } = form
+  const toggle = (day: number) =>
+    onChange({ ...form, days: days.includes(day) ? days.filter(other => other !== day) : [...days, day] })
+  const time = (name: 'start' | 'end', label: string) => (
+    <input
+      type="time"
+      className={`field ${form[name] ? '' : 'is-empty'}`}
+      aria-label={label}
+      value={form[name]}
+      onChange={({ target }) => onChange({ ...form, [name]: target.value })}
+    />
+  )
+  return (
+    <form
+      className="recess"
+      onSubmit={submit => {
+        submit.preventDefault()
+        onSubmit()
+      }}
+    >
+      <fieldset className="days" aria-label={t('common.repeatWeekdays')}>
+        {WEEKDAY_ORDER.map(day => (
+          <button type="button" key={day} aria-pressed={days.includes(day)} onClick={() => toggle(day)}>
+            {displayWeekday(day)}
+          </button>
+        ))}
+      </fieldset>
+      <div>
+        <fieldset className="times" aria-label={t('workspaceDetail.planTime')}>
+          {time('start', t('workspaceDetail.planStartTime'))}
+          <span>–</span>
+          {time('end', t('workspaceDetail.planEndTime'))}
+        </fieldset>
+        <span className="grow" />
+        <button type="submit" className="btn main">
+          {t(id ? 'common.save' : 'common.add')}
+        </button>
+        <button type="button" className="btn" onClick={onCancel}>
+          {t('common.cancel')}
+        </button>
+      </div>
+    </form>
+  )
+}

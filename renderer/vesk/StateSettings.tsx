@@ -1,0 +1,296 @@
+import { type RefObject, useEffect, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { HIDEABLE_FIELDS, type HideableField, stateOf, type TaskState } from '#shared/records/task-state.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
+import { useCatalog } from '../catalog/catalog.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { Tick } from '../ui/Tick.tsx'
+import { useWrite } from '../ui/use-write.ts'
+import { hiddenFields } from '../view/vocabulary.ts'
+
+const MAX_STATES = 10
+
+/** Why a screen can't be left yet, or null. */
+export type LeaveReason = () => string | null
+
+interface StateSettingsProps {
+  workspace: Workspace
+  /** Holds this section's reason to stay as long as the section is there. */
+  guard: RefObject<LeaveReason>
+  /** Follows each write; the vesk then comes anew. */
+  onChanged: () => unknown
+}
+
+/** The name in the editor: a new state's, one end's label, or a state's with the state as it was. */
+type Edit =
+  | { id: 'new'; text: string }
+  | { id: 'todo' | 'done'; text: string; labels: Labels }
+  | { id: string; text: string; seen: TaskState }
+
+interface Labels {
+  todo: string | null
+  done: string | null
+}
+
+interface Removal {
+  state: TaskState
+  /** How many unfinished tasks stand at it. */
+  count: number
+  /** Another state, or `todo`. */
+  destination: string
+}
+
+/** The states between a vesk's to-do and done, its names for those two, and the task fields it hides. */
+export function StateSettings({ workspace, guard, onChanged }: StateSettingsProps) {
+  const catalog = useCatalog()
+  const { busy, error, write } = useWrite()
+  const [edit, setEdit] = useState<Edit | null>(null)
+  const [removal, setRemoval] = useState<Removal | null>(null)
+  useLocalDraft(t('states.title'), edit && { workspaceId: workspace.id, ...edit })
+
+  useEffect(() => {
+    guard.current = () => {
+      if (busy) return t('catalog.saving')
+      return edit ? t('catalog.unsaved') : null
+    }
+    return () => {
+      guard.current = () => null
+    }
+  }, [guard, busy, edit])
+
+  const states = (catalog.states ?? [])
+    .filter(({ workspaceId }) => workspaceId === workspace.id)
+    .sort((a, b) => a.sortOrder - b.sortOrder || (a.id < b.id ? -1 : 1))
+  const labels: Labels = { todo: workspace.todoLabel, done: workspace.doneLabel }
+  const off = !catalog.ready || busy || edit !== null
+
+  const store = (operation: () => Promise<unknown>) =>
+    write(async () => {
+      if (!(await catalog.settled())) return
+      await operation()
+      setEdit(null)
+      setRemoval(null)
+      await catalog.refresh()
+      await onChanged()
+    })
+
+  const setLabels = (next: Partial<Labels>, seen: Labels) =>
+    store(() => orvanel.taskStates.setLabels(workspace.id, { ...seen, ...next, seen }))
+
+  function save() {
+    if (!edit) return
+    const { id, text } = edit
+    if ('seen' in edit) store(() => orvanel.taskStates.rename(id, text, edit.seen.name))
+    else if ('labels' in edit) setLabels({ [id]: text }, edit.labels)
+    else store(() => orvanel.taskStates.create(workspace.id, text))
+  }
+
+  const move = (id: string, direction: -1 | 1) =>
+    store(() =>
+      orvanel.taskStates.move(
+        id,
+        direction,
+        states.map(state => state.id),
+      ),
+    )
+
+  /** Asks where the tasks of a state go; a state that no task stands at is gone at once. */
+  const remove = (state: TaskState) =>
+    write(async () => {
+      const [open, trashed] = await Promise.all([orvanel.items.list(), orvanel.items.trashed()])
+      const at = ({ stateId }: { stateId?: string | null }) => stateId === state.id
+      if (open.some(at) || trashed.some(at)) {
+        const unfinished = open.filter(item => at(item) && stateOf(item, states).kind !== 'done')
+        setRemoval({ state, count: unfinished.length, destination: 'todo' })
+        return
+      }
+      await orvanel.taskStates.remove(state.id, { seen: state, moveTo: { kind: 'todo' } })
+      await catalog.refresh()
+      await onChanged()
+    })
+
+  function confirmRemoval({ state, destination }: Removal) {
+    const moveTo =
+      destination === 'todo' ? ({ kind: 'todo' } as const) : ({ kind: 'state', id: destination } as const)
+    store(() => orvanel.taskStates.remove(state.id, { seen: state, moveTo }))
+  }
+
+  const endRow = (end: 'todo' | 'done') => (
+    <li>
+      <span className="grow cut">{labels[end] ?? t(`taskStatus.${end}`)}</span>
+      <span className="acts">
+        <button
+          type="button"
+          disabled={off}
+          onClick={() => setEdit({ id: end, text: labels[end] ?? '', labels })}
+        >
+          {t('catalog.rename')}
+        </button>
+        {labels[end] && (
+          <button type="button" disabled={off} onClick={() => setLabels({ [end]: null }, labels)}>
+            {t('states.resetLabel')}
+          </button>
+        )}
+      </span>
+    </li>
+  )
+
+  return (
+    <>
+      <h3>{t('states.title')}</h3>
+      <CatalogNotice catalog={catalog} />
+      {catalog.states && (
+        <>
+          <ul className="rows">
+            {endRow('todo')}
+            {states.map((state, index) => (
+              <li key={state.id}>
+                <span className="grow cut">{state.name}</span>
+                <span className="acts">
+                  <button
+                    type="button"
+                    disabled={off}
+                    onClick={() => setEdit({ id: state.id, text: state.name, seen: state })}
+                  >
+                    {t('catalog.rename')}
+                  </button>
+                  <button
+                    type="button"
+                    aria-label={t('states.up')}
+                    disabled={off || index === 0}
+                    onClick={() => move(state.id, -1)}
+                  >
+                    ↑
+                  </button>
+                  <button
+                    type="button"
+                    aria-label={t('states.down')}
+                    disabled={off || index === states.length - 1}
+                    onClick={() => move(state.id, 1)}
+                  >
+                    ↓
+                  </button>
+                  <button type="button" disabled={off} onClick={() => remove(state)}>
+                    {t('catalog.delete')}
+                  </button>
+                </span>
+              </li>
+            ))}
+            {endRow('done')}
+          </ul>
+          {states.length === 0 && <p className="sum">{t('states.empty')}</p>}
+          <button
+            type="button"
+            className="add"
+            disabled={off || states.length >= MAX_STATES}
+            onClick={() => setEdit({ id: 'new', text: '' })}
+          >
+            + {t('states.add')}
+          </button>
+        </>
+      )}
+
+      {edit && (
+        <div className="recess is-line">
+          <LineEditor
+            key={edit.id}
+            label={t('states.name')}
+            autoFocus
+            disabled={busy}
+            value={edit.text}
+            onChange={text => setEdit({ ...edit, text })}
+            onSubmit={save}
+            onCancel={() => busy || setEdit(null)}
+          />
+          <button type="button" className="btn main" disabled={!catalog.ready || busy} onClick={save}>
+            {t('catalog.save')}
+          </button>
+          <button type="button" className="btn" disabled={busy} onClick={() => setEdit(null)}>
+            {t('catalog.cancel')}
+          </button>
+        </div>
+      )}
+
+      {removal && (
+        <div className="recess">
+          <p>{t('states.deleteConfirm', { name: removal.state.name, count: removal.count })}</p>
+          <label>
+            <span className="label">{t('states.moveBeforeDelete')}</span>
+            <select
+              className="pick"
+              value={removal.destination}
+              onChange={({ target }) => setRemoval({ ...removal, destination: target.value })}
+            >
+              <option value="todo">{labels.todo ?? t('taskStatus.todo')}</option>
+              {states
+                .filter(({ id }) => id !== removal.state.id)
+                .map(({ id, name }) => (
+                  <option key={id} value={id}>
+                    {name}
+                  </option>
+                ))}
+            </select>
+          </label>
+          <p className="sum">{t('states.deleteHelp')}</p>
+          <div>
+            <span className="grow" />
+            <button
+              type="button"
+              className="btn late"
+              disabled={!catalog.ready || busy}
+              onClick={() => confirmRemoval(removal)}
+            >
+              {t('catalog.delete')}
+            </button>
+            <button
+              type="button"
+              className="btn"
+              disabled={!catalog.ready || busy}
+              onClick={() => setRemoval(null)}
+            >
+              {t('catalog.cancel')}
+            </button>
+          </div>
+        </div>
+      )}
+
+      <HiddenFields workspace={workspace} disabled={off} store={store} />
+      {error && <Notice wrong>{error}</Notice>}
+    </>
+  )
+}
+
+interface HiddenFieldsProps {
+  workspace: Workspace
+  disabled: boolean
+  store: (operation: () => Promise<unknown>) => void
+}
+
+function HiddenFields({ workspace, disabled, store }: HiddenFieldsProps) {
+  const hidden = hiddenFields(workspace)
+  const change = (field: HideableField, shown: boolean) => {
+    const others = [...hidden].filter(name => name !== field)
+    const fields = shown ? others : [...others, field]
+    store(() => orvanel.taskStates.setHiddenFields(workspace.id, fields, workspace.hiddenFields ?? null))
+  }
+  return (
+    <>
+      <h3>{t('fields.title')}</h3>
+      <p className="sum">{t('fields.help')}</p>
+      <div className="ticks">
+        {HIDEABLE_FIELDS.map(field => (
+          <Tick
+            key={field}
+            label={t(`fields.${field}`)}
+            checked={!hidden.has(field)}
+            disabled={disabled}
+            onChange={shown => change(field, shown)}
+          />
+        ))}
+      </div>
+    </>
+  )
+}

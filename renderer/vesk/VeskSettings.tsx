@@ -1,0 +1,111 @@
+import { type ReactNode, type RefObject, useId, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { SessionAverage } from '#shared/records/session.ts'
+import { ConfirmButton } from '../ui/ConfirmButton.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { PlanSettings } from './PlanSettings.tsx'
+import type { PlanRules } from './plan-rules.ts'
+import { ResourceSettings } from './ResourceSettings.tsx'
+import type { ResourceInputs } from './resource-inputs.ts'
+import { type LeaveReason, StateSettings } from './StateSettings.tsx'
+import type { Guarded } from './use-guard.ts'
+import type { VeskPageProps } from './VeskPage.tsx'
+
+interface VeskSettingsProps extends VeskPageProps {
+  guarded: Guarded
+  inputs: ResourceInputs
+  plans: PlanRules
+  average: SessionAverage | null
+  stateReason: RefObject<LeaveReason>
+  popover: RefObject<HTMLElement | null>
+  open: boolean
+  onToggle: (open: boolean) => void
+  onRenameStart: () => void
+  /** What went wrong, while the settings lie over the page. */
+  notice: ReactNode
+}
+
+/** The button in a vesk's head, and the sheet of settings under it. */
+export function VeskSettings(props: VeskSettingsProps) {
+  const { workspace, popover, open, onToggle, backgroundButton, guarded, notice } = props
+  const id = useId()
+  // From its first opening on the sheet keeps what is being typed in it.
+  const [mounted, setMounted] = useState(false)
+  return (
+    <>
+      <button
+        type="button"
+        className="icon-btn"
+        aria-label={t('workspaceDetail.veskSettings')}
+        title={t('workspaceDetail.veskSettings')}
+        aria-expanded={open}
+        popoverTarget={id}
+      >
+        <Icon name="settings" />
+      </button>
+      <section
+        ref={popover}
+        id={id}
+        popover="auto"
+        className="dialog vset"
+        aria-label={t('workspaceDetail.veskSettings')}
+        onBeforeToggle={toggle => {
+          if (toggle.target !== popover.current) return
+          if (toggle.newState === 'open') setMounted(true)
+          onToggle(toggle.newState === 'open')
+        }}
+      >
+        {mounted && (
+          <>
+            <header>
+              <h2>{t('workspaceDetail.veskSettings')}</h2>
+              <button
+                type="button"
+                className="icon-btn"
+                aria-label={t('workspaceDetail.closeVeskSettings')}
+                popoverTarget={id}
+                popoverTargetAction="hide"
+              >
+                <Icon name="close" />
+              </button>
+            </header>
+            {open && notice}
+            <div className="cols">
+              <div>
+                {backgroundButton && (
+                  <div className="set-row">
+                    <span className="label">{t('workspaceDetail.background')}</span>
+                    {backgroundButton}
+                  </div>
+                )}
+                <StateSettings
+                  workspace={workspace}
+                  guard={props.stateReason}
+                  onChanged={props.onSettingsChanged}
+                />
+                <div className="set-row">
+                  <span className="label">{t('common.name')}</span>
+                  <button type="button" className="btn" onClick={props.onRenameStart}>
+                    {t('common.rename')}
+                  </button>
+                </div>
+              </div>
+              <div>
+                <PlanSettings {...props} />
+                <ResourceSettings {...props} />
+              </div>
+            </div>
+            <footer>
+              <ConfirmButton
+                className="btn bare late"
+                label={t('common.delete')}
+                armedLabel={t('workspaceDetail.confirmDelete')}
+                onConfirm={() => guarded(props.onDelete)}
+              />
+            </footer>
+          </>
+        )}
+      </section>
+    </>
+  )
+}

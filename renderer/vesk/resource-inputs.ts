@@ -1,0 +1,73 @@
+import { useRef, useState } from 'react'
+import { type ResourceView, targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
+import type { Guarded } from './use-guard.ts'
+
+/** The launch arguments that count on this device. */
+export const argsHere = (resource?: ResourceView): string => (resource && targetHere(resource).args) ?? ''
+
+/** The argument with which a browser opens in one of its profiles. */
+export const profileArg = (dir: string): string =>
+  `--profile-directory=${dir.includes(' ') ? `"${dir}"` : dir}`
+
+/** A page is listed under its host, or under what was typed where that has none. */
+export const urlLabel = (text: string): string => URL.parse(text)?.hostname.replace(/^www\./, '') || text
+
+interface ResourceInputsDeps {
+  workspace: WorkspaceView
+  guarded: Guarded
+  onAddResource: (resource: { kind: 'url'; target: string; label: string }) => Promise<void>
+  onSetResourceArgs: (id: string, args: string) => Promise<void>
+}
+
+type BrowserProfile = Awaited<ReturnType<typeof orvanel.browser.profiles>>[number]
+
+/** The two inputs among a vesk's resources: a new address, and the launch arguments of one app. */
+export function useResourceInputs({
+  workspace,
+  guarded,
+  onAddResource,
+  onSetResourceArgs,
+}: ResourceInputsDeps) {
+  /** Null while none is being typed. */
+  const [url, setUrl] = useState<string | null>(null)
+  const [args, setArgs] = useState<{ id: string; text: string } | null>(null)
+  const [profiles, setProfiles] = useState<BrowserProfile[]>([])
+  const storing = useRef(false)
+  const find = (id?: string) => workspace.resources.find(resource => resource.id === id)
+
+  /** Enter and the leaving of the field that follows it are one submission. */
+  async function once(store: () => Promise<boolean>): Promise<boolean> {
+    if (storing.current) return false
+    storing.current = true
+    const stored = await store()
+    storing.current = false
+    return stored
+  }
+
+  async function submitUrl() {
+    const target = url?.trim()
+    if (!target) return
+    const added = await once(() =>
+      guarded(() => onAddResource({ kind: 'url', target, label: urlLabel(target) })),
+    )
+    if (added) setUrl(now => (now === url ? null : now))
+  }
+
+  function editArgs(resource: ResourceView) {
+    setArgs({ id: resource.id, text: argsHere(resource) })
+    setProfiles([])
+    orvanel.browser.profiles(resource.localTarget ?? resource.target).then(setProfiles, () => {})
+  }
+
+  async function submitArgs() {
+    if (!args) return
+    const close = () => setArgs(now => (now?.id === args.id && now.text === args.text ? null : now))
+    if (args.text.trim() === argsHere(find(args.id))) return close()
+    if (await once(() => guarded(() => onSetResourceArgs(args.id, args.text)))) close()
+  }
+
+  const unsaved = Boolean(url?.trim()) || (args !== null && args.text !== argsHere(find(args.id)))
+  return { url, setUrl, submitUrl, args, setArgs, editArgs, submitArgs, profiles, unsaved }
+}
+
+export type ResourceInputs = ReturnType<typeof useResourceInputs>

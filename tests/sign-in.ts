@@ -1,0 +1,36 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import type { Cloud } from '#local/cloud/cloud.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { App } from './app.ts'
+
+declare const orvanel: OrvanelApi
+
+/** Signs in as a person does, through the browser. The app has started again afterwards, on the account's data. */
+export async function signIn(app: App, cloud: Cloud, email: string, name = ''): Promise<Page> {
+  const window = await app.window()
+  await window.waitForFunction(() => 'orvanel' in globalThis)
+  // The window goes away with the restart, and its call with it.
+  void window.evaluate(() => orvanel.account.signIn()).catch(() => {})
+  const opened = () => app.run(({ desktop }) => desktop.opened.at(-1) ?? '')
+  await until(async () => (await opened()).startsWith(cloud.config.url))
+  await cloud.chooseAccount(await opened(), email, name)
+  await app.relaunched()
+  const main = await app.window()
+  // Task states are refused until they have arrived once.
+  await until(() =>
+    main.evaluate(() =>
+      orvanel.taskStates.list().then(
+        () => true,
+        () => false,
+      ),
+    ),
+  )
+  return main
+}
+
+async function until(holds: () => Promise<boolean>): Promise<void> {
+  for (const end = Date.now() + 15_000; !(await holds()); await pause(50)) {
+    if (Date.now() > end) throw new Error('The sign-in has not gone through.')
+  }
+}
