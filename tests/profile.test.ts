@@ -87,9 +87,10 @@ test('a page that crashed comes back, and meanwhile keeps nobody from leaving', 
     session.send('Page.crash').catch(() => {})
   }
   await crash(main)
-  await expect.poll(async () => (await app.window()).evaluate(() => orvanel.items.list())).toEqual([])
+  const revived = () => app.windows().find(page => page !== main)
+  await expect.poll(() => revived()?.evaluate(() => orvanel.items.list())).toEqual([])
   // The second time within a minute it stays away; the app still quits.
-  await crash(await app.window())
+  await crash(revived()!)
   await app.run(() => new Promise(done => setTimeout(done, 300)))
   expect(await app.quit()).toBe(0)
 })
