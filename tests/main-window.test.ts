@@ -131,7 +131,7 @@ test('every page fits the smallest window and a large screen, and names its cont
       const entry = page.getByRole('navigation', { name: '주 메뉴' }).getByRole('button', { name })
       if (!(await entry.isVisible())) await page.keyboard.press('Meta+\\')
       await entry.click()
-      await page.locator('main:not([inert]) .page').waitFor()
+      await page.locator('main:not([inert]) .column').waitFor()
       expect(await page.evaluate(outside), `${name} at ${size.width}`).toEqual([])
       expect(await page.evaluate(nameless), name).toEqual([])
     }

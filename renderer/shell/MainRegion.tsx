@@ -304,6 +304,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     'is-narrow-list': narrowList,
     'has-pane': detailOpen || conflictsShown,
     'has-item': detailOpen,
+    'is-session-page': onSessionPage,
   }
   const columnMarks = {
     'is-full': mainView === 'calendar' || mainView === 'vesk' || onBoard,
@@ -346,52 +347,58 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         />
       )}
 
-      <div className={`column ${classes(columnMarks)}`}>
-        <div className="away-bar" ref={setAwayBar} hidden={!session || onSessionPage} />
-        <div className="page">{page()}</div>
-      </div>
+      <div className="away-bar" ref={setAwayBar} hidden={!session || onSessionPage} />
+      <div className="stage">
+        <div className={`column ${classes(columnMarks)}`}>{page()}</div>
 
-      {(detailOpen || conflictsShown) &&
-        (onItems ? (
-          <Splitter pane={DETAIL} {...detailWidth} dir={-1} className="rule-d" label={t('app.detailWidth')} />
-        ) : (
-          <div className="seam rule-d" />
-        ))}
-      {detailOpen && (
-        <aside className="detail">
-          <ItemDetail
-            key={openItemId}
-            itemId={openItemId}
-            workspaces={workspaces}
-            rev={itemRev}
-            fullPage={itemPage}
-            conflict={conflictOf(openItemId)}
-            onOpenConflicts={openers.openConflicts}
-            onChanged={follower.onItemChanged}
-            onClose={() => (itemPage ? openers.showFullPage(false) : openers.closeItem())}
-            onUnavailable={openers.unavailableItem}
-            onKindChanged={kind => store.set(patchRoute(store.get(), { itemKind: kind }))}
-            onOpenItem={openers.openConflictItem}
-            onFlushReady={checks.onItemFlush}
-            onFullPage={onItems ? () => openers.showFullPage(true) : undefined}
-            onOpenCalendar={
-              onItems && itemKind === 'task' ? () => openers.openCalendarFromTasks(openItemId) : undefined
-            }
-          />
-        </aside>
-      )}
-      {conflictsShown && (
-        <aside className="detail">
-          <ConflictPane
-            conflicts={conflicts}
-            onOpenItem={openers.openConflictItem}
-            onSelectWorkspace={openers.openVesk}
-            onResolve={openers.resolveConflict}
-            onRestore={openers.restoreConflictItem}
-            onClose={() => store.set({ conflictsOpen: false })}
-          />
-        </aside>
-      )}
+        {(detailOpen || conflictsShown) &&
+          (onItems ? (
+            <Splitter
+              pane={DETAIL}
+              {...detailWidth}
+              dir={-1}
+              className="rule-d"
+              label={t('app.detailWidth')}
+            />
+          ) : (
+            <div className="seam rule-d" />
+          ))}
+        {detailOpen && (
+          <aside className="detail">
+            <ItemDetail
+              key={openItemId}
+              itemId={openItemId}
+              workspaces={workspaces}
+              rev={itemRev}
+              fullPage={itemPage}
+              conflict={conflictOf(openItemId)}
+              onOpenConflicts={openers.openConflicts}
+              onChanged={follower.onItemChanged}
+              onClose={() => (itemPage ? openers.showFullPage(false) : openers.closeItem())}
+              onUnavailable={openers.unavailableItem}
+              onKindChanged={kind => store.set(patchRoute(store.get(), { itemKind: kind }))}
+              onOpenItem={openers.openConflictItem}
+              onFlushReady={checks.onItemFlush}
+              onFullPage={onItems ? () => openers.showFullPage(true) : undefined}
+              onOpenCalendar={
+                onItems && itemKind === 'task' ? () => openers.openCalendarFromTasks(openItemId) : undefined
+              }
+            />
+          </aside>
+        )}
+        {conflictsShown && (
+          <aside className="detail">
+            <ConflictPane
+              conflicts={conflicts}
+              onOpenItem={openers.openConflictItem}
+              onSelectWorkspace={openers.openVesk}
+              onResolve={openers.resolveConflict}
+              onRestore={openers.restoreConflictItem}
+              onClose={() => store.set({ conflictsOpen: false })}
+            />
+          </aside>
+        )}
+      </div>
     </main>
   )
 })
