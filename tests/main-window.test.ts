@@ -101,7 +101,7 @@ test('a vesk is carried into a group and out of it again', async () => {
     await page.getByRole('heading', { name }).waitFor()
   }
   await page.getByRole('button', { name: '목록', exact: true }).click()
-  const vesk = page.locator('li', { hasText: '봄호 편집' }).last().getByRole('button')
+  const vesk = page.getByRole('button', { name: '봄호 편집', exact: true }).first()
   const grouped = () => page.evaluate(async () => (await orvanel.workspaces.list())[0]?.groupId !== undefined)
 
   await vesk.dragTo(page.getByRole('button', { name: '잡지 일' }))
