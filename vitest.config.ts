@@ -20,6 +20,7 @@ export default defineConfig({
         test: {
           ...desktop,
           name: 'rooms',
+          globalSetup: 'tests/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
           testTimeout: 20_000,
         },

@@ -36,7 +36,12 @@ await Promise.all([
     base: './',
     plugins: [react()],
     // The content policy takes pictures from data addresses, but no fonts.
-    build: { outDir: '../dist/renderer', emptyOutDir: true, assetsInlineLimit: 0 },
+    build: {
+      outDir: '../dist/renderer',
+      emptyOutDir: true,
+      assetsInlineLimit: 0,
+      chunkSizeWarningLimit: 5000,
+    },
   }),
   node('main/main.ts', 'dist/main', 'es', 'main.js'),
   node('main/sync/sync-worker.ts', 'dist/sync', 'es', 'sync-worker.js'),

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { headless, locale, startChromium, stopChromium } from './chromium.ts'
 import { Preventable } from './events.ts'
@@ -42,6 +42,7 @@ class App extends EventEmitter {
   getPath(name: string): string {
     const path = paths[name]
     if (path === undefined) throw new Error(`Failed to get '${name}' path`)
+    if (name === 'userData' && process.env.VITEST) mkdirSync(path, { recursive: true })
     return path
   }
   setPath(name: string, path: string): void {
@@ -75,11 +76,17 @@ class App extends EventEmitter {
 
   /** Answers at once; later launches of the same data folder reach the holder as "second-instance". */
   requestSingleInstanceLock(data?: unknown): boolean {
-    this.#releaseLock ??= holdInstanceLock(paths.userData, data, (argv, folder, data) =>
-      this.emit('second-instance', {}, argv, folder, data),
-    )
+    try {
+      this.#releaseLock ??= holdInstanceLock(paths.userData, data, (argv, folder, data) =>
+        this.emit('second-instance', {}, argv, folder, data),
+      )
+    } catch (error) {
+      console.error(`Orvanel can't write to its data folder ${paths.userData}: ${(error as Error).message}`)
+      process.exit(1)
+    }
     // The browser starts while the app opens its data.
     if (this.#releaseLock) void startChromium().catch(error => this.#cannotShow(error))
+    else console.error('Orvanel is running already.')
     return this.#releaseLock !== undefined
   }
   hasSingleInstanceLock(): boolean {
@@ -168,6 +175,7 @@ class App extends EventEmitter {
   }
 
   #cannotShow(error: unknown): void {
+    if (this.#exiting) return
     console.error(error instanceof Error ? error.message : error)
     this.exit(1)
   }

@@ -36,7 +36,12 @@ const hook = fileURLToPath(new URL('./hook.ts', import.meta.url))
 export class App {
   static async launch(main: string, options: LaunchOptions = {}): Promise<App> {
     const app = new App(main, options)
-    await app.start()
+    try {
+      await app.start()
+    } catch (error) {
+      await app.close()
+      throw error
+    }
     return app
   }
 
@@ -82,8 +87,10 @@ export class App {
         this.output += text
       })
     }
+    const patience = setTimeout(() => child.kill('SIGKILL'), 45_000) // an app that hangs would outlive its test
     let relaunch: Message | undefined
     this.#exited = once(child, 'exit').then(([code]) => {
+      clearTimeout(patience)
       for (const call of this.#calls.values()) call.reject(new Error('The app has ended.'))
       this.#calls.clear()
       if (relaunch) this.#relaunched = this.start(relaunch.relaunch, relaunch.version)
@@ -97,6 +104,7 @@ export class App {
         else this.#answered(message)
       })
     })
+    clearTimeout(patience)
     this.#browser = await chromium.connect(endpoint)
     this.context.setDefaultTimeout(15_000)
   }

@@ -1,10 +1,11 @@
 // The folders an app is told about by `app.getPath`.
-import { mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 const home = homedir()
-const appData = process.env.VITEST ? forTests() : (process.env.XDG_CONFIG_HOME ?? join(home, '.config'))
+/** Unit tests never see the person's own data; tests/clean.ts removes what they leave. */
+const forTests = join(tmpdir(), `orvanel-unit-${process.ppid}`, String(process.pid))
+const appData = process.env.VITEST ? forTests : (process.env.XDG_CONFIG_HOME ?? join(home, '.config'))
 
 export const paths: Record<string, string> & { userData: string } = {
   home,
@@ -20,11 +21,4 @@ export const paths: Record<string, string> & { userData: string } = {
   pictures: join(home, 'Pictures'),
   videos: join(home, 'Videos'),
   logs: join(appData, 'orvanel/logs'),
-}
-
-/** Unit tests never see the person's own data. */
-function forTests(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanel-unit-'))
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
-  return folder
 }

@@ -21,7 +21,7 @@ process.channel?.unref() // the line alone keeps no app alive
 process.on('disconnect', () => electron.app.exit(1)) // the test has ended
 
 void electron.app.whenReady().then(async () => {
-  const { context } = await startChromium()
-  const bound = await context.browser()?.bind(`orvanel-${process.pid}`)
-  process.send?.({ endpoint: bound?.endpoint })
+  const started = await startChromium().catch(() => undefined) // the app itself says why it can't start
+  const bound = await started?.context.browser()?.bind(`orvanel-${process.pid}`)
+  if (bound) process.send?.({ endpoint: bound.endpoint })
 })

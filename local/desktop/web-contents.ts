@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { dirname, resolve, sep } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Route } from 'playwright-core'
-import { headless, openPane, type Pane } from './chromium.ts'
+import { headless, openPane, type Pane, startChromium } from './chromium.ts'
 import { makeCodec, pieces } from './codec.ts'
 import { type Args, Preventable } from './events.ts'
 import { ipcMain } from './ipc.ts'
@@ -148,7 +148,11 @@ export class WebContents extends EventEmitter {
   }
 
   open(): void {
-    this.#queue = this.#open().catch(error => this.#failed(error))
+    // Without a browser there is no window at all, and the app says so once.
+    this.#queue = startChromium().then(
+      () => this.#open().catch(error => this.#failed(error)),
+      () => {},
+    )
   }
 
   destroy(): void {
