@@ -1,6 +1,4 @@
-import type { RootContent } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { gfmAutolinkLiteralFromMarkdown } from 'mdast-util-gfm-autolink-literal'
+import { parse, postprocess, preprocess } from 'micromark'
 import { gfmAutolinkLiteral } from 'micromark-extension-gfm-autolink-literal'
 import { appendText, canonicalMarks, type Mark, type TextNode } from './document.ts'
 import { safeHref } from './link-address.ts'
@@ -63,28 +61,25 @@ function plainChars(line: string, start: number, end: number): LineChar[] {
   return chars
 }
 
-const autolinks = { ...gfmAutolinkLiteralFromMarkdown(), transforms: [] }
-const syntax = [
-  {
-    disable: {
-      null: [
-        'blockQuote',
-        'codeFenced',
-        'codeIndented',
-        'definition',
-        'headingAtx',
-        'htmlFlow',
-        'htmlText',
-        'list',
-        'setextUnderline',
-        'thematicBreak',
-        'characterReference',
-        'hardBreakEscape',
-      ],
-    },
-  },
-  gfmAutolinkLiteral(),
-]
+// Made once: putting the constructs together takes longer than reading a line with them.
+const parser = parse({
+  extensions: [
+    { disable: { null: ['htmlText', 'characterReference', 'hardBreakEscape'] } },
+    gfmAutolinkLiteral(),
+  ],
+})
+const LINE_START = { line: 1, column: 1, offset: 0, _index: 0, _bufferIndex: -1 }
+
+type Token = ReturnType<typeof postprocess>[number][1]
+
+/** What stands in front of the text of an address that links itself. */
+const AUTOLINKS: { [token in Token['type']]?: string } = {
+  autolinkProtocol: '',
+  autolinkEmail: 'mailto:',
+  literalAutolinkHttp: '',
+  literalAutolinkWww: 'http://',
+  literalAutolinkEmail: 'mailto:',
+}
 
 /**
  * Reads one line with the markdown parser. The parser doesn't know highlights: each marker goes through it as
@@ -97,6 +92,10 @@ class LineParser {
   /** Where the markers stand in the parsed text; each is one character longer in the source. */
   #markers: number[] = []
   #chars: LineChar[] = []
+  #marks = NO_MARKS
+  /** The marked runs around the present place: where each began, and the marks outside it. */
+  #open: { first: number; outside: readonly Mark[] }[] = []
+  #address = ''
 
   constructor(core: string, start: number) {
     this.#start = start
@@ -108,78 +107,127 @@ class LineParser {
   }
 
   read(): LineChar[] {
-    const tree = fromMarkdown(this.#text, { extensions: syntax, mdastExtensions: [autolinks] })
-    this.#walkAll(tree.children, NO_MARKS)
+    const events = postprocess(parser.text(LINE_START).write(preprocess()(this.#text, undefined, true)))
+    // Stands for a token whose inside isn't read any further.
+    let whole: Token | null = null
+    for (const [kind, token] of events) {
+      if (whole) {
+        if (kind === 'exit' && token === whole) whole = null
+      } else if (kind === 'exit') {
+        this.#exit(token)
+      } else if (this.#enter(token)) {
+        whole = token
+      }
+    }
     return this.#markers.length ? this.#pairHighlights() : this.#chars
   }
 
-  #walk(node: RootContent, marks: readonly Mark[]): void {
-    const start = node.position!.start.offset!
-    const end = node.position!.end.offset!
-    const first = this.#chars.length
-    switch (node.type) {
-      case 'paragraph':
-        this.#walkAll(node.children, marks)
-        return
-      case 'text':
-        this.#pushText(node.value, start, end, marks)
-        return
+  /** True when all of the token has been read. */
+  #enter(token: Token): boolean {
+    const start = token.start.offset
+    const end = token.end.offset
+    const prefix = AUTOLINKS[token.type]
+    if (prefix !== undefined) this.#address = prefix + this.#text.slice(start, end)
+    switch (token.type) {
       case 'strong':
-        this.#walkAll(node.children, [...marks, { type: 'bold' }])
-        break
+        this.#mark([...this.#marks, { type: 'bold' }])
+        return false
       case 'emphasis':
-        this.#walkAll(node.children, [...marks, { type: 'italic' }])
-        break
-      case 'inlineCode':
-        this.#pushCode(node.value, start)
-        break
-      case 'link': {
-        const href = safeHref(node.url.replaceAll(this.#placeholder, '=='))
-        this.#walkAll(node.children, href === null ? marks : [...marks, { type: 'link', attrs: { href } }])
-        break
-      }
+        this.#mark([...this.#marks, { type: 'italic' }])
+        return false
+      case 'codeText':
+        this.#mark([{ type: 'code' }])
+        return false
+      case 'link':
+      case 'autolink':
+      case 'literalAutolink':
+        // Its address is known at its end; until then its text only needs marks of its own.
+        this.#mark([...this.#marks])
+        return false
+      case 'resourceDestinationString':
+        this.#address = this.#text.slice(start, end).replace(/\\([!-/:-@[-`{-~])/g, '$1')
+        return true
+      case 'characterEscapeValue':
+        this.#push(this.#text[start]!, start, start - 1)
+        return true
+      case 'codeTextData':
+        this.#pushCode(start, end)
+        return true
+      case 'image':
+        for (let at = start; at < end; at++) this.#push(this.#text[at]!, at)
+        return true
+      case 'data':
+      case 'autolinkProtocol':
+      case 'autolinkEmail':
+      case 'literalAutolinkHttp':
+      case 'literalAutolinkWww':
+      case 'literalAutolinkEmail':
+        this.#pushText(start, end)
+        return true
       default:
-        for (let index = start; index < end; index++)
-          this.#push(this.#text[index]!, marks, index, index, index + 1)
-        return
+        return token.type === 'resourceTitle'
     }
+  }
+
+  #exit(token: Token): void {
+    const isLink = token.type === 'link' || token.type === 'autolink' || token.type === 'literalAutolink'
+    if (!isLink && token.type !== 'strong' && token.type !== 'emphasis' && token.type !== 'codeText') return
+    const { first, outside } = this.#open.pop()!
+    this.#marks = outside
     if (this.#chars.length === first) return
-    this.#chars[first] = { ...this.#chars[first]!, from: this.#offset(start) }
-    this.#chars.push({ ...this.#chars.pop()!, to: this.#offset(end) })
+    const href = isLink ? safeHref(this.#address.replaceAll(this.#placeholder, '==')) : null
+    // In front, so that a link inside this one keeps its own address.
+    if (href !== null)
+      this.#addMark(first, this.#chars.length, marks => [{ type: 'link', attrs: { href } }, ...marks])
+    this.#chars[first] = { ...this.#chars[first]!, from: this.#offset(token.start.offset) }
+    this.#chars.push({ ...this.#chars.pop()!, to: this.#offset(token.end.offset) })
   }
 
-  #walkAll(nodes: readonly RootContent[], marks: readonly Mark[]): void {
-    for (const node of nodes) this.#walk(node, marks)
+  #mark(marks: readonly Mark[]): void {
+    this.#open.push({ first: this.#chars.length, outside: this.#marks })
+    this.#marks = marks
   }
 
-  #pushText(value: string, start: number, end: number, marks: readonly Mark[]): void {
-    let searched = start
-    for (const char of value) {
-      let at = this.#text.indexOf(char, searched)
-      if (at < 0 || at >= end) at = searched
-      this.#push(char, marks, at, searched, at + char.length)
-      searched = at + char.length
+  #addMark(first: number, end: number, add: (marks: readonly Mark[]) => readonly Mark[]): void {
+    // Characters of one run share their marks, so that the run is read as one.
+    const added = new Map<readonly Mark[], readonly Mark[]>()
+    for (let index = first; index < end; index++) {
+      const char = this.#chars[index]!
+      if (char.marks[0]?.type === 'code') continue
+      if (!added.has(char.marks)) added.set(char.marks, add(char.marks))
+      this.#chars[index] = { ...char, marks: added.get(char.marks)! }
     }
   }
 
-  #pushCode(value: string, start: number): void {
-    let opened = start
-    while (this.#text[opened] === '`') opened++
-    const marks: readonly Mark[] = [{ type: 'code' }]
-    const first = this.#text.indexOf(value, opened)
-    for (let index = first; index < first + value.length; index++) {
-      const at = this.#offset(index)
-      if (this.#text[index] === this.#placeholder) {
-        this.#chars.push({ char: '=', marks, at, from: at, to: at + 1 })
-        this.#chars.push({ char: '=', marks, at: at + 1, from: at + 1, to: at + 2 })
-      } else {
-        this.#push(this.#text[index]!, marks, index, index, index + 1)
+  #pushText(start: number, end: number): void {
+    for (const char of this.#text.slice(start, end)) {
+      this.#push(char, start)
+      start += char.length
+    }
+  }
+
+  #pushCode(start: number, end: number): void {
+    for (let index = start; index < end; index++) {
+      if (this.#text[index] !== this.#placeholder) {
+        this.#push(this.#text[index]!, index)
+        continue
       }
+      const at = this.#offset(index)
+      this.#chars.push({ char: '=', marks: this.#marks, at, from: at, to: at + 1 })
+      this.#chars.push({ char: '=', marks: this.#marks, at: at + 1, from: at + 1, to: at + 2 })
     }
   }
 
-  #push(char: string, marks: readonly Mark[], at: number, from: number, to: number): void {
-    this.#chars.push({ char, marks, at: this.#offset(at), from: this.#offset(from), to: this.#offset(to) })
+  /** `from` is where its source begins, when that isn't the character itself. */
+  #push(char: string, index: number, from = index): void {
+    const at = this.#offset(index)
+    this.#chars.push({
+      char,
+      marks: this.#marks,
+      at,
+      from: from === index ? at : this.#offset(from),
+      to: this.#offset(index + char.length),
+    })
   }
 
   /** Where a place in the parsed text stands in the line. */
@@ -215,14 +263,7 @@ class LineParser {
 
   #highlight(opener: number, closer: number): void {
     const chars = this.#chars
-    // Characters of one run share their marks, so that the run is read as one.
-    const highlighted = new Map<readonly Mark[], readonly Mark[]>()
-    for (let index = opener + 1; index < closer; index++) {
-      const { marks } = chars[index]!
-      if (marks[0]?.type === 'code') continue
-      if (!highlighted.has(marks)) highlighted.set(marks, [...marks, HIGHLIGHT])
-      chars[index] = { ...chars[index]!, marks: highlighted.get(marks)! }
-    }
+    this.#addMark(opener + 1, closer, marks => [...marks, HIGHLIGHT])
     chars[opener + 1] = { ...chars[opener + 1]!, from: chars[opener]!.from }
     chars[closer - 1] = { ...chars[closer - 1]!, to: chars[closer]!.to }
   }
