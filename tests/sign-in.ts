@@ -6,12 +6,10 @@ import type { App } from './app.ts'
 
 declare const orvanel: OrvanelApi
 
-/** Signs in as a person does, through the browser. The app has started again afterwards, on the account's data. */
+/** Signs in as a person does, in the window and then in the browser. The app has started again afterwards, on the account's data. */
 export async function signIn(app: App, cloud: Cloud, email: string, name = ''): Promise<Page> {
   const window = await app.window()
-  await window.waitForFunction(() => 'orvanel' in globalThis)
-  // The window goes away with the restart, and its call with it.
-  void window.evaluate(() => orvanel.account.signIn()).catch(() => {})
+  await window.getByRole('button', { name: 'Google로 계속' }).click()
   const opened = () => app.run(({ desktop }) => desktop.opened.at(-1) ?? '')
   await until(async () => (await opened()).startsWith(cloud.config.url))
   await cloud.chooseAccount(await opened(), email, name)

@@ -1,8 +1,13 @@
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { ItemDetail } from '../detail/ItemDetail.tsx'
+import { ItemsPage } from '../items/ItemsPage.tsx'
 import type { RoomHandle } from '../room/VeskRoom.tsx'
 import type { Flush, RegisterFlush, RegisterImageLeave } from '../shell/checks.ts'
 import type { RevealImage } from '../shell/requests.ts'
+import { DEFAULT_NOTE_VIEW } from '../view/note-view.ts'
+import { DEFAULT_TASK_VIEW } from '../view/task-view.ts'
+import './board.css'
 
 export interface VeskBoardProps {
   workspace: WorkspaceView
@@ -33,5 +38,41 @@ export interface VeskBoardProps {
   onImageLeaveReady: RegisterImageLeave
 }
 
-/** The cards of a vesk. */
-export const VeskBoard = (_: VeskBoardProps) => null
+/** What belongs to a vesk: its tasks and its notes, with the open one over them. */
+export function VeskBoard(props: VeskBoardProps) {
+  const { workspace, workspaces, itemRev, openItemId, onItemsChanged } = props
+  const lists = {
+    workspaces,
+    itemRev,
+    openItemId,
+    embedded: true,
+    workspaceScope: workspace.id,
+    onOpenItem: props.onOpenItem,
+    onEdited: onItemsChanged,
+  }
+  return (
+    <>
+      <div className="vesk-lists">
+        <ItemsPage {...lists} kind="task" view={DEFAULT_TASK_VIEW} />
+        <ItemsPage {...lists} kind="note" noteView={DEFAULT_NOTE_VIEW} />
+      </div>
+      {openItemId && (
+        <aside className="detail">
+          <ItemDetail
+            key={openItemId}
+            itemId={openItemId}
+            workspaces={workspaces}
+            rev={itemRev}
+            conflict={props.conflicts.find(({ rowId }) => rowId === openItemId) ?? null}
+            onOpenConflicts={props.onOpenConflicts}
+            onChanged={onItemsChanged}
+            onClose={props.onCloseItem}
+            onUnavailable={props.onUnavailableItem}
+            onOpenItem={props.onOpenRelatedItem}
+            onFlushReady={props.onItemFlushReady}
+          />
+        </aside>
+      )}
+    </>
+  )
+}

@@ -93,8 +93,8 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
 
   return (
     <div className="rhythm">
-      <section className="lib" aria-labelledby="rhythm-library">
-        <h2 id="rhythm-library">{t('common.rhythms')}</h2>
+      <div className="lib">
+        <h2>{t('common.rhythms')}</h2>
         {sets.map(set => {
           const shown = displayRhythm(set)
           return (
@@ -114,7 +114,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
           <Icon name="plus" className="s16" />
           {t('rhythmSettings.newRhythm')}
         </button>
-      </section>
+      </div>
       <div>
         {editing && (
           <RhythmEditor

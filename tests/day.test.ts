@@ -1,0 +1,200 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { startApp } from './app.ts'
+import { signIn } from './sign-in.ts'
+
+declare const orvanel: OrvanelApi
+
+const folder = mkdtempSync(join(tmpdir(), 'orvanel-day-'))
+const email = 'haneul@example.com'
+const soon = { timeout: 15_000 }
+let cloud: Cloud
+beforeAll(async () => {
+  cloud = await startCloud({ folder: join(folder, 'cloud') })
+})
+afterAll(async () => {
+  await cloud.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
+})
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const clock = (page: Page) => page.getByRole('timer', { name: '세션 경과 시간' })
+
+test('a working day: a vesk, its session through a crash and on a second device, and the record that stays', async () => {
+  await using app = await startApp({ userData: join(folder, 'desk'), env: cloud.environment })
+  let page = await signIn(app, cloud, email, '김하늘')
+
+  await page.getByRole('button', { name: '새 베스크' }).click()
+  await page.keyboard.insertText('봄호 편집')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: '봄호 편집' }).waitFor()
+  await button(page, '베스크 설정').click()
+  await button(page, '+ URL').click()
+  await page.keyboard.insertText('https://www.example.com/layout')
+  await page.keyboard.press('Enter')
+  await button(page, 'example.com').waitFor()
+  await button(page, '베스크 설정 닫기').click()
+  const task = await page.evaluate(async () => {
+    const [vesk] = await orvanel.workspaces.list()
+    return orvanel.items.create({ title: '여는 글 쓰기', workspaceId: vesk!.id, kind: 'task' })
+  })
+
+  await button(page, '시작').click()
+  await clock(page).waitFor()
+  const opened = () => app.run(({ desktop }) => desktop.programs.filter(([command]) => command === 'open'))
+  expect(await opened()).toEqual([['open', 'https://www.example.com/layout']])
+  const session = (await page.evaluate(() => orvanel.sessions.active()))!
+  const picker = page.getByLabel('시간을 기록할 작업')
+  await picker.selectOption({ label: '여는 글 쓰기' })
+  await expect.poll(() => picker.inputValue()).toBe(task.id)
+
+  await button(page, '종료').click()
+  await page.getByRole('textbox', { name: '세션 기록' }).fill('여는 글 절반')
+  const drafts = (window: Page) =>
+    window.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => JSON.parse(content)))
+  await expect.poll(() => drafts(page)).toEqual([{ sessionId: session.id, log: '여는 글 절반', edit: null }])
+  await app.kill()
+  await app.start()
+  page = await app.window()
+  await page.getByRole('region', { name: '세션 복구' }).waitFor()
+  expect(await drafts(page)).toMatchObject([{ log: '여는 글 절반' }])
+  await button(page, '계속').click()
+
+  // The device slept for three hours: no timer has run, the clock has.
+  const slept = Date.parse(session.startedAt) + 3 * 3_600_000 + 5000
+  await page.clock.setFixedTime(slept)
+  await expect.poll(() => clock(page).textContent()).toBe('3:00:05')
+  await page.clock.setSystemTime(Date.now())
+
+  await using laptop = await startApp({ userData: join(folder, 'laptop'), env: cloud.environment })
+  const other = await signIn(laptop, cloud, email)
+  await button(other, '봄호 편집').click(soon)
+  const elsewhere = other.getByText('다른 기기에서 진행 중')
+  await elsewhere.waitFor(soon)
+  expect(await clock(other).count()).toBe(0)
+  await expect(other.evaluate(id => orvanel.sessions.stop(id, ''), session.id)).rejects.toThrow()
+
+  await page.evaluate(id => orvanel.items.toggle(id), task.id)
+  await button(page, '종료').click()
+  await page.getByRole('region', { name: '세션 기록' }).getByRole('button', { name: '여는 글 쓰기' }).click()
+  await page.keyboard.insertText(', 차례')
+  await page.keyboard.press('Enter')
+  await clock(page).waitFor({ state: 'detached' })
+  expect(await page.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
+    workspaceName: '봄호 편집',
+    startedAt: session.startedAt,
+    status: 'completed',
+    log: '여는 글 쓰기, 차례',
+    taskIntervals: [{ itemId: task.id, title: '여는 글 쓰기', stoppedAt: expect.any(String) }],
+  })
+  await elsewhere.waitFor({ state: 'detached', ...soon })
+  expect(await other.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
+    status: 'completed',
+    log: '여는 글 쓰기, 차례',
+  })
+}, 120_000)
+
+test('a group session counts for the vesk that is worked on, and its division can be corrected at the end', async () => {
+  await using app = await startApp({ userData: join(folder, 'group'), env: cloud.environment })
+  const page = await signIn(app, cloud, 'group@example.com')
+  // Written in another window, so that this one hears of it.
+  await (await app.window('capture')).evaluate(async () => {
+    const group = await orvanel.groups.create('잡지 일')
+    for (const name of ['봄호 편집', '인터뷰 정리']) {
+      const { id } = await orvanel.workspaces.create(name)
+      await orvanel.groups.assign(id, group.id)
+    }
+  })
+  await button(page, '잡지 일').click()
+  await button(page, '시작').click()
+  await clock(page).waitFor()
+  const members = page.getByRole('group', { name: '잡지 일 그룹' })
+  await members.getByRole('button', { name: '봄호 편집', exact: true }).click()
+  await button(page, '진행 중인 베스크로 돌아가기').click()
+  const target = page.getByLabel('시간을 기록할 베스크')
+  const chosen = () => target.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text)
+  await expect.poll(chosen).toBe('봄호 편집')
+  await members.getByRole('button', { name: /봄호 편집 기록 중/ }).waitFor()
+
+  await button(page, '종료').click()
+  await button(page, '시간 배분 수정').click()
+  // The menu bar changes the division meanwhile: the correction no longer fits, and can only be begun anew.
+  const [session, other] = await page.evaluate(async () => {
+    const session = (await orvanel.sessions.active())!
+    return [session, (await orvanel.workspaces.list())[1]!.id] as const
+  })
+  await (await app.window('capture')).evaluate(
+    ([id, other]) => orvanel.sessions.allocate(id!, other!),
+    [session.id, other],
+  )
+  const changed = page.getByRole('alert').filter({ hasText: '다른 창에서 배분이 바뀌었습니다' })
+  await changed.waitFor()
+  expect(await page.getByLabel('구간 2 베스크').isDisabled()).toBe(true)
+  await button(page, '수정 취소').click()
+  await button(page, '시간 배분 수정').click()
+  await page.getByLabel('구간 1 베스크').selectOption({ label: '봄호 편집' })
+  await button(page, '앞 구간과 합치기').first().click()
+  await button(page, '기록').click()
+  await clock(page).waitFor({ state: 'detached' })
+  expect(await page.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
+    workspaceName: '잡지 일',
+    log: '',
+    segments: [
+      { workspaceName: '봄호 편집', startedAt: session.startedAt, source: 'corrected' },
+      { workspaceName: '인터뷰 정리', source: 'corrected' },
+    ],
+  })
+}, 60_000)
+
+test('a vesk keeps its page until what is being typed in its settings is settled', async () => {
+  await using app = await startApp({ userData: join(folder, 'settings'), env: cloud.environment })
+  const page = await signIn(app, cloud, 'settings@example.com')
+  await page.getByRole('button', { name: '새 베스크' }).click()
+  await page.keyboard.insertText('봄호 편집')
+  await page.keyboard.press('Enter')
+  await button(page, '베스크 설정').click()
+  const settings = page.getByRole('region', { name: '베스크 설정' })
+
+  await settings.getByRole('button', { name: '상태 추가' }).click()
+  await page.keyboard.insertText('답 기다림')
+  await page.keyboard.press('Escape')
+  expect(await settings.isVisible()).toBe(true)
+  await settings.getByRole('button', { name: '상태 추가' }).click()
+  await page.keyboard.insertText('완료')
+  await page.keyboard.press('Enter')
+  await settings.getByRole('alert').getByText('상태 이름이 겹칩니다').waitFor()
+  await page.mouse.click(1200, 700)
+  await button(page, '작업').click()
+  await settings.waitFor()
+  await settings.getByRole('alert').getByText('이름을 저장하거나 취소해 주세요').waitFor()
+  await settings.getByLabel('상태 이름').fill('답 기다림')
+  await page.keyboard.press('Enter')
+
+  const state = settings.getByRole('listitem').filter({ hasText: '답 기다림' })
+  await state.waitFor()
+  await page.evaluate(async () => {
+    const workspaceId = (await orvanel.workspaces.list())[0]!.id
+    const state = (await orvanel.taskStates.list(workspaceId)).find(({ name }) => name === '답 기다림')!
+    const task = await orvanel.items.create({ title: '필자에게 묻기', workspaceId, kind: 'task' })
+    const seen = { ...task, stateId: null }
+    await orvanel.items.setStatus(task.id, { to: { kind: 'state', id: state.id }, seen })
+  })
+  await state.getByRole('button', { name: '삭제' }).click()
+  await settings.getByText('미완료 작업 1개를 옮깁니다').waitFor()
+  await settings.getByLabel('이 상태의 작업을 옮길 곳').selectOption({ label: '진행 중' })
+  await settings.locator('.recess').getByRole('button', { name: '삭제' }).click()
+  await state.waitFor({ state: 'detached' })
+
+  await settings.getByLabel('마감').click()
+  await expect
+    .poll(() => page.evaluate(async () => (await orvanel.workspaces.list())[0]!.hiddenFields))
+    .toBe('["deadline"]')
+  await button(page, '베스크 설정 닫기').click()
+  await button(page, '작업').click()
+  await page.getByRole('heading', { level: 1, name: '작업' }).waitFor()
+}, 60_000)
