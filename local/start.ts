@@ -68,11 +68,10 @@ async function openCloud(): Promise<Cloud | undefined> {
   try {
     return await startCloud({ folder, port: CLOUD_PORT })
   } catch (error) {
-    const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
-    const reason = taken
-      ? `port ${CLOUD_PORT} is taken; is Orvanel running already?`
-      : (error as Error).message
-    console.error(`The local cloud has not started: ${reason}`)
+    const complain = () => console.error(`The local cloud has not started: ${(error as Error).message}`)
+    // A second start finds the port taken by the first; the app then says so and ends.
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') setTimeout(complain, 5000).unref()
+    else complain()
     return undefined
   }
 }

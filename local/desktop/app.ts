@@ -6,6 +6,7 @@ import { headless, locale, startChromium, stopChromium } from './chromium.ts'
 import { Preventable } from './events.ts'
 import { holdInstanceLock } from './instance-lock.ts'
 import { paths } from './paths.ts'
+import { sessionEvents } from './session.ts'
 import { BrowserWindow, windowEvents } from './window.ts'
 
 class App extends EventEmitter {
@@ -208,6 +209,7 @@ class CommandLine {
 export const app = new App()
 
 windowEvents.on('created', window => app.emit('browser-window-created', {}, window))
+sessionEvents.on('created', session => app.emit('session-created', session))
 windowEvents.on('closed', () => app.windowClosed())
 windowEvents.on('kept', () => app.windowKept())
 windowEvents.on('quit', () => app.quit())

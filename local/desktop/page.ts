@@ -107,6 +107,12 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     send('open', new URL(url ?? '', location.href).href)
     return null
   }
+  window.Notification = class extends Notification {
+    constructor(title: string, options: NotificationOptions = {}) {
+      super(title, options)
+      if (Notification.permission === 'granted') send('notify', { title, body: options.body })
+    }
+  }
   addEventListener('click', event => {
     const link = (event.target as Element).closest?.<HTMLAnchorElement>('a[target=_blank]')
     if (!link) return

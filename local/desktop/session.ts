@@ -17,12 +17,23 @@ type PermissionCheck = (
   details: PermissionDetails,
 ) => boolean
 
+/** Electron's name of a permission for each of Chromium's. */
+const PERMISSIONS = {
+  notifications: 'notifications',
+  geolocation: 'geolocation',
+  camera: 'media',
+  microphone: 'media',
+  'clipboard-read': 'clipboard-read',
+}
+
+/** Tells the app's life about partitions. */
+export const sessionEvents = new EventEmitter()
+
 /** A storage partition: an origin of its own, so that one Chromium keeps the partitions apart. */
 export class Session extends EventEmitter {
   readonly origin: string
-  permissionHandler: PermissionHandler | null = null
-  permissionCheck: PermissionCheck | null = null
-  #emptied: Promise<void> | undefined
+  #permissionCheck: PermissionCheck | null = null
+  #prepared: Promise<void> | undefined
   readonly #persistent: boolean
 
   constructor(partition: string) {
@@ -32,12 +43,11 @@ export class Session extends EventEmitter {
     this.#persistent = partition === '' || partition.startsWith('persist:')
   }
 
-  setPermissionRequestHandler(handler: PermissionHandler | null): void {
-    this.permissionHandler = handler
-  }
+  /** Chromium asks nobody here: the check decides for good when the partition's first window opens. */
+  setPermissionRequestHandler(_handler: PermissionHandler | null): void {}
 
-  setPermissionCheckHandler(handler: PermissionCheck | null): void {
-    this.permissionCheck = handler
+  setPermissionCheckHandler(check: PermissionCheck | null): void {
+    this.#permissionCheck = check
   }
 
   async clearStorageData(_options?: { storages?: string[] }): Promise<void> {
@@ -50,10 +60,19 @@ export class Session extends EventEmitter {
   /** Pages come from the app's own folder and are never cached. */
   async clearCache(): Promise<void> {}
 
-  /** Not part of Electron: a partition kept in memory only starts empty. */
+  /** Not part of Electron: what has to be done before a window opens. */
   prepare(): Promise<void> {
-    if (!this.#persistent) this.#emptied ??= this.clearStorageData()
-    return this.#emptied ?? Promise.resolve()
+    this.#prepared ??= this.#prepare()
+    return this.#prepared
+  }
+
+  async #prepare(): Promise<void> {
+    if (!this.#persistent) await this.clearStorageData() // a partition kept in memory only starts empty
+    const { context } = await startChromium()
+    const granted = Object.entries(PERMISSIONS)
+      .filter(([, name]) => this.#permissionCheck?.(null, name, this.origin, { isMainFrame: true }) ?? true)
+      .map(([name]) => name)
+    await context.grantPermissions(granted, { origin: this.origin }) // and refuses the others
   }
 }
 
@@ -61,9 +80,12 @@ const sessions = new Map<string, Session>()
 
 export const session = {
   fromPartition(partition: string): Session {
-    const found = sessions.get(partition) ?? new Session(partition)
-    sessions.set(partition, found)
-    return found
+    const known = sessions.get(partition)
+    if (known) return known
+    const created = new Session(partition)
+    sessions.set(partition, created)
+    sessionEvents.emit('created', created)
+    return created
   },
   get defaultSession(): Session {
     return session.fromPartition('')

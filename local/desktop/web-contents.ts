@@ -7,6 +7,7 @@ import { headless, openPane, type Pane, startChromium } from './chromium.ts'
 import { makeCodec, pieces } from './codec.ts'
 import { type Args, Preventable } from './events.ts'
 import { ipcMain } from './ipc.ts'
+import { Notification } from './notification.ts'
 import { pageSource } from './page.ts'
 import { posed } from './pose.ts'
 import type { Session } from './session.ts'
@@ -286,6 +287,7 @@ export class WebContents extends EventEmitter {
     const event = { sender: this as WebContents, senderFrame: this.mainFrame }
     if (kind === 'focus' || kind === 'blur') this.#frame.focusChanged(kind)
     else if (kind === 'bounds') this.#frame.moved(rest[0])
+    else if (kind === 'notify') new Notification(rest[0]).show()
     else if (kind === 'open') this.#openHandler({ url: rest[0] })
     else if (kind === 'key')
       this.emit('before-input-event', new Preventable(), { type: 'keyDown', ...rest[0] })

@@ -15,6 +15,7 @@ import { createUpdater, type Updates } from '#main/updates/updater.ts'
 import { AppWindows } from '#main/windows/app-windows.ts'
 import { captureShortcut } from '#main/windows/options.ts'
 import { hasCrashed } from '#main/windows/page.ts'
+import { restrictPermissions } from '#main/windows/permissions.ts'
 import type { UiLanguage } from '#shared/language/locale.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createAccount } from './account.ts'
@@ -36,6 +37,7 @@ export async function startApp({ language, bridge }: Launch): Promise<void> {
   const root = app.getPath('userData')
   const inRoot = (file: string) => join(root, file)
   if (process.platform === 'win32') app.setAppUserModelId('com.tavrin.orvanel')
+  restrictPermissions()
   app.on('browser-window-created', (_event, { webContents }) => refuseReload(webContents))
   const settingsFile = inRoot('appearance.json')
   const appearance = deviceAppearance(settingsFile, nativeTheme)
