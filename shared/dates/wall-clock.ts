@@ -1,0 +1,61 @@
+import { refusal } from '#shared/language/refusal.ts'
+
+/** The time zone of this device, as it was when the process began. */
+export const DEVICE_ZONE = Intl.DateTimeFormat().resolvedOptions().timeZone
+
+/** What a clock in the zone shows at an instant, in the form of a date-time field: 2026-03-12T14:00. */
+export function localInput(instant: string | Date, zone = DEVICE_ZONE): string {
+  const { year, month, day, hour, minute } = Object.fromEntries(
+    clockOf(zone)
+      .formatToParts(new Date(instant))
+      .map(({ type, value }) => [type, value]),
+  )
+  return `${year!.padStart(4, '0')}-${month}-${day}T${hour}:${minute}`
+}
+
+/**
+ * The instant at which a clock in the zone shows a time; the first one where clocks go back and show it twice.
+ * Where they go forward past it there is none: then `shiftGap` moves the time on by the length of the gap.
+ */
+export function inputInstant(text: string, zone = DEVICE_ZONE, shiftGap = false): string {
+  const wall = asUtc(text)
+  // An offset that holds around the time holds a day before or after it.
+  const candidates = [-DAY_MS, 0, DAY_MS]
+    .map(shift => wall - (asUtc(shownAt(wall + shift, zone)) - (wall + shift)))
+    .sort((a, b) => a - b)
+  const found =
+    candidates.find(at => shownAt(at, zone) === text) ??
+    (shiftGap ? candidates.find(at => shownAt(at, zone) > text) : undefined)
+  if (found === undefined) throw refusal('thisDateOrTimeDoesNotExistInThe')
+  return new Date(found).toISOString()
+}
+
+const DAY_MS = 86_400_000
+
+function asUtc(text: string): number {
+  // What isn't in this form, a browser reads in a way of its own.
+  const ms = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(text) ? Date.parse(`${text}:00Z`) : Number.NaN
+  if (Number.isNaN(ms)) throw refusal('thisDateOrTimeDoesNotExistInThe')
+  return ms
+}
+
+const shownAt = (ms: number, zone: string) => localInput(new Date(ms), zone)
+
+/** Making one takes far longer than using it. */
+const clocks = new Map<string, Intl.DateTimeFormat>()
+
+function clockOf(zone: string): Intl.DateTimeFormat {
+  const clock =
+    clocks.get(zone) ??
+    new Intl.DateTimeFormat('en-US', {
+      timeZone: zone,
+      hourCycle: 'h23',
+      year: 'numeric',
+      month: '2-digit',
+      day: '2-digit',
+      hour: '2-digit',
+      minute: '2-digit',
+    })
+  clocks.set(zone, clock)
+  return clock
+}
