@@ -6,6 +6,7 @@ import { localDate } from '#renderer/view/days.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Draft } from '#shared/records/draft.ts'
 import { contentText } from './content-text.ts'
+import './drafts.css'
 
 /** Input that was never saved, kept on this device: shown and deleted here, never applied to stored data. */
 export function LocalDrafts({ active }: { active: boolean }) {
