@@ -18,7 +18,7 @@ export function AppearanceSection({ active, busy }: AppearanceSectionProps) {
   const { appearance, error, choose } = useAppearance(active)
   return (
     <>
-      <section>
+      <section className="set-part">
         <h2>{t('settingsPanel.appearance2')}</h2>
         <Choice
           label={t('settingsPanel.appearance2')}

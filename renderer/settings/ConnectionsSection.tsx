@@ -21,7 +21,7 @@ interface ConnectionsSectionProps {
 /** The account, what it hasn't saved on this device, and Google Calendar. */
 export const ConnectionsSection = ({ active, account, sync, ...calendar }: ConnectionsSectionProps) => (
   <>
-    <section>
+    <section className="set-part">
       <h2>{t('common.orvanelAccount')}</h2>
       <AccountControl status={account} sync={sync} />
       <LocalDrafts active={active} />
@@ -38,7 +38,7 @@ function GoogleCalendar({ calendar, busy, onConnect, onCancel }: GoogleCalendarP
   const { status, connecting, cancelling, error } = calendar
   const { state, mode, canMigrate = false, migrationUnavailableReason: obstacle } = status ?? {}
   return (
-    <section>
+    <section className="set-part">
       <h2>
         Google Calendar
         {state === 'connected' && (

@@ -15,7 +15,7 @@ export function LanguageSettings({
   const { language, busy, error, choose } = useStoredLanguage(active)
   const id = useId()
   return (
-    <section>
+    <section className="set-part">
       <label className="label" htmlFor={id}>
         {t('languageSettings.language')}
       </label>

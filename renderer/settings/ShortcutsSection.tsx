@@ -14,7 +14,7 @@ const shortcuts = [
 
 /** What can be done from the keyboard anywhere in the app. */
 export const ShortcutsSection = () => (
-  <section>
+  <section className="set-part">
     <h2>{t('settingsPanel.shortcuts')}</h2>
     <dl className="keys">
       {shortcuts.map(shortcut => (

@@ -15,7 +15,7 @@ export function UpdatesSection({ update, busy }: UpdatesSectionProps) {
   const request = useWrite()
   const ready = update?.status === 'ready'
   return (
-    <section>
+    <section className="set-part">
       <h2>
         {t('common.orvanel')} {update?.version}
       </h2>
