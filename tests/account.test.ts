@@ -1,10 +1,11 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { type App, startApp } from './app.ts'
+import { startApp } from './app.ts'
 
 declare const orvanel: OrvanelApi
 
@@ -19,52 +20,56 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
 })
 
-/** The main window, with every window ready to let go of its profile. */
-async function windows(app: App) {
-  const main = await app.window()
-  for (const page of [main, await app.window('capture')]) {
-    await page.evaluate(() => void orvanel.account.onPrepareLeave(() => ({ ok: true })))
-  }
-  return main
-}
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
 
 test('one signs in through the browser, works, takes the data along and deletes the account', async () => {
   const userData = join(folder, 'device')
   await using app = await startApp({ userData, env: cloud.environment })
-  const state = async () => (await app.window()).evaluate(async () => (await orvanel.account.status()).state)
 
-  const signedOut = await windows(app)
-  expect(await state()).toBe('signed-out')
-  // The window goes away with the restart, and its call with it.
-  void signedOut.evaluate(() => orvanel.account.signIn()).catch(() => {})
+  const entry = await app.window()
+  const google = entry.getByRole('button', { name: 'Google로 계속' })
+  await google.press('Enter')
+  await entry.getByText('로그인 중…').waitFor()
+  await entry.getByRole('button', { name: '취소' }).press('Enter')
+  await expect.poll(() => focused(entry)).toBe('Google로 계속')
+  const seen = await app.run(({ desktop }) => desktop.opened.length)
+  await google.press('Enter')
   const page = await vi.waitFor(async () => {
-    const address = (await app.run(({ desktop }) => desktop.opened)).at(-1)
-    expect(address).toContain(cloud.config.url)
-    return address!
+    const addresses = await app.run(({ desktop }) => desktop.opened)
+    expect(addresses.length).toBeGreaterThan(seen)
+    return addresses.at(-1)!
   }, 10_000)
+  expect(page).toContain(cloud.config.url)
   await cloud.chooseAccount(page, email, '김하늘')
   await app.relaunched()
-  expect(await state()).toBe('signed-in')
 
-  const main = await windows(app)
+  const main = await app.window()
   // Refused until the account's task states have arrived once.
   await vi.waitFor(() => main.evaluate(() => orvanel.items.create({ title: '우산 챙기기' })), 15_000)
   await vi.waitFor(() => expect(cloud.rows(email, 'items')).toMatchObject([{ title: '우산 챙기기' }]), 15_000)
 
+  await main.keyboard.press('Meta+,')
+  const settings = main.getByRole('dialog', { name: '설정' })
+  await settings.getByText(email).waitFor()
+  await settings.getByText(/^동기화됨 · 마지막 \d\d:\d\d$/).waitFor()
   const file = join(folder, 'export.json')
   await app.run(({ desktop }, filePath) => void desktop.answers.push({ filePath }), file)
-  expect(await main.evaluate(() => orvanel.account.exportData())).toMatchObject({ path: file })
+  await settings.getByRole('button', { name: '자료 내보내기' }).click()
+  await settings.getByText('이 기기의 자료를 내보냈습니다.').waitFor()
   const exported = JSON.parse(readFileSync(file, 'utf8'))
   expect(exported.account).toMatchObject({ email, name: '김하늘' })
   expect(exported.data.items).toMatchObject([{ title: '우산 챙기기' }])
 
-  void main.evaluate(() => orvanel.account.deleteAccount('계정 삭제')).catch(() => {})
+  await settings.getByRole('button', { name: '계정 삭제', exact: true }).click()
+  const remove = settings.getByRole('button', { name: '계정 영구 삭제' })
+  await settings.getByLabel('확인 문구').fill('계정')
+  expect(await remove.isEnabled()).toBe(false)
+  await settings.getByLabel('확인 문구').fill('계정 삭제')
+  await remove.click()
+  // The launch that follows finishes the deletion by itself, and starts once more.
   await app.relaunched()
-  expect(await state()).toBe('deleting')
-  const deleting = await windows(app)
-  void deleting.evaluate(() => orvanel.account.deleteAccount('')).catch(() => {})
   await app.relaunched()
-  expect(await state()).toBe('signed-out')
+  await (await app.window()).getByRole('button', { name: 'Google로 계속' }).waitFor()
   expect(cloud.rows(email, 'items')).toEqual([])
   const [namespace] = readdirSync(join(userData, 'profiles'))
   expect(readdirSync(join(userData, 'profiles', namespace!))).toEqual([])

@@ -1,0 +1,66 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startSignedIn } from './signed-in.ts'
+
+let userData = ''
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvanel-settings-'))
+})
+afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+
+const focused = (page: Page) =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+  )
+const settingsOf = (page: Page) => page.getByRole('dialog', { name: '설정' })
+
+test('the settings are opened, changed and left by keyboard', async () => {
+  await using app = await startSignedIn({ userData })
+  const page = await app.window()
+  const entry = page.getByRole('button', { name: '설정', exact: true })
+  await entry.press('Enter')
+  const settings = settingsOf(page)
+  expect(await focused(page)).toBe('닫기')
+
+  await settings.getByRole('button', { name: '화면', exact: true }).press('Enter')
+  await settings.getByRole('button', { name: '다크' }).press('Enter')
+  for (const window of [page, await app.window('capture')]) {
+    await expect
+      .poll(() => window.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches))
+      .toBe(true)
+  }
+  await settings.getByRole('combobox').selectOption('English (United States)')
+  // Read by someone who may not know the language that the window still speaks.
+  await settings.getByText('Restart Orvanel to apply this language').waitFor()
+  expect(await settings.getByRole('heading', { name: '화면 모드' }).isVisible()).toBe(true)
+
+  await page.keyboard.press('Escape')
+  await settings.waitFor({ state: 'hidden' })
+  expect(await focused(page)).toBe('설정')
+  await app.restart()
+  await (await app.window()).getByRole('button', { name: 'Settings', exact: true }).waitFor()
+})
+
+test('a rhythm that is being edited is left neither by a key nor for another section', async () => {
+  await using app = await startSignedIn({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '설정', exact: true }).click()
+  const settings = settingsOf(page)
+  await settings.getByRole('button', { name: '리듬', exact: true }).click()
+  await settings.getByRole('button', { name: '새 리듬' }).click()
+  const refusal = settings.getByText('리듬을 저장하거나 편집을 취소하세요')
+
+  // The browser itself would close a dialog at the second press.
+  for (const _ of [1, 2, 3]) await page.keyboard.press('Escape')
+  await refusal.waitFor()
+  await settings.getByRole('button', { name: '연결', exact: true }).click()
+  await settings.getByRole('button', { name: '닫기', exact: true }).click()
+  expect(await settings.getByLabel('리듬 이름').isVisible()).toBe(true)
+
+  await settings.getByRole('button', { name: '편집 취소' }).click()
+  await page.keyboard.press('Escape')
+  await settings.waitFor({ state: 'hidden' })
+})
