@@ -1,18 +1,13 @@
 import { decide } from '#shared/body/decode.ts'
+import { type BodyDocument, docKey } from '#shared/body/document.ts'
 import { encodeBody } from '#shared/body/envelope.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
+import { openEditorPage } from '../tests/editor-page.ts'
 import type { BenchRow } from './row.ts'
 
 /** Reading a body of 200 KB, which a window does while it draws, against parsing its envelope as JSON. */
 export function benchBody(): BenchRow[] {
-  const lines: string[] = []
-  for (let size = 0; size < 200_000; size += new TextEncoder().encode(lines.at(-1)).length + 1) {
-    const line = `${lines.length}. 겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. `.repeat(3)
-    lines.push(
-      lines.length % 5 ? line : `${line}**굵은 말** 그리고 ==표시한 말== [링크](https://example.com/a)`,
-    )
-  }
-  const { body, bodyDoc } = encodeBody(markdownToDoc(lines.join('\n')))
+  const { body, bodyDoc } = encodeBody(longDoc())
   const floor = fastest(() => JSON.parse(bodyDoc!))
   return [
     { name: 'decoding a body of 200 KB', milliseconds: fastest(() => decide(body, bodyDoc)), floor },
@@ -23,6 +18,52 @@ export function benchBody(): BenchRow[] {
       floor,
     },
   ]
+}
+
+/** All that a window does for one typed letter, layout included, against the same in an empty body. */
+export async function benchTyping(): Promise<BenchRow[]> {
+  const { page, close } = await openEditorPage()
+  async function typing(key: string) {
+    await page.evaluate(key => window.editorPage.show(key), key)
+    await page.getByRole('textbox', { name: 'body', exact: true }).click()
+    return page.evaluate(async () => {
+      const times: number[] = []
+      for (let letter = 0; letter < 60; letter++) {
+        const started = performance.now()
+        document.execCommand('insertText', false, 'a')
+        // The editor and the page around it follow in tasks of their own.
+        for (let task = 0; task < 3; task++) {
+          await new Promise<void>(done => {
+            const { port1, port2 } = new MessageChannel()
+            port1.onmessage = () => done()
+            port2.postMessage(null)
+          })
+        }
+        document.body.getBoundingClientRect()
+        times.push(performance.now() - started)
+      }
+      return times.sort((a, b) => a - b)[30]!
+    })
+  }
+  try {
+    const floor = await typing('')
+    return [
+      { name: 'a letter typed into a body of 200 KB', milliseconds: await typing(docKey(longDoc())), floor },
+    ]
+  } finally {
+    await close()
+  }
+}
+
+function longDoc(): BodyDocument {
+  const lines: string[] = []
+  for (let size = 0; size < 200_000; size += new TextEncoder().encode(lines.at(-1)).length + 1) {
+    const line = `${lines.length}번째 겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. `.repeat(3)
+    lines.push(
+      lines.length % 5 ? line : `${line}**굵은 말** 그리고 ==표시한 말== [링크](https://example.com/a)`,
+    )
+  }
+  return markdownToDoc(lines.join('\n'))
 }
 
 function fastest(work: () => unknown): number {

@@ -4,6 +4,7 @@ import type { Item } from '#shared/records/item.ts'
 import type { TagGroup } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
+import { ROW_DRAG } from '../body/row-drag.ts'
 import { Check } from '../ui/Check.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { dateFormat } from '../view/date-format.ts'
@@ -43,8 +44,6 @@ interface ItemRowProps {
   open: boolean
   dragged: boolean
 }
-
-export const ROW_DRAG = 'application/x-orvanel-row'
 
 /** A task or a note in a list, with the few facts that the list doesn't tell by itself. */
 export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragged }: ItemRowProps) {

@@ -1,0 +1,37 @@
+import react from '@vitejs/plugin-react'
+import { chromium, type Page } from 'playwright-core'
+import { build, type Rolldown } from 'vite'
+import { findChromium } from '#local/desktop/chromium.ts'
+import type { EditorPage } from '#renderer/body/editor-page.tsx'
+
+declare global {
+  interface Window {
+    editorPage: EditorPage
+  }
+}
+
+/** A real browser with nothing but the body editor in it. */
+export async function openEditorPage(): Promise<{ page: Page; close: () => Promise<void> }> {
+  const [browser, script] = await Promise.all([
+    chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 }),
+    bundle(),
+  ])
+  const page = await browser.newPage({ locale: 'ko-KR' })
+  await page.setContent('<!doctype html><html lang="ko"><body></body></html>')
+  await page.addScriptTag({ content: script })
+  return { page, close: () => browser.close() }
+}
+
+async function bundle(): Promise<string> {
+  const result = (await build({
+    configFile: false,
+    logLevel: 'warn',
+    plugins: [react()],
+    build: {
+      write: false,
+      minify: false,
+      rollupOptions: { input: 'renderer/body/editor-page.tsx', output: { format: 'iife' } },
+    },
+  })) as Rolldown.RolldownOutput
+  return result.output[0].code
+}
