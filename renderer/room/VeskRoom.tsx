@@ -1,9 +1,17 @@
-import type { ReactNode } from 'react'
-import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
+import { type CSSProperties, type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { RoomAppearance } from '#shared/records/room-appearance.ts'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { Flush } from '../shell/checks.ts'
+import { useVisitState } from '../shell/navigation.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { BackgroundPicker } from './BackgroundPicker.tsx'
+import { COLOURS, colourOf, PLACES, pictureOf, viewStyle } from './backgrounds.ts'
+import { RoomModel, type RoomState, unsavedLook } from './room-model.ts'
 import './room.css'
 
-/** What a room hands to the page and the board inside it. */
+/** What a vesk's page and its board need of the room they stand in. */
 export interface RoomHandle {
   settings: RoomAppearance
   change: (patch: Partial<RoomAppearance>) => Promise<void>
@@ -20,14 +28,91 @@ export interface VeskRoomProps {
   children: (room: RoomHandle) => ReactNode
 }
 
-/** The room of a vesk: its background, with the page on it. */
-export const VeskRoom = ({ children }: VeskRoomProps) => (
-  <div className="room is-paper">
-    {children({
-      settings: DEFAULT_ROOM_APPEARANCE,
-      change: async () => {},
-      flush: async () => true,
-      backgroundButton: null,
-    })}
-  </div>
-)
+/** The room of a vesk: its background, with the page on it. Each vesk has a room of its own. */
+export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskRoomProps) {
+  const [model] = useState(() => new RoomModel(orvanel, workspaceId))
+  const state = useSyncExternalStore(model.store.subscribe, model.store.get)
+  const [visit, setVisit] = useVisitState<Partial<Pick<RoomAppearance, 'detail'>>>(`room:${workspaceId}`, {})
+  const [pickerOpen, setPickerOpen] = useState(false)
+  const { saved, settings: shown, error } = state
+
+  model.host = { removed, canLeaveItem, rememberDetail: detail => setVisit({ detail }) }
+
+  useEffect(() => {
+    model.load()
+    const flush = () => void model.flush()
+    const onVisibility = () => document.hidden && flush()
+    document.addEventListener('visibilitychange', onVisibility)
+    window.addEventListener('beforeunload', flush)
+    const stopChecking = registerLeaveCheck(async () =>
+      (await model.flush()) ? null : t('veskRoom.couldNotSaveThisVeskSBackgroundAndView'),
+    )
+    return () => {
+      stopChecking()
+      document.removeEventListener('visibilitychange', onVisibility)
+      window.removeEventListener('beforeunload', flush)
+    }
+  }, [model])
+  useEffect(() => {
+    if (saved && !visit.detail) setVisit({ detail: saved.detail })
+  })
+
+  const unsaved = unsavedLook(state)
+  useLocalDraft(t('drafts.appearance'), unsaved && { workspaceId, ...unsaved })
+
+  const disabled = saved === null || removed
+  const detail = visit.detail ?? shown.detail
+  const handle = useMemo<RoomHandle>(
+    () => ({
+      settings: { ...shown, detail, tasks: 'lists' },
+      change: model.change,
+      flush: model.flush,
+      backgroundButton: (
+        <button type="button" className="btn" disabled={disabled} onClick={() => setPickerOpen(true)}>
+          {t('veskRoom.changeBackground')}
+        </button>
+      ),
+    }),
+    [model, shown, detail, disabled],
+  )
+
+  const { mode, style, own } = lookOf(state)
+  return (
+    <div className={`room is-${mode}`} style={style}>
+      {mode === 'picture' && (
+        <div className="room-picture">{own && <img src={own} alt="" draggable={false} />}</div>
+      )}
+      {children(handle)}
+      {error && (
+        <Notice wrong className="room-error">
+          {error}
+          {saved && (
+            <button type="button" className="link" onClick={model.flush}>
+              {t('common.saveAgain')}
+            </button>
+          )}
+        </Notice>
+      )}
+      <BackgroundPicker
+        model={model}
+        state={state}
+        workspaceId={workspaceId}
+        removed={removed}
+        open={pickerOpen}
+        onClose={() => setPickerOpen(false)}
+      />
+    </div>
+  )
+}
+
+/** How the room is drawn: on paper, before a wall of one colour, or before a picture. */
+function lookOf({ settings: { background, shade }, image, saved, error }: RoomState) {
+  const colour = COLOURS.find(({ id }) => id === background)
+  if (colour?.id === 'plain') return { mode: 'paper' }
+  if (colour) return { mode: 'colour', style: { background: colourOf(colour) } }
+  // Until the vesk's own look is known, another's picture would only flash up.
+  if (!saved && !error) return { mode: 'colour' }
+  const place = PLACES.find(({ id }) => id === background)
+  const style = { '--room-shade': shade / 100, ...(place && viewStyle(pictureOf(place))) } as CSSProperties
+  return { mode: 'picture', style, own: place ? null : image }
+}

@@ -1,0 +1,164 @@
+import { t } from '#shared/language/translate.ts'
+import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { Flush } from '../shell/checks.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Store } from '../ui/store.ts'
+
+export interface RoomState {
+  settings: RoomAppearance
+  /** What is known to be stored. While it is null nothing is written: what can't be read must survive. */
+  saved: RoomAppearance | null
+  /** The vesk's own picture, as a data URL. */
+  image: string | null
+  error: string | null
+  /** A picture is being chosen or hung up. */
+  picking: boolean
+}
+
+interface RoomHost {
+  removed: boolean
+  canLeaveItem: Flush
+  /** Lets the current visit keep where items open. */
+  rememberDetail: (detail: RoomAppearance['detail']) => void
+}
+
+interface RoomApi {
+  board: Pick<OrvanelApi['board'], 'appearance' | 'saveAppearance' | 'pickBackground'>
+  backgroundAi: Pick<OrvanelApi['backgroundAi'], 'apply'>
+}
+
+/** How one vesk's room looks on this device, and the writes that keep it. */
+export class RoomModel {
+  readonly store = new Store<RoomState>({
+    settings: DEFAULT_ROOM_APPEARANCE,
+    saved: null,
+    image: null,
+    error: null,
+    picking: false,
+  })
+  host!: RoomHost
+  readonly #api: RoomApi
+  readonly #workspaceId: string
+  /** Writes go one after another; each says whether its look is stored. */
+  #writes = Promise.resolve(true)
+  #hanging: Promise<unknown> | null = null
+
+  constructor(api: RoomApi, workspaceId: string) {
+    this.#api = api
+    this.#workspaceId = workspaceId
+  }
+
+  get #state(): RoomState {
+    return this.store.get()
+  }
+
+  #set(change: Partial<RoomState>): void {
+    this.store.set({ ...this.#state, ...change })
+  }
+
+  /** Whether the look may change now. */
+  get #open(): boolean {
+    return this.#state.saved !== null && !this.host.removed && !this.#hanging
+  }
+
+  async load(): Promise<void> {
+    try {
+      const { settings, image } = await this.#api.board.appearance(this.#workspaceId)
+      const saved = settings ?? DEFAULT_ROOM_APPEARANCE
+      this.#set({ settings: saved, saved, image, error: null })
+    } catch (failure) {
+      this.#set({ error: messageOf(failure) })
+    }
+  }
+
+  /** Shows a change without storing it yet, as a slider does while it moves. */
+  show(patch: Partial<RoomAppearance>): void {
+    this.#set({ settings: { ...this.#state.settings, ...patch, tasks: 'lists' } })
+  }
+
+  readonly change = async (patch: Partial<RoomAppearance>): Promise<void> => {
+    if (!this.#open) return
+    if (patch.detail) {
+      if (!(await this.host.canLeaveItem()) || !this.#open) return
+      this.host.rememberDetail(patch.detail)
+    }
+    this.show(patch)
+    await this.save()
+  }
+
+  /** Stores the look of this moment; true once it is stored. */
+  readonly save = (): Promise<boolean> => {
+    const { settings } = this.#state
+    this.#writes = this.#writes.then(() => this.#write(settings))
+    return this.#writes
+  }
+
+  async #write(settings: RoomAppearance): Promise<boolean> {
+    const { saved } = this.#state
+    if (!saved || this.host.removed) return true
+    try {
+      if (!same(settings, saved)) {
+        await this.#api.board.saveAppearance(this.#workspaceId, settings)
+        this.#set({ saved: settings })
+      }
+      this.#set({ error: null })
+      return true
+    } catch (failure) {
+      this.#set({ error: messageOf(failure) })
+      return false
+    }
+  }
+
+  /** Settles what is under way; true when the look on the screen is stored. */
+  readonly flush = async (): Promise<boolean> => {
+    await this.#hanging?.catch(() => {})
+    await this.#writes
+    return this.save()
+  }
+
+  /** Lets the user choose a picture of their own. */
+  readonly pick = async (): Promise<void> => {
+    if (!this.#open) return
+    await this.#hang(async () => {
+      const image = await this.#api.board.pickBackground(this.#workspaceId)
+      if (image === null || this.host.removed) return
+      this.#set({ image })
+      this.show({ background: 'custom' })
+      await this.save()
+    }).catch(failure => this.#set({ error: messageOf(failure) }))
+  }
+
+  /** Hangs up the picture that was made for this vesk; whoever asks shows why it can't be. */
+  readonly applyGenerated = async (): Promise<void> => {
+    if (!this.#open) throw new Error(t('veskRoom.finishChangingTheBackgroundBeforeTryingAgain'))
+    await this.#hang(async () => {
+      if (!(await this.save())) throw new Error(t('veskRoom.saveTheCurrentBackgroundSettingsFirst'))
+      const image = await this.#api.backgroundAi.apply(this.#workspaceId)
+      if (this.host.removed) return
+      this.#set({ image })
+      this.show({ background: 'custom' })
+      // The main process has stored this look together with the picture.
+      this.#set({ saved: this.#state.settings })
+    })
+  }
+
+  #hang(work: () => Promise<void>): Promise<void> {
+    this.#set({ picking: true })
+    const hanging = work().finally(() => {
+      this.#hanging = null
+      this.#set({ picking: false })
+    })
+    this.#hanging = hanging
+    return hanging
+  }
+}
+
+/** The look that isn't stored yet, with what was stored before it. */
+export const unsavedLook = ({ settings, saved }: RoomState) =>
+  saved && !same(settings, saved) ? { settings, seen: saved } : null
+
+const same = (a: RoomAppearance, b: RoomAppearance) =>
+  a.background === b.background && a.shade === b.shade && a.tasks === b.tasks && a.detail === b.detail
+
+const messageOf = (failure: unknown) => stripIpcError(String(failure))

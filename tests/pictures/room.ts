@@ -1,0 +1,61 @@
+import type { Page } from 'playwright-core'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { App } from '../app.ts'
+import type { Picture } from './take.ts'
+
+declare const orvanel: OrvanelApi
+
+export const signedIn = true
+
+/** A vesk in the middle of its work: two sections and two notes beside the tasks. */
+async function openRoom(app: App): Promise<Page> {
+  const window = await app.window()
+  const entry = window.getByRole('button', { name: '봄호 편집' })
+  if (!(await entry.isVisible())) await window.evaluate(fillRoom)
+  await entry.click()
+  await window.getByRole('heading', { name: '봄호 편집' }).waitFor()
+  return window
+}
+
+async function fillRoom(): Promise<void> {
+  const { items, workspaces, veskCards } = orvanel
+  const { id: workspaceId } = await workspaces.create('봄호 편집')
+  const manuscripts = await items.createSection(workspaceId, '원고 받기')
+  const proofs = await items.createSection(workspaceId, '교정·교열')
+  const add = async (title: string, sectionId: string | null = null, done = false) => {
+    const { id } = await items.create({ title, workspaceId, sectionId })
+    if (done) await items.toggle(id)
+    return id
+  }
+  await add('차례 확정하고 공유하기', null, true)
+  await add('필자 네 분께 마감 안내 메일', null, true)
+  await add('여는 글 초고 쓰기 오늘 14:00')
+  await add('표지 문구 세 가지로 좁히기 내일')
+  await add('인쇄소에서 종이 견본 받기 이번 주')
+  await add('판권면 이름 표기 통일하기')
+  await add('박서연 · 골목 식물기', manuscripts.id, true)
+  await add('이도현 · 겨울을 난 화분들', manuscripts.id)
+  await add('최은재 · 봄나물 인터뷰 내일 18:00', manuscripts.id)
+  await add('정하늘 · 사진 열두 장 이번 주', manuscripts.id)
+  await add('1교 대조', proofs.id)
+  await add('외래어 표기 목록 만들기', proofs.id)
+  await veskCards.createNote(workspaceId, {
+    title: '',
+    body: '인쇄 감리는 목요일 오전. 별색은 쪽빛 한 도만 쓰고, 본문은 먹 하나로 맞춘다.',
+  })
+  await veskCards.createNote(workspaceId, {
+    title: '표지 문구 후보',
+    body: '다시 피는 것들\n느리게 오는 봄\n흙을 만지는 계절\n\n세 번째는 부제로 남겨도 좋겠다. 제목은 일곱 자를 넘기지 말 것.',
+  })
+}
+
+export const pictures: Record<string, Picture> = {
+  room: openRoom,
+  'background-picker': async app => {
+    const window = await app.window()
+    await window.getByRole('button', { name: '베스크 설정' }).click()
+    await window.getByRole('button', { name: '배경 바꾸기' }).click()
+    await window.getByRole('dialog', { name: '베스크 배경' }).waitFor()
+    return window
+  },
+}
