@@ -23,6 +23,8 @@ export interface Entry {
   enabled: boolean
   marked: boolean
   acts: boolean
+  /** Copy, quit, minimise and the like, which a person reaches without the desk. */
+  standard: boolean
 }
 
 export interface DeskState {
@@ -56,7 +58,7 @@ export async function openDesk(): Promise<void> {
 const state = (): DeskState => ({
   trays: [...desktop.trays].map(tray => tray.getTitle() || tray.toolTip || 'Orvanel'),
   popped: desktop.menu && entries(desktop.menu),
-  menu: entries(Menu.getApplicationMenu()).filter(entry => entry.acts),
+  menu: entries(Menu.getApplicationMenu()).filter(entry => entry.acts && !entry.standard),
   shortcuts: [...desktop.shortcuts.keys()],
   notifications: desktop.notifications.map(({ title, body }) => ({ title, body })),
   asked: waiting[0]?.asked ?? null,
@@ -66,7 +68,15 @@ function entries(menu: Menu | null | undefined, above: number[] = []): Entry[] {
   return (menu?.items ?? []).flatMap((item, at) => {
     const path = [...above, at]
     const { label, enabled, checked: marked } = item
-    const entry = { label, path, depth: above.length, enabled, marked, acts: item.acts }
+    const entry = {
+      label,
+      path,
+      depth: above.length,
+      enabled,
+      marked,
+      acts: item.acts,
+      standard: !!item.role,
+    }
     return [...(item.visible ? [entry] : []), ...entries(item.submenu, path)]
   })
 }

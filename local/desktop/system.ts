@@ -5,7 +5,7 @@ import { EventEmitter } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { headless, screenSize } from './chromium.ts'
+import { headless, openPane, screenSize } from './chromium.ts'
 import { desktop } from './outside.ts'
 import { paths } from './paths.ts'
 import type { Rectangle } from './window.ts'
@@ -123,11 +123,21 @@ export const shell = {
 
 function open(target: string): void {
   desktop.opened.push(target)
-  if (headless) return
-  const command = process.platform === 'darwin' ? 'open' : 'xdg-open'
-  spawn(command, [target], { detached: true, stdio: 'ignore' })
-    .on('error', () => console.error(`[desktop] ${command} is missing: ${target} was not opened.`))
+  if (headless) {
+    if (!process.env.DESKTOP_TEST && !process.env.VITEST) console.log(`To open: ${target}`)
+    return
+  }
+  const failed = () => void openHere(target).catch(() => console.error(`Not opened: ${target}`))
+  spawn('xdg-open', [target], { detached: true, stdio: 'ignore' })
+    .on('error', failed)
+    .on('exit', code => code && failed())
     .unref()
+}
+
+/** On a desktop without a program for addresses, the browser behind the app's windows shows the page. */
+async function openHere(target: string): Promise<void> {
+  const { page } = await openPane({ x: 200, y: 80, width: 900, height: 700 })
+  await page.goto(target)
 }
 
 class SystemPreferences extends EventEmitter {
