@@ -47,6 +47,7 @@ export function BodyEditor({
   const highlight = useRef<HighlightColor>('yellow')
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
+  const [linkOpenings, setLinkOpenings] = useState(0)
 
   // One set for the editor's whole life; what it needs to know later it reads from the refs.
   const [extensions] = useState(() =>
@@ -102,6 +103,7 @@ export function BodyEditor({
 
   function openLinkField() {
     setLink(editor.getAttributes('link').href ?? '')
+    setLinkOpenings(linkOpenings + 1)
   }
 
   return (
@@ -138,6 +140,7 @@ export function BodyEditor({
           editor={editor}
           highlight={highlight}
           link={link}
+          linkOpenings={linkOpenings}
           onLinkChange={setLink}
           onLink={openLinkField}
         />

@@ -19,11 +19,20 @@ interface BodyToolbarProps {
   highlight: RefObject<HighlightColor>
   /** What the link field holds; null while it is closed. */
   link: string | null
+  /** Opening the field again begins it anew. */
+  linkOpenings: number
   onLinkChange: (link: string | null) => void
   onLink: () => void
 }
 
-export function BodyToolbar({ editor, highlight, link, onLinkChange, onLink }: BodyToolbarProps) {
+export function BodyToolbar({
+  editor,
+  highlight,
+  link,
+  linkOpenings,
+  onLinkChange,
+  onLink,
+}: BodyToolbarProps) {
   const [lastColor, setLastColor] = useState(highlight.current)
   const active = useEditorState({
     editor,
@@ -47,7 +56,13 @@ export function BodyToolbar({ editor, highlight, link, onLinkChange, onLink }: B
   return (
     <>
       {link !== null && (
-        <LinkField editor={editor} inLink={active.link} value={link} onChange={onLinkChange} />
+        <LinkField
+          key={linkOpenings}
+          editor={editor}
+          inLink={active.link}
+          value={link}
+          onChange={onLinkChange}
+        />
       )}
       <div role="toolbar" className="body-tools" aria-label={t('body.format')}>
         <Tool
