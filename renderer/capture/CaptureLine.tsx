@@ -112,8 +112,12 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
       {lost ? (
         <LostDraftNotice />
       ) : (
-        // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps a press from taking the focus off the line
-        <div className="foot" onMouseDown={press => press.preventDefault()}>
+        // biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the line, and Escape works as there
+        <div
+          className="foot"
+          onMouseDown={press => press.preventDefault()}
+          onKeyDown={press => isCancel(press) && cancel()}
+        >
           <Choice
             label={t('captureApp.kind')}
             options={[
