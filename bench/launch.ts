@@ -1,11 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { App } from '#local/desktop/launch.ts'
-import { profilePaths } from '#main/account/profile-paths.ts'
-import { openTestAccount } from '#main/sync/testing.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { authOrigin, onLeave, rememberAccount } from '../tests/signed-in.ts'
+import { onLeave } from '../tests/signed-in.ts'
+import { filledProfile } from './filled-profile.ts'
 import type { BenchRow } from './row.ts'
 
 declare const orvanel: OrvanelApi
@@ -18,7 +16,7 @@ const built = join(import.meta.dirname, '../dist/main/main.js')
  * items, whose first answer counts as well. The floor is an app that is one empty window.
  */
 export async function benchLaunch(): Promise<BenchRow[]> {
-  const userData = await filledProfile()
+  const userData = await filledProfile(10_000)
   try {
     const apps = {
       floor: () => launch(empty),
@@ -41,21 +39,6 @@ export async function benchLaunch(): Promise<BenchRow[]> {
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
   }
-}
-
-async function filledProfile(): Promise<string> {
-  const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
-  const userId = rememberAccount(userData)
-  const { directory, database } = profilePaths(userData, { kind: 'account', authOrigin, userId })
-  mkdirSync(directory, { recursive: true })
-  const { db, end } = await openTestAccount(database)
-  await db.execute(
-    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
-     INSERT INTO items (id, kind, title, body, created_at, updated_at)
-     SELECT 'item-' || i, 'task', 'Task ' || i, printf('%.300c', 'x'), '2026-01-01', '2026-01-01' FROM n`,
-  )
-  await end()
-  return userData
 }
 
 async function launch(main: string, userData?: string): Promise<number> {

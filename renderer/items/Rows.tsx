@@ -1,10 +1,10 @@
-import { memo, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, startTransition, useEffect, useMemo, useRef, useState } from 'react'
 import type { Item } from '#shared/records/item.ts'
 import { ItemRow, type RowActions, type RowLook } from './ItemRow.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 
 /** Rows are drawn in stretches of this many, the later ones only when they come near. */
-const STRETCH = 25
+const STRETCH = 20
 
 /** The rows of one group. `before` counts the rows that stand above it on the page. */
 export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) {
@@ -43,35 +43,47 @@ interface StretchProps {
 
 const Stretch = memo(function Stretch({ items, near, look, actions, openItemId, dragged }: StretchProps) {
   const [drawn, setDrawn] = useState(near)
+  /** As high as it was when it was last drawn. */
+  const [height, setHeight] = useState<number | null>(null)
   const place = useRef<HTMLUListElement>(null)
   useEffect(() => {
-    if (drawn || !place.current) return
+    const list = place.current!
     const observer = new IntersectionObserver(
       entries => {
-        if (entries.some(({ isIntersecting }) => isIntersecting)) setDrawn(true)
+        const isNear = entries.at(-1)!.isIntersecting
+        // Cards flow on from one stretch to the next, which then has no place of its own to be far away.
+        if (list.getClientRects().length === 0) return
+        // What has the focus or is being dragged has to stay.
+        if (!isNear && (list.contains(document.activeElement) || list.querySelector('.is-dragged'))) return
+        // Between the frames of the scrolling, not in one of them.
+        startTransition(() => {
+          if (!isNear) setHeight(list.offsetHeight)
+          setDrawn(isNear)
+        })
       },
-      { scrollMargin: '1200px' } as IntersectionObserverInit,
+      { scrollMargin: '1000px' } as IntersectionObserverInit,
     )
-    observer.observe(place.current)
+    observer.observe(list)
     return () => observer.disconnect()
-  }, [drawn])
+  }, [])
 
-  if (!drawn) {
-    const height = `calc(${items.length} * var(--row-guess))`
-    return <ul ref={place} className="stretch" style={{ height }} />
-  }
   return (
-    <ul className="stretch">
-      {items.map(item => (
-        <ItemRow
-          key={item.id}
-          item={item}
-          look={look}
-          actions={actions}
-          open={item.id === openItemId}
-          dragged={item.id === dragged}
-        />
-      ))}
+    <ul
+      ref={place}
+      className="stretch"
+      style={drawn ? undefined : { height: height ?? `calc(${items.length} * var(--row-guess))` }}
+    >
+      {drawn &&
+        items.map(item => (
+          <ItemRow
+            key={item.id}
+            item={item}
+            look={look}
+            actions={actions}
+            open={item.id === openItemId}
+            dragged={item.id === dragged}
+          />
+        ))}
     </ul>
   )
 })

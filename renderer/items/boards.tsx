@@ -83,13 +83,15 @@ function Column({ id, label, count, className = '', accepts = () => true, onTake
   const { model } = useItemsPage()
   const { moves } = model
   const isTarget = useItemsState(model, state => state.dragging?.over === id)
+  function onOver(event: DragEvent) {
+    if (offer(event, model.state.dragging?.item, accepts)) moves.dragOver(id)
+  }
   return (
     <section
       aria-label={label}
       className={`dcol ${className} ${isTarget ? 'is-target' : ''}`}
-      onDragOver={event => {
-        if (offer(event, model.state.dragging?.item, accepts)) moves.dragOver(id)
-      }}
+      onDragEnter={onOver}
+      onDragOver={onOver}
       onDragLeave={event => {
         if (!event.currentTarget.contains(event.relatedTarget as Node | null)) moves.dragOut(id)
       }}

@@ -1,0 +1,25 @@
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { profilePaths } from '#main/account/profile-paths.ts'
+import { openTestAccount } from '#main/sync/testing.ts'
+import { authOrigin, rememberAccount } from '../tests/signed-in.ts'
+
+/** A data folder of its own with someone's tasks, dated from a week ago on, every third without a date. */
+export async function filledProfile(tasks: number): Promise<string> {
+  const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
+  const userId = rememberAccount(userData)
+  const { directory, database } = profilePaths(userData, { kind: 'account', authOrigin, userId })
+  mkdirSync(directory, { recursive: true })
+  const { db, end } = await openTestAccount(database)
+  await db.execute(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
+     INSERT INTO items (id, kind, title, body, due_date, created_at, updated_at)
+     SELECT 'item-' || i, 'task', 'Task ' || i, printf('%.300c', 'x'),
+            iif(i % 3, date('now', (i % 90 - 7) || ' days'), NULL), '2026-01-01', '2026-01-01'
+       FROM n`,
+    [tasks],
+  )
+  await end()
+  return userData
+}

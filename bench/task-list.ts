@@ -1,0 +1,84 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { App } from '#local/desktop/launch.ts'
+import { startApp } from '../tests/app.ts'
+import { filledProfile } from './filled-profile.ts'
+import type { BenchRow } from './row.ts'
+
+type Times = Window & typeof globalThis & { times: number[] }
+
+/**
+ * A list of 5,000 tasks in the real window, all of them scrolled past once: from a key press to the next paint, and
+ * from one frame to the next while it scrolls. The floors are a bare field and a page of bare lines.
+ */
+export async function benchTaskList(): Promise<BenchRow[]> {
+  const userData = await filledProfile(5000)
+  try {
+    await using app = await startApp({ userData })
+    const page = await app.window()
+    await page.getByRole('button', { name: '작업', exact: true }).click()
+    await page.locator('.row').first().waitFor()
+    const list = { typing: 0, scrolling: await scrollThrough(page, '.items-body') }
+    await page.getByRole('button', { name: '+ 작업 추가' }).click()
+    list.typing = await type(page)
+    await page.keyboard.press('Escape')
+
+    const floor = await bareFloor()
+    return [
+      { name: 'a key press in a list of 5,000 tasks', milliseconds: list.typing, floor: floor.typing },
+      { name: 'a frame while 5,000 tasks scroll', milliseconds: list.scrolling, floor: floor.scrolling },
+    ]
+  } finally {
+    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
+  }
+}
+
+async function bareFloor() {
+  await using app = await App.launch(join(import.meta.dirname, 'empty/main.ts'))
+  const page = await app.window()
+  await page.setContent(`<input autofocus><div style="height: 600px; overflow: auto">
+    ${'<p style="height: 30px; margin: 0">Task</p>'.repeat(5000)}</div>`)
+  await page.locator('input').focus()
+  return { typing: await type(page), scrolling: await scrollThrough(page, 'div') }
+}
+
+/** The slowest of twenty key presses, each from its event to the end of the next frame. */
+async function type(page: Page): Promise<number> {
+  await page.evaluate(() => {
+    const times: number[] = []
+    ;(window as Times).times = times
+    addEventListener(
+      'keydown',
+      press =>
+        requestAnimationFrame(() => {
+          const { port1, port2 } = new MessageChannel()
+          port1.onmessage = () => times.push(performance.now() - press.timeStamp)
+          port2.postMessage('')
+        }),
+      true,
+    )
+  })
+  for (let press = 0; press < 60; press++) await page.keyboard.press('a', { delay: 20 })
+  return worst(await page.evaluate(() => (window as Times).times))
+}
+
+/** Scrolls to the end by a screen at a time, a step for each frame. */
+async function scrollThrough(page: Page, selector: string): Promise<number> {
+  const frames = await page.locator(selector).evaluate(async scrolled => {
+    const frame = () => new Promise<number>(requestAnimationFrame)
+    const times: number[] = []
+    let last = await frame()
+    while (scrolled.scrollTop + scrolled.clientHeight < scrolled.scrollHeight - 1) {
+      scrolled.scrollTop += 300
+      const now = await frame()
+      times.push(now - last)
+      last = now
+    }
+    return times
+  })
+  return worst(frames)
+}
+
+/** One in twenty is slower. */
+const worst = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!
