@@ -1,9 +1,38 @@
-import type { ReactNode } from 'react'
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { markdownToDoc } from '#shared/body/markdown-reader.ts'
+import { docToPlain } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { useCatalog } from '../catalog/catalog.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { announceBinnedItem } from '../shell/binned-items.ts'
 import type { RegisterFlush } from '../shell/checks.ts'
-import { Icon } from '../ui/Icon.tsx'
+import { useVisitFocus, useVisitScroll } from '../shell/navigation.ts'
+import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../shell/sidebar-state.ts'
+import { useGuard } from '../tags/guard.ts'
+import { Fold } from '../ui/Fold.tsx'
+import { isCancel } from '../ui/keys.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { convertLabel } from './convert-label.ts'
+import { ItemHead } from './ItemHead.tsx'
+import { ItemProperties } from './ItemProperties.tsx'
+import { ItemText } from './ItemText.tsx'
+import { unsavedInput } from './open-item.ts'
+import { PropertyWrites } from './property-writes.ts'
+import { TaskTimeboxes } from './TaskTimeboxes.tsx'
+import { TaskWorkHistory } from './TaskWorkHistory.tsx'
+import { useOpenItem } from './use-open-item.ts'
+import './detail.css'
 
 export interface ItemDetailProps {
   /** One detail shows one item for its whole life. */
@@ -32,12 +61,211 @@ export interface ItemDetailProps {
   onOpenCalendar?: () => void
 }
 
-/** A task or a note, open for reading and writing. */
-export const ItemDetail = ({ onClose }: ItemDetailProps) => (
-  <header>
-    <span className="grow" />
-    <button type="button" className="icon-btn" aria-label={t('common.close')} onClick={onClose}>
-      <Icon name="close" />
-    </button>
-  </header>
-)
+/** A task or a note, open for reading and writing. Its host places it and gives it a height. */
+export function ItemDetail(props: ItemDetailProps) {
+  const { itemId, workspaces, embedded = false, floating = false, fullPage = false } = props
+  const { conflict, onOpenConflicts, onChanged, onKindChanged, onOpenItem, onFullPage } = props
+  const timeboxGuard = useGuard()
+  const tagGuard = useGuard()
+  const detail = useOpenItem(props, timeboxGuard, tagGuard)
+  const state = useSyncExternalStore(detail.state.subscribe, detail.state.get)
+  const [writes] = useState(() => new PropertyWrites(detail, orvanel.items))
+  const catalog = useCatalog()
+  // What is unsaved takes long to say for a long body: the draft asks when it is written.
+  useLocalDraft(
+    t('drafts.item'),
+    useMemo(() => () => unsavedInput(state), [state]),
+  )
+
+  const root = useRef<HTMLElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const pageButton = useRef<HTMLButtonElement>(null)
+  const { item, draft, held, timeboxes, sourceMissing, error } = state
+  useVisitFocus(root, item !== null)
+  useVisitScroll(content, `detail:${itemId}`, item !== null)
+  usePageFocus(fullPage, root, pageButton)
+
+  const float = (id: string) => orvanel.floating.open({ kind: 'item', itemId: id })
+
+  async function openRelated(id: string) {
+    if ((await detail.settle()) !== 'saved') return
+    if (!(await orvanel.items.get(id))) {
+      throw new Error(t('itemDetail.theSourceItemWasDeletedAndCannotBeOpened'))
+    }
+    if (onOpenItem) onOpenItem(id)
+    else await float(id)
+  }
+
+  async function openLink(address: string) {
+    // Only a link of the stored body opens.
+    const saved = await detail.flush()
+    await orvanel.items.openLink(itemId, address).catch(failure => {
+      detail.fail(saved === 'held' ? t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst') : failure)
+    })
+  }
+
+  /** On a whole page Escape leads back, from the text as well; other fields have their own use for it. */
+  function onKeyDown(press: KeyboardEvent<HTMLElement>) {
+    const target = press.target as HTMLElement
+    if (!fullPage || !isCancel(press) || (target !== root.current && !target.closest('.body-text'))) return
+    press.preventDefault()
+    press.stopPropagation()
+    detail.close()
+  }
+
+  const head = (
+    <ItemHead
+      item={item}
+      ready={catalog.ready}
+      embedded={embedded}
+      floating={floating}
+      pageButton={pageButton}
+      onToggle={() => writes.toggle()}
+      onFullPage={fullPage ? undefined : onFullPage}
+      onFloat={async () => {
+        if ((await detail.settle()) === 'saved') await float(itemId).catch(failure => detail.fail(failure))
+      }}
+      onClose={() => detail.close()}
+    >
+      {props.headerActions}
+    </ItemHead>
+  )
+  const notice = error && <Notice wrong>{error}</Notice>
+  if (!item || !draft) {
+    return (
+      <article className="item-detail">
+        {head}
+        {notice}
+      </article>
+    )
+  }
+
+  const { kind, noteOrigin } = item
+  const otherKind = kind === 'task' ? 'note' : 'task'
+  return (
+    <article
+      ref={root}
+      className={`item-detail is-${kind} ${item.done ? 'is-done' : ''}`}
+      tabIndex={-1}
+      onKeyDownCapture={onKeyDown}
+    >
+      {head}
+      <div className="in" ref={content}>
+        {conflict && onOpenConflicts && (
+          <Notice>
+            {t('common.conflictingEditsFromAnotherDevice')}
+            <button type="button" className="link" onClick={onOpenConflicts}>
+              {t('common.view')}
+            </button>
+          </Notice>
+        )}
+        <ItemText
+          detail={detail}
+          item={item}
+          draft={draft}
+          held={held}
+          sourceMissing={sourceMissing}
+          onOpenLink={openLink}
+        />
+        {noteOrigin && (
+          <div className="origin">
+            <button
+              type="button"
+              className="link"
+              onClick={() => openRelated(noteOrigin.noteId).catch(failure => detail.fail(failure))}
+            >
+              {t('common.openSource')}
+            </button>
+            <Fold label={t('itemDetail.sourceTextForThisTask')}>
+              <blockquote>{docToPlain(markdownToDoc(noteOrigin.quote))}</blockquote>
+              <p className="sum">{t('itemDetail.thisPassageWasCopiedWhenTheTaskWasAdded')}</p>
+            </Fold>
+          </div>
+        )}
+        {kind === 'note' && <ExtractTasks empty={draft.body === ''} />}
+        <ItemProperties
+          detail={detail}
+          state={{ ...state, item }}
+          writes={writes}
+          workspaces={workspaces}
+          catalog={catalog}
+          tagGuard={tagGuard}
+          onChanged={onChanged}
+          onOpenCalendar={props.onOpenCalendar}
+        >
+          {scheduleHidden =>
+            kind === 'task' &&
+            item.recur === null && (
+              <TaskTimeboxes
+                itemId={itemId}
+                blocks={timeboxes}
+                guard={timeboxGuard}
+                // Out of sight, but still there: an open form keeps the detail open.
+                hidden={scheduleHidden}
+                onChanged={async () => {
+                  await detail.reload()
+                  onChanged?.()
+                }}
+              />
+            )
+          }
+        </ItemProperties>
+        <TaskWorkHistory itemId={itemId} showEmpty={kind === 'task'} />
+      </div>
+      <footer>
+        <button
+          type="button"
+          className="btn bare"
+          onClick={async () => {
+            if (await writes.setKind(otherKind)) onKindChanged?.(otherKind)
+          }}
+        >
+          {convertLabel(item, timeboxes.length)}
+        </button>
+        <button
+          type="button"
+          className="btn bare late"
+          onClick={() => detail.remove(() => announceBinnedItem(itemId))}
+        >
+          {t('common.delete')}
+        </button>
+        {notice}
+      </footer>
+    </article>
+  )
+}
+
+/** Takes tasks out of a note; the panel for it isn't there yet, and the button says so. */
+function ExtractTasks({ empty }: { empty: boolean }) {
+  return (
+    <div className="extract">
+      <button type="button" className="btn" disabled>
+        {t('common.extractTasks')}
+      </button>
+      <p className="sum">
+        {t(empty ? 'itemDetail.writeOrPasteANoteToTurnSelectedPassages' : 'aiUsage.unavailable')}
+      </p>
+    </div>
+  )
+}
+
+/** Keeps the focus with the item when it becomes a whole page and when it goes back beside its list. */
+function usePageFocus(
+  fullPage: boolean,
+  root: RefObject<HTMLElement | null>,
+  pageButton: RefObject<HTMLButtonElement | null>,
+): void {
+  const was = useRef(fullPage)
+  useEffect(() => {
+    if (was.current === fullPage) return
+    was.current = fullPage
+    // The window stands still until the move is over.
+    const frame = requestAnimationFrame(() => {
+      const focused = document.activeElement
+      if (root.current?.contains(focused) || focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
+      const target = fullPage ? root.current : pageButton.current
+      target?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [fullPage, root, pageButton])
+}

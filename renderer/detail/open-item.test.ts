@@ -20,6 +20,7 @@ async function show(id: string, host: Partial<OpenItemHost> = {}, calls: Partial
   const service = {
     get: (id: string) => app.items.get(id),
     save: (...input: Parameters<TestItems['items']['save']>) => app.items.save(...input),
+    remove: (id: string) => app.items.remove(id),
     listSections: () => app.items.listSections(),
     listTimeboxes: (id?: string) => app.items.listTimeboxes(id),
     ...calls,

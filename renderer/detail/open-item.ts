@@ -48,7 +48,7 @@ export interface OpenItemHost {
   extraction?: () => string | null
 }
 
-type ItemCalls = Pick<typeof orvanel.items, 'get' | 'save' | 'listSections' | 'listTimeboxes'>
+type ItemCalls = Pick<typeof orvanel.items, 'get' | 'save' | 'remove' | 'listSections' | 'listTimeboxes'>
 
 /** `held` waits for the user's choice, `closed` means that the item is gone. */
 export type Settled = 'saved' | 'held' | 'failed' | 'closed'
@@ -203,6 +203,27 @@ export class OpenItem {
     return this.#writes
   }
 
+  /** Moves the item to the trash, and what is typed and not saved with it. `onBinned` hears of it first. */
+  async remove(onBinned: () => void): Promise<void> {
+    const { canLeaveTimeboxes, extraction } = this.host
+    if (this.state.get().pendingWrites) return this.#say(t('itemDetail.savingProperties'))
+    if (canLeaveTimeboxes?.() === false) return
+    const reason = extraction?.()
+    if (reason) return this.#say(reason)
+
+    let removed = true
+    try {
+      await this.#items.remove(this.#id)
+    } catch (failure) {
+      if (!(await this.#gone())) return this.fail(failure)
+      removed = false
+    }
+    this.forget()
+    if (removed) onBinned()
+    this.host.onChanged()
+    this.#vanish()
+  }
+
   /** Gives up what is typed: nothing is saved any more. */
   forget(): void {
     clearTimeout(this.#timer)
@@ -336,8 +357,12 @@ export class OpenItem {
   }
 
   #refuse(result: Settled, error: string): Settled {
-    this.#set({ error })
+    this.#say(error)
     return result
+  }
+
+  #say(error: string): void {
+    this.#set({ error })
   }
 
   #set(change: Partial<OpenItemState>): void {

@@ -1,0 +1,317 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { toDate } from '#shared/dates/date-key.ts'
+import { t } from '#shared/language/translate.ts'
+import { type Item, isTaskPriority, TASK_PRIORITIES } from '#shared/records/item.ts'
+import { stateOf } from '#shared/records/task-state.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
+import type { Catalog } from '../catalog/catalog.ts'
+import type { Guard } from '../tags/guard.ts'
+import { TagEditor } from '../tags/TagEditor.tsx'
+import { Fold } from '../ui/Fold.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { LineEditor } from '../ui/LineEditor.tsx'
+import { dateFormat } from '../view/date-format.ts'
+import { dayLabel, daysUntil } from '../view/days.ts'
+import { stateChoices } from '../view/kanban.ts'
+import { horizonChoices } from '../view/schedule.ts'
+import {
+  displayTaskPriority,
+  hiddenFields,
+  RECUR_LOCKED,
+  stateRefKey,
+  statusLocked,
+} from '../view/vocabulary.ts'
+import { remember, remembered } from '../view/window-storage.ts'
+import { MomentField } from './MomentField.tsx'
+import type { OpenItem, OpenItemState } from './open-item.ts'
+import { filledRows, foldRows, hidesValues, type PropertyRow } from './property-rows.ts'
+import type { PropertyWrites } from './property-writes.ts'
+
+/** Where the window remembers that empty properties show too. */
+const ALL_PROPERTIES = 'orvanel.detail.allProperties'
+
+interface ItemPropertiesProps {
+  detail: OpenItem
+  state: OpenItemState & { item: Item }
+  writes: PropertyWrites
+  workspaces: readonly Workspace[]
+  catalog: Catalog
+  tagGuard: Guard
+  onChanged?: () => void
+  onOpenCalendar?: () => void
+  /** What follows the properties; it hears whether the vesk hides the schedule. */
+  children: (scheduleHidden: boolean) => ReactNode
+}
+
+/** All that an item has beside its text. What never had a value is folded away, and so is what its vesk hides. */
+export function ItemProperties({
+  detail,
+  state,
+  writes,
+  workspaces,
+  catalog,
+  tagGuard,
+  onChanged,
+  onOpenCalendar,
+  children,
+}: ItemPropertiesProps) {
+  const { item, inputs, sections, timeboxes } = state
+  const isTask = item.kind === 'task'
+  const [showHidden, setShowHidden] = useState(false)
+  const [showAll, setShowAll] = useState(() => remembered(ALL_PROPERTIES) === '1')
+  useLayoutEffect(() => writes.show(item))
+
+  const vesk = workspaces.find(({ id }) => id === item.workspaceId)
+  const hidden = isTask ? hiddenFields(vesk) : new Set<never>()
+  const filledHere = useRef(new Set<PropertyRow>()).current
+  if (isTask) for (const row of filledRows(item, inputs.recur)) filledHere.add(row)
+  const { shown, folded } = foldRows({ item, hidden, showHidden, showAll, filledHere })
+  const shows = (row: PropertyRow) => isTask && shown.has(row)
+  const scheduleHidden = hidden.has('schedule') && !showHidden
+
+  const choices = catalog.states ? stateChoices(vesk, catalog.states) : []
+  const locked = isTask && statusLocked(item)
+  const veskSections = sections.filter(({ workspaceId }) => workspaceId === item.workspaceId)
+
+  return (
+    <>
+      {hidden.size > 0 && (
+        <p className="hidden-fields">
+          {hidesValues(item, hidden, inputs.recur, timeboxes.length) && t('fields.hiddenNotice')}
+          <button type="button" className="link" onClick={() => setShowHidden(!showHidden)}>
+            {t(showHidden ? 'fields.hide' : 'fields.show')}
+          </button>
+        </p>
+      )}
+      <CatalogNotice catalog={catalog} />
+      <div className="props">
+        {isTask && choices.length > 2 && (
+          <Property label={t('common.status')}>
+            <select
+              className="prop"
+              aria-label={t('common.status')}
+              disabled={!catalog.ready}
+              value={catalog.ready ? stateRefKey(stateOf(item, catalog.states!)) : ''}
+              onChange={({ target }) => {
+                const choice = choices.find(({ id }) => id === target.value)
+                if (choice && catalog.ready) writes.setStatus(choice.to)
+              }}
+            >
+              {!catalog.ready && <option value="">{t('catalog.loading')}</option>}
+              {choices.map(({ id, label }) => (
+                <option key={id} value={id} disabled={locked && id !== 'done'}>
+                  {label}
+                </option>
+              ))}
+            </select>
+          </Property>
+        )}
+        {locked && <p className="sum aside">{RECUR_LOCKED}</p>}
+        {shows('priority') && (
+          <Property label={t('common.priority')}>
+            <span className={`flagged pri-${item.priority}`}>
+              {item.priority && <Icon name="flag" className="s14" />}
+              <select
+                className={`prop ${item.priority ? '' : 'none'}`}
+                aria-label={t('common.priority')}
+                value={item.priority ?? 'none'}
+                onChange={({ target: { value } }) => {
+                  if (value === 'none' || isTaskPriority(value)) {
+                    writes.setPriority(value === 'none' ? null : value)
+                  }
+                }}
+              >
+                {[...TASK_PRIORITIES, 'none' as const].map(value => (
+                  <option key={value} value={value}>
+                    {displayTaskPriority(value)}
+                  </option>
+                ))}
+              </select>
+            </span>
+          </Property>
+        )}
+        <Property label={t('common.vesk')}>
+          <select
+            className={`prop ${vesk ? '' : 'none'}`}
+            aria-label={t('common.vesk')}
+            value={vesk?.id ?? ''}
+            onChange={({ target }) => writes.assign(target.value || null)}
+          >
+            <option value="">{t('common.noVesk')}</option>
+            {workspaces.map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </Property>
+        {catalog.tags && (
+          <TagEditor
+            id={item.id}
+            tagIds={item.tagIds}
+            tags={catalog.tags}
+            disabled={!catalog.ready}
+            guard={tagGuard}
+            onSave={change => orvanel.items.setTags(item.id, change)}
+            onChanged={async () => {
+              await catalog.refresh()
+              await detail.reload()
+              onChanged?.()
+            }}
+          />
+        )}
+        {shows('section') && (
+          <Property label={t('itemDetail.section')}>
+            <select
+              className={`prop ${item.sectionId ? '' : 'none'}`}
+              aria-label={t('common.taskSection')}
+              value={veskSections.some(({ id }) => id === item.sectionId) ? item.sectionId! : ''}
+              onChange={({ target }) => writes.setSection(target.value || null)}
+            >
+              <option value="">{t('common.unclassified')}</option>
+              {veskSections.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </Property>
+        )}
+        {shows('deadline') && (
+          <Property label={t('itemDetail.deadline')}>
+            <MomentField
+              type="date"
+              label={t('itemDetail.deadlineDate')}
+              value={item.deadlineDate}
+              words={item.deadlineDate && dayInWords(item.deadlineDate)}
+              onPick={date => writes.setDeadline(date)}
+            />
+          </Property>
+        )}
+        {shows('horizon') && (
+          <Property label={t('common.horizon')}>
+            <select
+              className={`prop ${item.horizon ? '' : 'none'}`}
+              aria-label={t('common.horizon')}
+              value={item.horizon ?? ''}
+              onChange={({ target }) => writes.setHorizon(target.value || null)}
+            >
+              <option value="">{t('common.none')}</option>
+              {horizonChoices(item.horizon).map(({ value, label }) => (
+                <option key={value} value={value}>
+                  {label}
+                </option>
+              ))}
+            </select>
+          </Property>
+        )}
+        {shows('date') && (
+          <Property label={t('itemDetail.date')}>
+            <MomentField
+              type="date"
+              label={t('itemDetail.date')}
+              value={item.dueDate}
+              words={item.dueDate && dayInWords(item.dueDate)}
+              onPick={date => writes.setDue(date)}
+            />
+            <div className="by-days">
+              <Fold label={t('itemDetail.setByDays')}>
+                {t('itemDetail.in')}
+                <LineEditor
+                  label={t('itemDetail.daysFromToday')}
+                  placeholder="0"
+                  inputMode="numeric"
+                  value={inputs.days}
+                  onChange={days => detail.editSchedule('days', days)}
+                  onSubmit={() => writes.applyDays()}
+                  onLeave={() => writes.applyDays()}
+                  onCancel={() => detail.editSchedule('days', state.derived.days)}
+                />
+                {t('itemDetail.days')}
+              </Fold>
+            </div>
+          </Property>
+        )}
+        {shows('time') && (
+          <Property label={t('common.time')}>
+            <MomentField
+              type="time"
+              label={t('itemDetail.startTime')}
+              value={item.startTime}
+              words={item.startTime}
+              onPick={startTime => writes.setTime({ startTime })}
+            />
+            <span className="count">–</span>
+            <MomentField
+              type="time"
+              label={t('itemDetail.endTime')}
+              value={item.endTime}
+              words={item.endTime}
+              onPick={endTime => writes.setTime({ endTime })}
+            />
+          </Property>
+        )}
+        {shows('repeat') && (
+          <Property label={t('common.repeat')}>
+            <LineEditor
+              label={t('common.repeat')}
+              className="prop typed"
+              placeholder={t('itemDetail.eGEveryMonWedFri')}
+              value={inputs.recur}
+              onChange={recur => detail.editSchedule('recur', recur)}
+              onSubmit={() => writes.applyRecur()}
+              onLeave={() => writes.leaveRecur()}
+              onCancel={() => detail.editSchedule('recur', state.derived.recur)}
+            />
+          </Property>
+        )}
+        {isTask && onOpenCalendar && !scheduleHidden && (
+          <Property label={t('common.calendar')}>
+            <button type="button" className="link" disabled={item.recur !== null} onClick={onOpenCalendar}>
+              {t('itemDetail.viewInCalendar')}
+            </button>
+            {item.recur !== null && (
+              <p className="sum">{t('common.manageRecurringSchedulesOnTheTasksPage')}</p>
+            )}
+          </Property>
+        )}
+        {isTask && folded.length > 0 && (
+          <button
+            type="button"
+            className="link aside"
+            aria-expanded={showAll}
+            onClick={() => {
+              remember(ALL_PROPERTIES, showAll ? '0' : '1')
+              setShowAll(!showAll)
+            }}
+          >
+            {showAll
+              ? t('itemDetail.fewerProperties')
+              : t('itemDetail.moreProperties', { names: folded.join(' · ') })}
+          </button>
+        )}
+      </div>
+      {children(scheduleHidden)}
+    </>
+  )
+}
+
+const Property = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div>
+    <span className="label">{label}</span>
+    <div className="value">{children}</div>
+  </div>
+)
+
+const dayAndWeekday = dateFormat({ month: 'short', day: 'numeric', weekday: 'short' })
+const dayOfAnotherYear = dateFormat({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
+
+/** Such as "오늘, 3월 12일 (목)". */
+function dayInWords(key: string): string {
+  const day = toDate(key)
+  if (day.getFullYear() !== new Date().getFullYear()) return dayOfAnotherYear(day)
+  const date = dayAndWeekday(day)
+  const distance = daysUntil(key)
+  return distance >= 0 && distance <= 2 ? `${dayLabel(key)}, ${date}` : date
+}

@@ -1,0 +1,80 @@
+import { type RefObject, useMemo, useRef } from 'react'
+import { bodyEditable, decodeBody } from '#shared/body/decode.ts'
+import { parseDocKey } from '#shared/body/document.ts'
+import { docToPlain } from '#shared/body/plain-text.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import { BodyEditor } from '../body/BodyEditor.tsx'
+import { useVisitScroll } from '../shell/navigation.ts'
+import { isCancel, isSubmit } from '../ui/keys.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { HeldText } from './HeldText.tsx'
+import type { ItemText as Texts } from './item-text.ts'
+import type { OpenItem } from './open-item.ts'
+
+interface ItemTextProps {
+  detail: OpenItem
+  item: Item
+  draft: Texts
+  held: Partial<Texts>
+  /** Nothing can be written while the item is gone. */
+  sourceMissing: boolean
+  onOpenLink: (address: string) => void
+}
+
+/** The title and the body, as they are written. */
+export function ItemText({ detail, item, draft, held, sourceMissing, onOpenLink }: ItemTextProps) {
+  const scroller = useRef<HTMLElement>(null)
+  useVisitScroll(scroller as RefObject<HTMLElement | null>, `detail-body:${item.id}`)
+  const { body, bodyDoc } = item
+  const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
+  const editable = bodyEditable(state)
+  const isTask = item.kind === 'task'
+
+  return (
+    <>
+      <textarea
+        className="item-title"
+        rows={1}
+        aria-label={t('common.title')}
+        placeholder={t(isTask ? 'itemDetail.task' : 'itemDetail.titleOptional')}
+        disabled={sourceMissing}
+        value={draft.title}
+        // It wraps, but it stays one line of text.
+        onChange={({ target }) => detail.edit('title', target.value.replaceAll(/\s*\n\s*/g, ' '))}
+        onKeyDown={press => {
+          if (isSubmit(press)) press.preventDefault()
+          if (!isCancel(press)) return
+          press.preventDefault()
+          press.stopPropagation()
+          detail.close()
+        }}
+      />
+      {held.title !== undefined && (
+        <HeldText text={held.title} onResolve={mine => detail.resolveHeld('title', mine)} />
+      )}
+      <BodyEditor
+        value={draft.body}
+        editable={editable && !sourceMissing}
+        placeholder={t('itemDetail.writeSomethingHere')}
+        ariaLabel={t('itemDetail.content')}
+        scroller={scroller}
+        onChange={key => detail.edit('body', key)}
+        onOpenLink={onOpenLink}
+      />
+      {state === 'lossy' && <Notice>{t('body.lossy')}</Notice>}
+      {!editable && <Notice>{t('body.readOnly')}</Notice>}
+      {held.body !== undefined && (
+        <HeldText text={plainText(held.body)} onResolve={mine => detail.resolveHeld('body', mine)} />
+      )}
+    </>
+  )
+}
+
+function plainText(key: string): string {
+  try {
+    return docToPlain(parseDocKey(key))
+  } catch {
+    return ''
+  }
+}

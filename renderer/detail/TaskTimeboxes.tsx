@@ -1,0 +1,119 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { type Guard, useGuarded } from '../tags/guard.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { dateFormat } from '../view/date-format.ts'
+import { TimeboxEditor } from './timebox-editor.ts'
+
+interface TaskTimeboxesProps {
+  itemId: string
+  blocks: readonly Timebox[]
+  guard: Guard
+  /** Reads again what a write has changed. */
+  onChanged: () => Promise<unknown>
+  hidden: boolean
+}
+
+/** The blocks of time that are planned for a task, and a small form for one of them. */
+export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: TaskTimeboxesProps) {
+  const [editor] = useState(() => new TimeboxEditor(itemId, orvanel.items))
+  const { form, busy, error } = useSyncExternalStore(editor.state.subscribe, editor.state.get)
+  useEffect(() => {
+    editor.onChanged = onChanged
+  })
+  useGuarded(guard, () => editor.canLeave())
+  useLocalDraft(t('drafts.timebox'), form && { itemId, ...form })
+
+  const still = busy || form !== null
+  return (
+    <section className="sub" aria-label={t('taskTimeboxes.taskTimeboxes')} hidden={hidden}>
+      <header>
+        <h2 title={t('taskTimeboxes.scheduleMultipleTimeboxesForThisTask')}>
+          {t('taskTimeboxes.timeboxes')} <span className="count">{blocks.length}</span>
+        </h2>
+        <button type="button" className="link" disabled={still} onClick={() => editor.open()}>
+          {t('taskTimeboxes.addTimebox')}
+        </button>
+      </header>
+      <ul className="rows">
+        {blocks.map(block => {
+          const label = moment(new Date(block.start))
+          return (
+            <li key={block.id}>
+              <button
+                type="button"
+                className="grow"
+                aria-label={t('taskTimeboxes.editTimebox', { label })}
+                disabled={still}
+                onClick={() => editor.open(block)}
+              >
+                {label} — {moment(new Date(block.end))}
+              </button>
+              <span className="acts">
+                <button
+                  type="button"
+                  aria-label={t('taskTimeboxes.deleteTimebox', { label })}
+                  title={t('common.delete')}
+                  disabled={still}
+                  onClick={() => editor.remove(block)}
+                >
+                  <Icon name="trash" className="s14" />
+                </button>
+              </span>
+            </li>
+          )
+        })}
+      </ul>
+      {form && (
+        <form
+          className="recess timebox-form"
+          onSubmit={submit => {
+            submit.preventDefault()
+            editor.save()
+          }}
+        >
+          {(['start', 'end'] as const).map(end => (
+            <label key={end}>
+              <span className="label">
+                {t(end === 'start' ? 'taskTimeboxes.plannedStart' : 'taskTimeboxes.plannedEnd')}
+              </span>
+              <input
+                type="datetime-local"
+                className="field"
+                required
+                max="9999-12-31T23:59"
+                disabled={busy}
+                value={form[end]}
+                onChange={({ target }) => editor.edit({ [end]: target.value })}
+              />
+            </label>
+          ))}
+          <p className="sum">
+            {DEVICE_ZONE} {t('taskTimeboxes.keptEvenAfterTheTaskIsCompleted')}
+          </p>
+          <div>
+            <button type="submit" className="btn main" disabled={busy}>
+              {t('taskTimeboxes.saveTimebox')}
+            </button>
+            <button type="button" className="btn bare" disabled={busy} onClick={() => editor.cancel()}>
+              {t('common.cancel')}
+            </button>
+          </div>
+        </form>
+      )}
+      {error && <Notice wrong>{error}</Notice>}
+    </section>
+  )
+}
+
+const moment = dateFormat({
+  month: 'short',
+  day: 'numeric',
+  weekday: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+})

@@ -1,0 +1,82 @@
+import { useEffect, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { TaskWorkEntry } from '#shared/records/session.ts'
+import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { when } from '../view/days.ts'
+
+interface TaskWorkHistoryProps {
+  itemId: string
+  showEmpty: boolean
+}
+
+/** When sessions worked on a task, and how long in all. */
+export function TaskWorkHistory({ itemId, showEmpty }: TaskWorkHistoryProps) {
+  const { rows, error } = useTaskWork(itemId)
+  if (!showEmpty && rows.length === 0 && !error) return null
+
+  const total = rows.reduce(
+    (sum, row) => (row.status === 'completed' ? sum + Math.max(0, length(row) ?? 0) : sum),
+    0,
+  )
+  return (
+    <section className="sub" aria-label={t('taskWorkHistory.taskWorkHistory')}>
+      <header>
+        <h2 title={t('taskWorkHistory.taskTimeFromCompletedSessionsIncludedInTotalSession')}>
+          {t('taskWorkHistory.workHistory')} <span className="count">{formatElapsed(total)}</span>
+        </h2>
+      </header>
+      {error ? (
+        <Notice wrong>{error}</Notice>
+      ) : rows.length === 0 ? (
+        <p className="empty">{t('taskWorkHistory.noTaskTimeRecordedYet')}</p>
+      ) : (
+        <ul>
+          {rows.map(row => {
+            const ms = length(row)
+            return (
+              <li key={`${row.sessionId} ${row.startedAt}`}>
+                <time dateTime={row.startedAt}>{when(row.startedAt)}</time>
+                <span className="worked">
+                  {ms === null ? t('common.recording') : formatElapsed(ms)} · {row.sessionName}
+                  {ms !== null && row.status === 'active' && t('taskWorkHistory.sessionInProgress')}
+                </span>
+              </li>
+            )
+          })}
+        </ul>
+      )}
+    </section>
+  )
+}
+
+/** Null while the stretch runs. */
+const length = ({ startedAt, stoppedAt }: TaskWorkEntry): number | null =>
+  stoppedAt === null ? null : Date.parse(stoppedAt) - Date.parse(startedAt)
+
+function useTaskWork(itemId: string): { rows: TaskWorkEntry[]; error: string } {
+  const [work, setWork] = useState<{ rows: TaskWorkEntry[]; error: string }>({ rows: [], error: '' })
+  useEffect(() => {
+    let newest = 0
+    async function read() {
+      newest += 1
+      const number = newest
+      try {
+        const rows = await orvanel.sessions.taskWork(itemId)
+        if (number === newest) setWork({ rows, error: '' })
+      } catch (failure) {
+        if (newest > 0) setWork(({ rows }) => ({ rows, error: stripIpcError(String(failure)) }))
+      }
+    }
+    read()
+    const stop = orvanel.data.onChanged(({ tables }) => {
+      if (tables.includes('sessions')) read()
+    })
+    return () => {
+      newest = Number.NEGATIVE_INFINITY
+      stop()
+    }
+  }, [itemId])
+  return work
+}

@@ -1,0 +1,117 @@
+import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { Store } from '../ui/store.ts'
+
+/** The times as the two fields hold them, by the clock of this device. */
+export interface TimeboxForm {
+  readonly id: string
+  readonly start: string
+  readonly end: string
+  /** The block as it was listed when the form opened; null for a new one. */
+  readonly seen: Timebox | null
+}
+
+interface TimeboxEditorState {
+  readonly form: TimeboxForm | null
+  readonly busy: boolean
+  readonly error: string
+}
+
+type Calls = Pick<typeof orvanel.items, 'saveTimebox' | 'removeTimebox'>
+type Times = Pick<Timebox, 'start' | 'end'>
+
+const HALF_HOUR_MS = 1_800_000
+
+/** Plans the blocks of one task, one at a time. */
+export class TimeboxEditor {
+  readonly state = new Store<TimeboxEditorState>({ form: null, busy: false, error: '' })
+  onChanged: () => unknown = () => {}
+  readonly #itemId: string
+  readonly #items: Calls
+  readonly #zone: string
+  /** What the fields were filled with. */
+  #filled: Times = { start: '', end: '' }
+
+  constructor(itemId: string, items: Calls, zone = DEVICE_ZONE) {
+    this.#itemId = itemId
+    this.#items = items
+    this.#zone = zone
+  }
+
+  /** Opens the form for a block, or for a new one of an hour from the next half hour on. */
+  open(block: Timebox | null = null): void {
+    if (!this.canLeave()) return
+    this.#filled = block ?? nextHour()
+    this.state.set({
+      form: {
+        id: block?.id ?? crypto.randomUUID(),
+        start: localInput(this.#filled.start, this.#zone),
+        end: localInput(this.#filled.end, this.#zone),
+        seen: block,
+      },
+      busy: false,
+      error: '',
+    })
+  }
+
+  edit(times: Partial<Times>): void {
+    const state = this.state.get()
+    if (state.form) this.state.set({ ...state, form: { ...state.form, ...times } })
+  }
+
+  save(): Promise<void> {
+    return this.#run(async () => {
+      const { id, seen, ...typed } = this.state.get().form!
+      const times = { start: this.#instant(typed, 'start'), end: this.#instant(typed, 'end') }
+      await this.#items.saveTimebox({ id, itemId: this.#itemId, seen, ...times })
+    })
+  }
+
+  remove(block: Timebox): Promise<void> {
+    return this.#run(() => this.#items.removeTimebox(block.id, block))
+  }
+
+  cancel(): void {
+    this.state.set({ form: null, busy: false, error: '' })
+    this.onChanged()
+  }
+
+  /** False while a form is open or something is written; it then says so. */
+  canLeave(): boolean {
+    const { form, busy } = this.state.get()
+    if (!form && !busy) return true
+    const error = t(busy ? 'taskTimeboxes.savingTheTimebox' : 'taskTimeboxes.saveOrCancelTheTimebox')
+    this.state.set({ form, busy, error })
+    return false
+  }
+
+  async #run(write: () => Promise<unknown>): Promise<void> {
+    const { form, busy } = this.state.get()
+    if (busy) return
+    this.state.set({ form, busy: true, error: '' })
+    try {
+      await write()
+    } catch (failure) {
+      this.state.set({ form: this.state.get().form, busy: false, error: stripIpcError(String(failure)) })
+      return
+    }
+    this.state.set({ form: null, busy: false, error: '' })
+    await this.onChanged()
+  }
+
+  /** A time that wasn't touched keeps its instant: in the hour that clocks repeat, the text alone can't tell it. */
+  #instant(typed: Times, end: keyof Times): string {
+    const filled = this.#filled[end]
+    return typed[end] === localInput(filled, this.#zone) ? filled : inputInstant(typed[end], this.#zone)
+  }
+}
+
+function nextHour(): Times {
+  const start = Math.ceil(Date.now() / HALF_HOUR_MS) * HALF_HOUR_MS
+  return {
+    start: new Date(start).toISOString(),
+    end: new Date(start + 2 * HALF_HOUR_MS).toISOString(),
+  }
+}

@@ -1,0 +1,63 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import type { Guard } from '../tags/guard.ts'
+import type { ItemDetailProps } from './ItemDetail.tsx'
+import { OpenItem, type OpenItemHost } from './open-item.ts'
+
+/** What the detail shows; a change to one of them is a reason to read it again. */
+const SHOWN = new Set(['items', 'task_sections', 'vesk_cards', 'task_timeboxes'])
+
+/** An item that stays open, up to date and safe for as long as the detail is shown. */
+export function useOpenItem(
+  { itemId, rev, onChanged, onUnavailable, onClose, onFlushReady }: ItemDetailProps,
+  timeboxes: Guard,
+  tags: Guard,
+): OpenItem {
+  const host: OpenItemHost = {
+    onChanged: () => onChanged?.(),
+    onUnavailable: onUnavailable ?? onClose,
+    onClose,
+    canLeaveTimeboxes: () => timeboxes.current(),
+    canLeaveTags: () => tags.current(),
+  }
+  const [detail] = useState(() => new OpenItem(itemId, orvanel.items, host))
+  useLayoutEffect(() => {
+    detail.host = host
+  })
+
+  useEffect(() => {
+    const unmount = detail.mount()
+    const flush = () => void detail.flush()
+    const onVisibility = () => {
+      if (document.hidden) flush()
+    }
+    const ends = [
+      orvanel.data.onChanged(({ tables }) => {
+        if (tables.some(table => SHOWN.has(table))) detail.reload()
+      }),
+      registerLeaveCheck(
+        () => detail.leaveReason(),
+        () => detail.writingReason(),
+      ),
+      unmount,
+    ]
+    document.addEventListener('visibilitychange', onVisibility)
+    window.addEventListener('pagehide', flush)
+    window.addEventListener('beforeunload', flush)
+    return () => {
+      document.removeEventListener('visibilitychange', onVisibility)
+      window.removeEventListener('pagehide', flush)
+      window.removeEventListener('beforeunload', flush)
+      for (const end of ends) end()
+    }
+  }, [detail])
+
+  const read = useRef(rev)
+  useEffect(() => {
+    if (read.current !== rev) detail.reload()
+    read.current = rev
+  }, [detail, rev])
+
+  useEffect(() => onFlushReady?.(() => detail.leave()), [detail, onFlushReady])
+  return detail
+}
