@@ -65,10 +65,23 @@ test('a working day: a vesk, its session through a crash and on a second device,
   expect(await drafts(page)).toMatchObject([{ log: '여는 글 절반' }])
   await button(page, '계속').click()
 
+  await button(page, '리듬 · 뽀모도로 25/5').click()
+  await page.getByRole('button', { name: /^리듬 · 작업 · 2\d:\d\d 남음$/ }).waitFor()
+  await page.evaluate(() => {
+    const rung: string[] = []
+    Object.assign(globalThis, {
+      rung,
+      Notification: function ring(text: string) {
+        rung.push(text)
+      },
+    })
+  })
   // The device slept for three hours: no timer has run, the clock has.
   const slept = Date.parse(session.startedAt) + 3 * 3_600_000 + 5000
   await page.clock.setFixedTime(slept)
   await expect.poll(() => clock(page).textContent()).toBe('3:00:05')
+  await page.getByRole('button', { name: /^리듬 · 작업 · 2:3\d:\d\d 넘김$/ }).waitFor()
+  expect(await page.evaluate(() => Reflect.get(globalThis, 'rung'))).toEqual(['작업 25분 끝'])
   await page.clock.setSystemTime(Date.now())
 
   await using laptop = await startApp({ userData: join(folder, 'laptop'), env: cloud.environment })

@@ -6,9 +6,14 @@ import type { App } from './app.ts'
 
 declare const orvanel: OrvanelApi
 
-/** Signs in as a person does, in the window and then in the browser. The app has started again afterwards, on the account's data. */
+/**
+ * Signs in as a person does, in the window and then in the browser. The app has started again afterwards, on the
+ * account's data.
+ */
 export async function signIn(app: App, cloud: Cloud, email: string, name = ''): Promise<Page> {
   const window = await app.window()
+  // Signing in asks every window first, and one that still loads can't answer.
+  await (await app.window('capture')).getByRole('alert').waitFor({ state: 'attached' })
   await window.getByRole('button', { name: 'Google로 계속' }).click()
   const opened = () => app.run(({ desktop }) => desktop.opened.at(-1) ?? '')
   await until(async () => (await opened()).startsWith(cloud.config.url))

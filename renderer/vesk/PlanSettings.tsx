@@ -13,10 +13,8 @@ interface PlanSettingsProps {
 
 /** The hours of the week that are meant for a vesk. */
 export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsProps) {
-  const { rules, loading, hint, expanded, setExpanded, form, setForm, submit, remove } = plans
-  const editor = form && (
-    <PlanEditor form={form} onChange={setForm} onSubmit={submit} onCancel={() => setForm(null)} />
-  )
+  const { rules, loading, hint, expanded, setExpanded, form, setForm, submit, cancel, remove } = plans
+  const editor = form && <PlanEditor form={form} onChange={setForm} onSubmit={submit} onCancel={cancel} />
   return (
     <>
       <div className="set-row">

@@ -156,7 +156,7 @@ export function ResourceSettings({
             value={inputs.url}
             onChange={inputs.setUrl}
             onSubmit={inputs.submitUrl}
-            onCancel={() => inputs.setUrl(null)}
+            onCancel={inputs.cancelUrl}
             onLeave={() => (inputs.url?.trim() ? inputs.submitUrl() : inputs.setUrl(null))}
           />
         )}
@@ -166,7 +166,7 @@ export function ResourceSettings({
 }
 
 function ArgumentsRow({ inputs }: { inputs: ResourceInputs }) {
-  const { args, setArgs, submitArgs, profiles } = inputs
+  const { args, setArgs, submitArgs, cancelArgs, profiles } = inputs
   if (!args) return null
   return (
     <li className="is-open">
@@ -179,7 +179,7 @@ function ArgumentsRow({ inputs }: { inputs: ResourceInputs }) {
           value={args.text}
           onChange={text => setArgs({ ...args, text })}
           onSubmit={submitArgs}
-          onCancel={() => setArgs(null)}
+          onCancel={cancelArgs}
           onLeave={submitArgs}
         />
         {profiles.length > 0 && (

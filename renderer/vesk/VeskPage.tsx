@@ -138,7 +138,7 @@ export function VeskPage(props: VeskPageProps) {
         value={renaming}
         onChange={setRenaming}
         onSubmit={submitName}
-        onCancel={() => setRenaming(null)}
+        onCancel={() => guarded(async () => setRenaming(null))}
         onLeave={submitName}
       />
     )

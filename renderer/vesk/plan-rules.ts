@@ -72,7 +72,9 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       onChanged()
     })
 
-  return { rules, loading, hint, expanded, setExpanded, form, setForm, submit, remove }
+  const cancel = () => guarded(async () => setForm(null))
+
+  return { rules, loading, hint, expanded, setExpanded, form, setForm, submit, cancel, remove }
 }
 
 export type PlanRules = ReturnType<typeof usePlanRules>

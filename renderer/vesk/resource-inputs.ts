@@ -66,8 +66,24 @@ export function useResourceInputs({
     if (await once(() => guarded(() => onSetResourceArgs(args.id, args.text)))) close()
   }
 
+  // What was refused goes with the input.
+  const cancelUrl = () => guarded(async () => setUrl(null))
+  const cancelArgs = () => guarded(async () => setArgs(null))
+
   const unsaved = Boolean(url?.trim()) || (args !== null && args.text !== argsHere(find(args.id)))
-  return { url, setUrl, submitUrl, args, setArgs, editArgs, submitArgs, profiles, unsaved }
+  return {
+    url,
+    setUrl,
+    submitUrl,
+    cancelUrl,
+    args,
+    setArgs,
+    editArgs,
+    submitArgs,
+    cancelArgs,
+    profiles,
+    unsaved,
+  }
 }
 
 export type ResourceInputs = ReturnType<typeof useResourceInputs>

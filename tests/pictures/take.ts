@@ -4,8 +4,9 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { startCloud } from '#local/cloud/cloud.ts'
 import { type App, startApp } from '../app.ts'
-import { rememberAccount } from '../signed-in.ts'
+import { signIn } from '../sign-in.ts'
 
 /** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
 export type Picture = (app: App) => Promise<Page>
@@ -16,7 +17,7 @@ mkdirSync(folder, { recursive: true })
 
 /** The close, minimise and zoom buttons that macOS draws over the window's upper left corner. */
 const windowButtons = `html::after {
-  content: ""; position: fixed; left: 18px; top: 20px; width: 60px; height: 12px; pointer-events: none;
+  content: ""; position: fixed; left: 18px; top: 20px; width: 60px; height: 12px; pointer-events: none; z-index: 99;
   background: radial-gradient(circle at 6px, light-dark(#29251d2e, #eee8db33) 5.5px, #0000 6px) 0 0 / 20px 12px;
 }`
 
@@ -29,17 +30,19 @@ for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'tak
   const { pictures = {}, signedIn = false } = (await import(`./${file}`)) as Pictures
   const chosen = Object.entries(pictures).filter(([name]) => !wanted.length || wanted.includes(name))
   if (!chosen.length) continue
-  const userData = mkdtempSync(join(tmpdir(), 'orvanel-pictures-'))
-  if (signedIn) rememberAccount(userData)
-  const app = await startApp({ userData })
+  const data = mkdtempSync(join(tmpdir(), 'orvanel-pictures-'))
+  const cloud = await startCloud({ folder: join(data, 'cloud') })
+  const app = await startApp({ userData: join(data, 'app'), env: cloud.environment })
   try {
+    if (signedIn) await signIn(app, cloud, 'jiwoo@example.com', '한지우')
     for (const [name, show] of chosen) {
       const window = await show(app)
       for (const scheme of ['light', 'dark']) await take(app, window, `${name}-${scheme}`)
     }
   } finally {
     await app.close()
-    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
+    await cloud.stop()
+    rmSync(data, { recursive: true, force: true, maxRetries: 20 })
   }
 }
 
