@@ -69,7 +69,7 @@ test('a thought that is refused, or whose panel crashes, stays', async () => {
   await press(app)
   await panel.keyboard.insertText('인쇄소에 전화')
   await panel.keyboard.press('Enter')
-  await panel.getByRole('alert').getByText('disk is full').waitFor()
+  await panel.getByRole('alert').getByText('database or disk is full', { exact: true }).waitFor()
   expect(await line(panel).inputValue()).toBe('인쇄소에 전화')
 
   // Nor does the app go while the line is unsaved: the panel comes forward.
@@ -81,7 +81,7 @@ test('a thought that is refused, or whose panel crashes, stays', async () => {
   void crash.send('Page.crash').catch(() => {})
   const drafts = () => main.evaluate(async () => (await orvanel.drafts.list()).map(draft => draft.content))
   await expect.poll(drafts).toEqual([expect.stringContaining('인쇄소에 전화')])
-  await main.keyboard.press('Meta+,')
+  await main.getByRole('button', { name: '설정', exact: true }).click()
   const kept = main.getByRole('dialog', { name: '설정' }).getByRole('button', { name: /^빠른 입력 초안/ })
   await kept.click()
   await main.getByText('인쇄소에 전화').waitFor()

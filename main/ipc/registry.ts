@@ -28,21 +28,21 @@ export function registerIpc(deps: RegistryDeps): void {
 
   each(deviceChannels(deps), (name, channel) => {
     const admits = admittedArguments[name] ?? (args => args.length === 0)
-    ipcMain.handle(name, async (event, ...args) => {
+    handle(name, async (event, ...args) => {
       refuseUnless(isTrusted(event) && isMain(event.sender) && admits(args))
       refuseUnless(!gate.locked() || !!channel.whileLeaving, TRANSITION_ERROR)
       return perform(channel, event.sender, args)
     })
   })
 
-  ipcMain.handle('account:leaveAck', async (event, round, result) => {
+  handle('account:leaveAck', async (event, round, result) => {
     refuseUnless(isTrusted(event))
     gate.acknowledge(event.sender, round, result)
   })
 
   each(accountChannels(account), (name, channel) => {
     const everyWindow = name === 'account:status'
-    ipcMain.handle(name, async (event, ...args) => {
+    handle(name, async (event, ...args) => {
       const admitted = isTrusted(event) && (everyWindow || isMain(event.sender))
       refuseUnless(admitted && (!gate.locked() || !!channel.whileLeaving), TRANSITION_ERROR)
       const work = perform(channel, event.sender, args)
@@ -51,7 +51,7 @@ export function registerIpc(deps: RegistryDeps): void {
   })
 
   each(profile ?? {}, (name, channel) => {
-    ipcMain.handle(name, async (event, ...args) => {
+    handle(name, async (event, ...args) => {
       const { sender } = event
       refuseUnless(isTrusted(event) && (!channel.mainWindowOnly || isMain(sender)))
       const mayRun = channel.whileLeaving ? gate.admitsSaving(sender) : !gate.locked()
@@ -62,6 +62,19 @@ export function registerIpc(deps: RegistryDeps): void {
       if (channel.changes) gate.announce(channel.changes, channel.tellsCaller ? undefined : sender)
       return answer
     })
+  })
+}
+
+/** A window shows a refusal as it comes, and the shell puts the name of the error's class before the sentence. */
+function handle(name: string, answer: Parameters<typeof ipcMain.handle>[1]): void {
+  ipcMain.handle(name, async (event, ...args) => {
+    try {
+      return await answer(event, ...args)
+    } catch (error) {
+      throw error instanceof Error && error.name !== 'Error'
+        ? new Error(error.message, { cause: error })
+        : error
+    }
   })
 }
 
