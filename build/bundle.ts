@@ -4,6 +4,8 @@ import { readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync 
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 
+/** On a busy machine the bundler would report how long each plugin took. */
+const checks = { pluginTimings: false }
 const common = { configFile: false as const, logLevel: 'warn' as const }
 
 /** The sign-in configuration of a release, as JSON; without one the app reads it from its environment. */
@@ -19,7 +21,7 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
       outDir,
       emptyOutDir: true,
       minify: false,
-      rollupOptions: { external: ['electron'], output: { format, entryFileNames: fileName } },
+      rollupOptions: { checks, external: ['electron'], output: { format, entryFileNames: fileName } },
     },
   })
 
@@ -41,6 +43,7 @@ await Promise.all([
       emptyOutDir: true,
       assetsInlineLimit: 0,
       chunkSizeWarningLimit: 5000,
+      rollupOptions: { checks },
     },
   }),
   node('main/main.ts', 'dist/main', 'es', 'main.js'),

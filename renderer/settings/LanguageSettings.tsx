@@ -37,7 +37,7 @@ export function LanguageSettings({
         )}
       </select>
       {/* In the language just chosen: its reader may not know the one the window still speaks. */}
-      <p className="sum language-hint">{translate(language ?? uiLocale(), 'languageSettings.restart')}</p>
+      <p className="sum">{translate(language ?? uiLocale(), 'languageSettings.restart')}</p>
       {error && <Notice wrong>{error}</Notice>}
     </section>
   )
