@@ -1,12 +1,28 @@
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { toDate } from '#shared/dates/date-key.ts'
+import { type MessageKey, t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
+import { ROOM_DETAILS, type RoomAppearance } from '#shared/records/room-appearance.ts'
+import { type Tag, tagGroups } from '#shared/records/tag.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
+import { useCatalog } from '../catalog/catalog.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
-import { ItemsPage } from '../items/ItemsPage.tsx'
+import { registerLeaveCheck } from '../drafts/leave.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import type { RowLook } from '../items/ItemRow.tsx'
 import type { RoomHandle } from '../room/VeskRoom.tsx'
 import type { Flush, RegisterFlush, RegisterImageLeave } from '../shell/checks.ts'
+import { useVisitScroll } from '../shell/navigation.ts'
 import type { RevealImage } from '../shell/requests.ts'
-import { DEFAULT_NOTE_VIEW } from '../view/note-view.ts'
-import { DEFAULT_TASK_VIEW } from '../view/task-view.ts'
+import { reconciledTagKey } from '../tags/follow-tag.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { pointerReleased } from '../ui/pointer.ts'
+import { AddMenu } from './AddMenu.tsx'
+import { BoardDetail } from './BoardDetail.tsx'
+import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from './board-context.ts'
+import { BoardModel } from './board-model.ts'
+import { CardGrid } from './CardGrid.tsx'
 import './board.css'
 
 export interface VeskBoardProps {
@@ -38,41 +54,336 @@ export interface VeskBoardProps {
   onImageLeaveReady: RegisterImageLeave
 }
 
-/** What belongs to a vesk: its tasks and its notes, with the open one over them. */
+/** The tables of which the board shows something. */
+const TABLES = ['vesk_cards', 'task_sections', 'items', 'resources', 'task_views', 'note_views', 'images']
+
+const NO_TAGS: Tag[] = []
+
+/** The board of one vesk: its tasks, notes, pictures and saved views as cards, in an order of the user's own. */
 export function VeskBoard(props: VeskBoardProps) {
-  const { workspace, workspaces, itemRev, openItemId, onItemsChanged } = props
-  const lists = {
-    workspaces,
+  const { workspace, workspaces, room, itemRev, openItemId, sessionStartedAt, onFlushReady } = props
+  const { id: workspaceId, resources } = workspace
+  const catalog = useCatalog()
+  const [model] = useState(
+    () =>
+      new BoardModel(
+        {
+          api: orvanel,
+          confirm: question => window.confirm(question),
+          focused: () => document.activeElement,
+          released: pointerReleased,
+        },
+        workspaceId,
+      ),
+  )
+  const deleted = !workspaces.some(({ id }) => id === workspaceId)
+  model.host = {
+    workspaceId,
+    deleted,
     itemRev,
     openItemId,
-    embedded: true,
-    workspaceScope: workspace.id,
+    sessionStartedAt,
+    catalog,
+    canLeaveItem: props.canLeaveItem,
+    flushRoom: room.flush,
     onOpenItem: props.onOpenItem,
-    onEdited: onItemsChanged,
+    onItemsChanged: props.onItemsChanged,
+    onResourcesChanged: props.onResourcesChanged,
+  }
+  const loadedAt = useBoardState(model, state => state.loadedAt)
+  const loadError = useBoardState(model, state => state.loadError)
+  const held = useBoardState(model, state => state.held)
+  const widgetItem = useBoardState(model, state => state.widgetItem)
+  const tag = useBoardState(model, state => state.tag)
+  const today = useBoardState(model, state => state.today)
+
+  // ---- Reading
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to read again
+  useEffect(() => {
+    model.load()
+  }, [model, itemRev, resources, sessionStartedAt, openItemId])
+  useEffect(() => {
+    const stop = orvanel.data.onChanged(({ tables }) => {
+      if (tables.some(table => TABLES.includes(table))) model.load()
+    })
+    window.addEventListener('focus', model.load)
+    return () => {
+      stop()
+      window.removeEventListener('focus', model.load)
+      model.dropLoads()
+    }
+  }, [model])
+
+  const tags = catalog.tags ?? NO_TAGS
+  const groups = useMemo(() => tagGroups(tags), [tags])
+  const tagsBefore = useRef(tags)
+  const { ready } = catalog
+  useEffect(() => {
+    if (!ready) return
+    const next = reconciledTagKey(tag, tagsBefore.current, tags)
+    tagsBefore.current = tags
+    if (next !== tag) model.set({ tag: next, ...(!next && { notice: t('tags.filterRemoved') }) })
+  }, [model, ready, tag, tags])
+
+  // ---- Leaving
+
+  useEffect(() => {
+    const flush = () => void model.flush()
+    const onVisibility = () => document.hidden && flush()
+    document.addEventListener('visibilitychange', onVisibility)
+    window.addEventListener('beforeunload', flush)
+    const stops = [
+      onFlushReady(model.flush),
+      registerLeaveCheck(async () =>
+        (await model.flush()) ? null : t('veskBoard.couldNotSaveTheBoardChanges'),
+      ),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+      document.removeEventListener('visibilitychange', onVisibility)
+      window.removeEventListener('beforeunload', flush)
+    }
+  }, [model, onFlushReady])
+
+  // ---- The open item
+
+  const wanted = room.settings.detail
+  const inPlace = wanted === 'inline' && openItemId !== widgetItem ? openItemId : null
+  useLayoutEffect(() => model.editInPlace(inPlace), [model, inPlace])
+  const editedHere = held !== null && held.id === inPlace
+  /** An item without a card of its own here is opened over the board. */
+  const placement = wanted === 'inline' && !editedHere ? 'modal' : wanted
+  const isPage = openItemId !== null && placement === 'focus'
+
+  const editor = openItemId && (
+    <ItemDetail
+      key={openItemId}
+      embedded
+      itemId={openItemId}
+      workspaces={workspaces}
+      rev={itemRev}
+      conflict={props.conflicts.find(({ rowId }) => rowId === openItemId) ?? null}
+      onOpenConflicts={props.onOpenConflicts}
+      onChanged={props.onItemsChanged}
+      onClose={props.onCloseItem}
+      onUnavailable={props.onUnavailableItem}
+      onOpenItem={props.onOpenRelatedItem}
+      onFlushReady={props.onItemFlushReady}
+      headerActions={
+        <PlacementChoice value={wanted} disabled={deleted} onChange={detail => room.change({ detail })} />
+      }
+    />
+  )
+
+  // ---- Drawing
+
+  const { states } = catalog
+  const tagIds = tag ? (groups.find(({ key }) => key === tag)?.ids ?? []) : null
+  const tagIdsKey = tagIds?.join() ?? null
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same tags are the same filter
+  const view = useMemo<BoardView>(() => {
+    const look: RowLook = {
+      vesks: new Map([[workspaceId, workspace]]),
+      tags: groups,
+      states: states ?? [],
+      now: toDate(today),
+      showVesk: false,
+      showState: true,
+      hideDeadline: true,
+      previewLines: 0,
+      draggable: false,
+    }
+    return { model, workspace, look, tagIds, deleted }
+  }, [model, workspace, groups, states, today, tagIdsKey, deleted])
+
+  const loaded = loadedAt !== null && states !== null && catalog.tags !== null
+  const root = useRef<HTMLDivElement>(null)
+  const [complete, setComplete] = useState(false)
+  useBodyScroll(root, workspaceId, isPage, loaded && complete && loadedAt === itemRev)
+
+  if (!loaded) {
+    const problem = loadError ?? catalog.error
+    return (
+      <div className="board" ref={root}>
+        <BoardLoading problem={problem} onReload={() => Promise.all([model.load(), catalog.refresh()])} />
+      </div>
+    )
   }
   return (
-    <>
-      <div className="vesk-lists">
-        <ItemsPage {...lists} kind="task" view={DEFAULT_TASK_VIEW} />
-        <ItemsPage {...lists} kind="note" noteView={DEFAULT_NOTE_VIEW} />
-      </div>
-      {openItemId && (
-        <aside className="detail">
-          <ItemDetail
-            key={openItemId}
-            itemId={openItemId}
-            workspaces={workspaces}
-            rev={itemRev}
-            conflict={props.conflicts.find(({ rowId }) => rowId === openItemId) ?? null}
-            onOpenConflicts={props.onOpenConflicts}
-            onChanged={onItemsChanged}
-            onClose={props.onCloseItem}
-            onUnavailable={props.onUnavailableItem}
-            onOpenItem={props.onOpenRelatedItem}
-            onFlushReady={props.onItemFlushReady}
-          />
-        </aside>
-      )}
-    </>
+    <BoardContext value={view}>
+      <BoardSceneContext value={{ workspaces, itemRev, openItemId, editor }}>
+        <div className={`board ${isPage ? 'is-page' : ''}`} ref={root}>
+          <UnsavedInput model={model} />
+          <Notices model={model}>
+            <CatalogNotice catalog={catalog} />
+          </Notices>
+          <Tools view={view} tag={tag} inert={!catalog.ready} />
+          <div className="board-stage">
+            {openItemId && !editedHere && (
+              <div className={`board-over is-${placement}`}>
+                <BoardDetail
+                  modal={placement === 'modal'}
+                  label={t('veskBoard.cardDetails')}
+                  opener={model.opener}
+                  onClose={props.onCloseItem}
+                >
+                  {editor}
+                </BoardDetail>
+              </div>
+            )}
+            <CardGrid
+              hidden={!catalog.ready}
+              openItemId={openItemId}
+              revealImage={props.revealImage}
+              onComplete={setComplete}
+            />
+          </div>
+        </div>
+      </BoardSceneContext>
+    </BoardContext>
   )
+}
+
+function BoardLoading({ problem, onReload }: { problem: string | null; onReload: () => void }) {
+  return (
+    <div className="sheet room-sheet board-loading" aria-busy={!problem} role={problem ? 'alert' : 'status'}>
+      {problem ?? t('veskBoard.loadingBoard')}
+      {problem && (
+        <button type="button" className="link" onClick={onReload}>
+          {t('common.reload')}
+        </button>
+      )}
+    </div>
+  )
+}
+
+function Notices({ model, children }: { model: BoardModel; children: ReactNode }) {
+  const error = useBoardState(model, state => state.error)
+  const loadError = useBoardState(model, state => state.loadError)
+  const notice = useBoardState(model, state => state.notice)
+  return (
+    <div className="board-notices">
+      {children}
+      {notice && <Notice>{notice}</Notice>}
+      {error && (
+        <Notice wrong>
+          {error}
+          <button type="button" className="link" onClick={model.flush}>
+            {t('common.saveAgain')}
+          </button>
+        </Notice>
+      )}
+      {loadError && (
+        <Notice wrong>
+          {loadError}
+          <button type="button" className="link" onClick={model.load}>
+            {t('common.reload')}
+          </button>
+        </Notice>
+      )}
+    </div>
+  )
+}
+
+interface ToolsProps {
+  view: BoardView
+  tag: string | undefined
+  inert: boolean
+}
+
+function Tools({ view: { model, look, deleted }, tag, inert }: ToolsProps) {
+  const saving = useBoardState(model, state => state.saving)
+  const status = deleted
+    ? t('veskBoard.thisVeskWasDeletedYourDraftWillBeSaved')
+    : saving && t('veskBoard.savingLayout')
+  return (
+    <div className="tools" inert={inert}>
+      {status && (
+        <p className="sheet room-sheet" role="status">
+          {status}
+        </p>
+      )}
+      <div className="sheet room-sheet">
+        <select
+          className="pick bare"
+          aria-label={t('tags.filter')}
+          title={t('tags.title')}
+          value={tag ?? ''}
+          onChange={change => model.chooseTag(change.target.value || undefined)}
+        >
+          <option value="">{t('tags.all')}</option>
+          {look.tags.map(({ key, name }) => (
+            <option key={key} value={key}>
+              {name}
+            </option>
+          ))}
+        </select>
+        <AddMenu />
+      </div>
+    </div>
+  )
+}
+
+const placements = {
+  modal: 'veskBoard.openInModal',
+  side: 'veskBoard.openBesideBoard',
+  focus: 'veskBoard.openAsPage',
+  inline: 'veskBoard.editInPlace',
+} as const satisfies Record<RoomAppearance['detail'], MessageKey>
+
+interface PlacementChoiceProps {
+  value: RoomAppearance['detail']
+  disabled: boolean
+  onChange: (value: RoomAppearance['detail']) => void
+}
+
+/** Where items open in this vesk. */
+const PlacementChoice = ({ value, disabled, onChange }: PlacementChoiceProps) => (
+  <select
+    className="pick bare"
+    aria-label={t('veskBoard.editorView')}
+    title={t('veskBoard.editorView')}
+    disabled={disabled}
+    value={value}
+    onChange={change => onChange(change.target.value as RoomAppearance['detail'])}
+  >
+    {ROOM_DETAILS.map(detail => (
+      <option key={detail} value={detail}>
+        {t(placements[detail])}
+      </option>
+    ))}
+  </select>
+)
+
+/** Keeps what is being written as a draft, without drawing the board at each keystroke. */
+function UnsavedInput({ model }: { model: BoardModel }) {
+  const adding = useBoardState(model, state => state.adding)
+  const renaming = useBoardState(model, state => state.renaming)
+  const { workspaceId } = model.host
+  useLocalDraft(t('drafts.board'), adding?.text.trim() || renaming ? { workspaceId, adding, renaming } : null)
+  return null
+}
+
+/** The body of the vesk's page scrolls the board. An item shown as a page begins at its top, and leaves it as it was. */
+function useBodyScroll(
+  root: RefObject<HTMLElement | null>,
+  workspaceId: string,
+  isPage: boolean,
+  ready: boolean,
+): void {
+  const body = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    body.current = root.current?.closest<HTMLElement>('.vesk-body') ?? null
+  })
+  useLayoutEffect(() => {
+    const scrolled = body.current
+    if (!isPage || !scrolled) return
+    const { scrollTop } = scrolled
+    scrolled.scrollTop = 0
+    return () => {
+      scrolled.scrollTop = scrollTop
+    }
+  }, [isPage])
+  useVisitScroll(body, `vesk:${workspaceId}`, ready && !isPage)
 }

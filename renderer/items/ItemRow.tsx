@@ -22,6 +22,7 @@ export interface RowLook {
   /** Left out where the list already tells it. */
   showVesk: boolean
   showState: boolean
+  hideDeadline?: boolean
   previewLines: number
   /** Rows are dragged whole. */
   draggable: boolean
@@ -123,7 +124,8 @@ export function startDrag(event: DragEvent, item: Item, { drag }: Pick<RowAction
   setTimeout(() => drag?.(item))
 }
 
-function rowFacts(item: Item, look: RowLook): ReactNode[] {
+/** What a row says of its item beside the title. */
+export function rowFacts(item: Item, look: RowLook): ReactNode[] {
   const { vesks, tags, states, now } = look
   const vesk = item.workspaceId ? vesks.get(item.workspaceId) : undefined
   const facts: ReactNode[] = item.tagIds.length > 0 ? tagFacts(item, tags) : []
@@ -154,7 +156,7 @@ function rowFacts(item: Item, look: RowLook): ReactNode[] {
         </span>,
       )
     }
-    if (item.deadlineDate && !hidden.has('deadline')) {
+    if (item.deadlineDate && !look.hideDeadline && !hidden.has('deadline')) {
       facts.push(<span key="deadline">{t('itemsView.deadline', { deadlineDate: item.deadlineDate })}</span>)
     }
   }

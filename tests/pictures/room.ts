@@ -13,7 +13,7 @@ async function openRoom(app: App): Promise<Page> {
   const entry = window.getByRole('button', { name: '봄호 편집' })
   if (!(await entry.isVisible())) await window.evaluate(fillRoom)
   await entry.click()
-  await window.getByRole('heading', { name: '봄호 편집' }).waitFor()
+  await window.getByText('표지 문구 후보').waitFor()
   return window
 }
 

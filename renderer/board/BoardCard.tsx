@@ -1,0 +1,130 @@
+import { type DragEvent, memo, type ReactNode } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { VeskCard } from '#shared/records/vesk-card.ts'
+import { Menu, MenuItem } from '../ui/Menu.tsx'
+import { noteLabel } from '../view/notes.ts'
+import { useBoard, useBoardState } from './board-context.ts'
+import type { BoardModel, BoardState } from './board-model.ts'
+import { byId } from './by-id.ts'
+import { CardContent } from './CardContent.tsx'
+
+interface BoardCardProps {
+  card: VeskCard
+  first: boolean
+  last: boolean
+  /** In this card, if it is open. */
+  openItemId: string | null
+  /** The open item is edited right here. */
+  editing: boolean
+}
+
+/** A sheet on the board, with the grip and the menu that arrange it. */
+export const BoardCard = memo(function BoardCard({ card, first, last, openItemId, editing }: BoardCardProps) {
+  const { model, workspace, deleted, tagIds } = useBoard()
+  const { key, kind, refId } = card
+  const dragged = useBoardState(model, state => state.dragged === key)
+  const target = useBoardState(model, state => state.target === key)
+  const saving = useBoardState(model, state => state.saving)
+  const name = useBoardState(model, state => cardLabel(card, state))
+  const label = name ?? workspace.resources.find(({ id }) => id === refId)?.label ?? t('common.note')
+  const marks = `${dragged ? 'is-dragged' : ''} ${target ? 'is-target' : ''} ${editing ? 'is-editing' : ''}`
+  return (
+    <section className={`sheet room-sheet card is-${kind} ${marks}`}>
+      <div className="card-in" data-content>
+        <CardContent card={card} openItemId={openItemId} editing={editing} />
+      </div>
+      {!deleted && (
+        <div className="card-grip">
+          <button
+            type="button"
+            className="icon-btn s"
+            data-control="grip"
+            aria-label={t('veskBoard.dragToReorderCard')}
+            title={t(tagIds ? 'tags.moveDisabled' : 'veskBoard.dragToReorderYouCanAlsoUseTheMenu')}
+            disabled={saving || tagIds !== null}
+            draggable={!saving && !tagIds}
+            onDragStart={drag => startDrag(drag, model, key)}
+            onDragEnd={model.endDrag}
+            onKeyDown={press => {
+              const step = { ArrowUp: -1, ArrowDown: 1 }[press.key] as -1 | 1 | undefined
+              if (!step) return
+              press.preventDefault()
+              model.moveBy(key, step, 'grip')
+            }}
+          >
+            <b>⠿</b>
+          </button>
+          <Menu
+            label={<b>···</b>}
+            className="icon-btn s"
+            ariaLabel={t('veskBoard.layoutMenu', { label })}
+            disabled={saving}
+          >
+            {close => <CardMenu {...{ card, first, last, close }} />}
+          </Menu>
+        </div>
+      )}
+    </section>
+  )
+})
+
+export const CARD_DRAG = 'application/x-orvanel-card'
+
+function startDrag(drag: DragEvent, model: BoardModel, key: string): void {
+  const sheet = drag.currentTarget.closest('.card')!
+  const { left, top } = sheet.getBoundingClientRect()
+  drag.dataTransfer.effectAllowed = 'move'
+  drag.dataTransfer.setData(CARD_DRAG, key)
+  drag.dataTransfer.setDragImage(sheet, drag.clientX - left, drag.clientY - top)
+  // The card fades once its picture has been taken.
+  setTimeout(() => model.set({ dragged: key }))
+}
+
+interface CardMenuProps {
+  card: VeskCard
+  first: boolean
+  last: boolean
+  close: () => void
+}
+
+function CardMenu({ card, first, last, close }: CardMenuProps) {
+  const { model, tagIds } = useBoard()
+  const { key, kind, refId } = card
+  const folded = useBoardState(model, state => state.folded.has(key))
+  const section = useBoardState(model, ({ sections }) => byId(sections, refId))
+  const item = (label: ReactNode, onSelect: () => void, disabled = false, className = '') => (
+    <MenuItem close={close} onSelect={onSelect} disabled={disabled} className={className}>
+      {label}
+    </MenuItem>
+  )
+  return (
+    <>
+      {item(t('common.moveUp'), () => model.moveBy(key, -1), first || tagIds !== null)}
+      {item(t('common.moveDown'), () => model.moveBy(key, 1), last || tagIds !== null)}
+      {(kind === 'tasks' || kind === 'section') &&
+        item(t(folded ? 'veskBoard.expand' : 'veskBoard.collapse'), () => model.collapse(key))}
+      {kind !== 'tasks' && <hr />}
+      {kind === 'section' && section && (
+        <>
+          {item(t('common.rename'), () => model.startRename(section))}
+          {item(t('veskBoard.removeSection'), () => model.deleteSection(section), false, 'late')}
+        </>
+      )}
+      {(kind === 'task_view' || kind === 'note_view') &&
+        item(t('veskBoard.detachView'), () => model.detach(card))}
+      {kind === 'file' && item(t('veskBoard.detachImage'), () => model.detach(card))}
+      {kind === 'note' && item(t('veskBoard.moveToTrash'), () => model.binNote(refId!), false, 'late')}
+    </>
+  )
+}
+
+/** What the card is called where its content can't be seen. */
+function cardLabel({ kind, refId }: VeskCard, state: BoardState): string | undefined {
+  if (kind === 'tasks') return t('veskBoard.tasks')
+  if (kind === 'section') return byId(state.sections, refId)?.name
+  if (kind === 'image') return byId(state.images, refId)?.name
+  if (kind === 'task_view') return byId(state.taskViews, refId)?.name
+  if (kind === 'note_view') return byId(state.noteViews, refId)?.name
+  const note = byId(state.items, refId)
+  return note && noteLabel(note)
+}

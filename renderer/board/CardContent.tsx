@@ -1,0 +1,67 @@
+import type { VeskCard } from '#shared/records/vesk-card.ts'
+import { ItemsPage } from '../items/ItemsPage.tsx'
+import { useBoard, useBoardScene, useBoardState } from './board-context.ts'
+import { byId } from './by-id.ts'
+import { ImageCard } from './ImageCard.tsx'
+import { NoteCard } from './NoteCard.tsx'
+import { TaskList } from './TaskList.tsx'
+
+interface CardContentProps {
+  card: VeskCard
+  openItemId: string | null
+  editing: boolean
+}
+
+/** What a card holds. Nothing while the board hasn't read it. */
+export function CardContent({ card, openItemId, editing }: CardContentProps) {
+  const { workspace } = useBoard()
+  const { kind, refId } = card
+  if (kind === 'tasks' || kind === 'section') return <TaskList {...{ card, openItemId, editing }} />
+  if (kind === 'note') return <NoteCard id={refId!} editing={editing} />
+  if (kind === 'image') return <PictureName id={refId!} />
+  if (kind === 'file') {
+    const resource = workspace.resources.find(({ id }) => id === refId)
+    return resource && <ImageCard workspaceId={workspace.id} resource={resource} />
+  }
+  return <ViewCard kind={kind} id={refId!} />
+}
+
+/** A saved view of tasks or notes, kept to this vesk. */
+function ViewCard({ kind, id }: { kind: 'task_view' | 'note_view'; id: string }) {
+  const { model, workspace } = useBoard()
+  const { workspaces, itemRev, openItemId } = useBoardScene()
+  const taskView = useBoardState(model, state =>
+    kind === 'task_view' ? byId(state.taskViews, id) : undefined,
+  )
+  const noteView = useBoardState(model, state =>
+    kind === 'note_view' ? byId(state.noteViews, id) : undefined,
+  )
+  const saved = taskView ?? noteView
+  if (!saved) return null
+  return (
+    <>
+      <header>
+        <h2 className="cut">{saved.name}</h2>
+      </header>
+      <ItemsPage
+        embedded
+        workspaceScope={workspace.id}
+        kind={taskView ? 'task' : 'note'}
+        {...(taskView && { view: taskView.config })}
+        {...(noteView && { noteView: noteView.config })}
+        workspaces={workspaces}
+        itemRev={itemRev}
+        openItemId={openItemId}
+        onOpenItem={model.openFromView}
+        onEdited={() => model.host.onItemsChanged()}
+      />
+    </>
+  )
+}
+
+/** Stands for an uploaded picture as long as none can be shown. */
+function PictureName({ id }: { id: string }) {
+  const { model } = useBoard()
+  const image = useBoardState(model, state => byId(state.images, id))
+  return image && <p className="cut">{image.name}</p>
+}

@@ -1,0 +1,178 @@
+import { type DragEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import type { VeskCard } from '#shared/records/vesk-card.ts'
+import { useNavigation } from '../shell/navigation.ts'
+import type { RevealImage } from '../shell/requests.ts'
+import { BoardCard } from './BoardCard.tsx'
+import { useBoard, useBoardState } from './board-context.ts'
+import type { BoardState } from './board-model.ts'
+import { byId } from './by-id.ts'
+import { ComposerFields } from './ComposerFields.tsx'
+import { ADDING } from './composer.ts'
+import { useMasonry } from './use-masonry.ts'
+
+interface CardGridProps {
+  hidden: boolean
+  openItemId: string | null
+  revealImage: RevealImage | null
+  /** Whether all cards have been drawn. */
+  onComplete: (complete: boolean) => void
+}
+
+const NONE: VeskCard[] = []
+
+/** How many cards are drawn at once: the first of them fill the window, the rest follow frame by frame. */
+const FIRST = 24
+const MORE = 12
+
+/** The cards of the board, which can be dragged into another order. */
+export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGridProps) {
+  const { model, tagIds } = useBoard()
+  const cards = useBoardState(model, state => state.cards) ?? NONE
+  const adding = useBoardState(model, ({ adding: draft }) =>
+    draft && draft.kind !== 'task' ? draft.kind : null,
+  )
+  const taskViews = useBoardState(model, state => state.taskViews)
+  const tagged = useBoardState(model, state => (tagIds ? state.items : null))
+  const held = useBoardState(model, state => state.held)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a filter asks what the items carry
+  const shown = useMemo(
+    () => (tagIds ? cards.filter(card => hasTag(card, tagIds, model.state)) : cards),
+    [model, cards, tagIds, tagged, held],
+  )
+  const count = useGrowing(shown.length, onComplete)
+  const entries = useMemo(() => {
+    const wide = ({ kind, refId }: VeskCard) =>
+      kind === 'task_view' && (byId(taskViews, refId)?.config.layout ?? 'list') !== 'list'
+    const drawn = shown.slice(0, count).map(card => ({ key: card.key, wide: wide(card) }))
+    return adding ? [...drawn, { key: ADDING, wide: false }] : drawn
+  }, [shown, count, taskViews, adding])
+  const { grid, columns, placement } = useMasonry(entries)
+
+  useReveal(grid, revealImage)
+
+  const over = (drag: DragEvent) => {
+    const card = (drag.target as Element).closest<HTMLElement>('[data-card]')
+    const { dragged } = model.state
+    const key = card?.dataset.card
+    return dragged && card && key && key !== dragged && key !== ADDING ? { card, key } : null
+  }
+  function onDragOver(drag: DragEvent) {
+    const target = over(drag)
+    if (target) drag.preventDefault()
+    const key = target?.key ?? null
+    if (model.state.target !== key) model.set({ target: key })
+  }
+  function onDrop(drag: DragEvent) {
+    const target = over(drag)
+    if (!target) return
+    drag.preventDefault()
+    const { top, height } = target.card.getBoundingClientRect()
+    model.drop(target.key, drag.clientY < top + height / 2)
+  }
+
+  const openKey = openItemId && openCardKey(openItemId, model.state)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: cards also move by their menus and by keys on their grips
+    <div
+      ref={grid}
+      className={`cards ${columns > 1 ? 'is-grid' : ''}`}
+      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+      hidden={hidden}
+      inert={hidden}
+      onDragOver={onDragOver}
+      onDrop={onDrop}
+    >
+      {shown.slice(0, count).map((card, at) => (
+        <div key={card.key} data-card={card.key} style={placement(card.key)}>
+          <BoardCard
+            card={card}
+            first={at === 0}
+            last={at === shown.length - 1}
+            openItemId={card.key === openKey ? openItemId : null}
+            editing={card.key === held?.key}
+          />
+        </div>
+      ))}
+      {adding && (
+        <div key={ADDING} data-card={ADDING} style={placement(ADDING)}>
+          <section className="sheet room-sheet card is-adding">
+            <div className="card-in" data-content>
+              <ComposerFields kind={adding} />
+            </div>
+          </section>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** Draws a long board bit by bit, so that its beginning is there at once. */
+function useGrowing(total: number, onComplete: (complete: boolean) => void): number {
+  const navigation = useNavigation()
+  // A board that is come back to has to be whole before it can be scrolled to where it was.
+  const [count, setCount] = useState(() => (navigation?.restoring ? Number.POSITIVE_INFINITY : FIRST))
+  const complete = count >= total
+  useLayoutEffect(() => onComplete(complete), [onComplete, complete])
+  useEffect(() => {
+    if (complete) return
+    const frame = requestAnimationFrame(() => setCount(count + MORE))
+    return () => cancelAnimationFrame(frame)
+  }, [complete, count])
+  return complete ? Number.POSITIVE_INFINITY : count
+}
+
+function hasTag({ kind, key, refId }: VeskCard, tagIds: readonly string[], state: BoardState): boolean {
+  if (kind === 'file') return false
+  if (key === state.held?.key || (kind !== 'note' && kind !== 'image')) return true
+  const rows: readonly { id: string; tagIds: string[] }[] = kind === 'note' ? state.items : state.images
+  return byId(rows, refId)?.tagIds.some(id => tagIds.includes(id)) ?? false
+}
+
+/** The card in which an open item is to be marked. */
+function openCardKey(id: string, { lists, held }: BoardState): string | null {
+  if (held?.id === id) return held.key
+  for (const [key, tasks] of lists) if (tasks.some(task => task.id === id)) return key
+  return null
+}
+
+/** Brings the card that was asked for into view, and gives the focus back to one that was moved. */
+function useReveal(grid: RefObject<HTMLElement | null>, revealImage: RevealImage | null): void {
+  const { model } = useBoard()
+  const restoring = useNavigation()?.restoring ?? false
+  const cards = useBoardState(model, state => state.cards)
+  const adding = useBoardState(model, state => state.adding?.kind)
+  const renaming = useBoardState(model, state => state.renaming?.section.id)
+  const reveal = useBoardState(model, state => state.reveal)
+  const moved = useBoardState(model, state => state.moved)
+  const imageId = revealImage?.id
+  const cardOf = (key: string) => grid.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(key)}"]`)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card may have come with any of them
+  useEffect(() => {
+    const key = reveal ?? (imageId && !restoring ? `file:${imageId}` : null)
+    if (!key) return
+    // By then a new card has its place.
+    const frame = requestAnimationFrame(() => {
+      const card = cardOf(key)
+      if (!card) return
+      card.scrollIntoView({ block: 'nearest', behavior: 'instant' })
+      card
+        .querySelector<HTMLElement>('input:not([type=checkbox]), textarea, .title')
+        ?.focus({ preventScroll: true })
+      if (reveal) model.set({ reveal: null })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [cards, adding, renaming, reveal, imageId, restoring])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the cards stand in their new order by then
+  useEffect(() => {
+    if (!moved) return
+    const control = moved.control === 'grip' ? '[data-control=grip]' : '.card-grip [aria-haspopup]'
+    const { activeElement } = document
+    if (!activeElement || activeElement === document.body) {
+      cardOf(moved.key)?.querySelector<HTMLElement>(control)?.focus({ preventScroll: true })
+    }
+    model.set({ moved: null })
+  }, [moved])
+}

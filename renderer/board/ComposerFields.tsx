@@ -1,0 +1,70 @@
+import { type KeyboardEvent, useId } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { isCancel, isSubmit } from '../ui/keys.ts'
+import { quickHint } from '../view/schedule.ts'
+import { useBoard, useBoardState } from './board-context.ts'
+import type { Draft } from './composer.ts'
+
+const looks = {
+  task: { label: 'veskBoard.newTask', placeholder: 'veskBoard.taskTitleTomorrowAt3pm', rows: 1 },
+  note: { label: 'veskBoard.newNoteContent', placeholder: 'veskBoard.writeDownAThought', rows: 3 },
+  section: { label: 'veskBoard.sectionName', placeholder: null, rows: 1 },
+} as const
+
+/** Where something new is written, in the place where it will stand. */
+export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
+  const { model } = useBoard()
+  const { composer } = model
+  const text = useBoardState(model, state => state.adding?.text ?? '')
+  const busy = useBoardState(model, state => state.addBusy)
+  const hintId = useId()
+  const hint = kind === 'task' ? quickHint(text) : null
+  const { label, placeholder, rows } = looks[kind]
+
+  function onKeyDown(press: KeyboardEvent) {
+    if (isCancel(press)) {
+      press.preventDefault()
+      press.stopPropagation()
+      composer.close()
+      return
+    }
+    // A note has lines of its own: there Enter is one of them.
+    const submits = kind === 'note' ? press.ctrlKey || press.metaKey : true
+    if (!isSubmit(press) || press.shiftKey || !submits) return
+    press.preventDefault()
+    composer.submit()
+  }
+  const field = {
+    className: 'field',
+    'aria-label': t(label),
+    'aria-describedby': hint ? hintId : undefined,
+    autoFocus: true,
+    readOnly: busy,
+    value: text,
+    onChange: (change: { target: { value: string } }) => composer.type(change.target.value),
+    onKeyDown,
+  }
+
+  return (
+    <div className={`composer is-${kind}`}>
+      {kind === 'section' ? (
+        <input {...field} maxLength={120} />
+      ) : (
+        <textarea {...field} rows={rows} placeholder={placeholder ? t(placeholder) : undefined} />
+      )}
+      {hint && (
+        <p className="hint" id={hintId}>
+          {hint}
+        </p>
+      )}
+      <div>
+        <button type="button" className="btn" disabled={busy || !text.trim()} onClick={composer.submit}>
+          {t('common.add')}
+        </button>
+        <button type="button" className="btn bare" disabled={busy} onClick={composer.close}>
+          {t('common.cancel')}
+        </button>
+      </div>
+    </div>
+  )
+}

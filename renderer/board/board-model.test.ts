@@ -1,0 +1,221 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
+import type { Catalog } from '../catalog/catalog.ts'
+import { type BoardDeps, type BoardHost, BoardModel } from './board-model.ts'
+
+let app: TestItems
+let workspaceId: string
+/** What happens before a call of that name is served: it may wait or refuse. */
+let before: Record<string, () => unknown>
+beforeEach(async () => {
+  app = await openTestItems()
+  workspaceId = (await app.workspaces.create('봄호')).id
+  before = {}
+})
+afterEach(() => vi.unstubAllGlobals())
+
+/** A service as a window reaches it: what it answers is a copy. */
+const served = (service: object) =>
+  new Proxy(service as Record<string, (...args: unknown[]) => unknown>, {
+    get:
+      (methods, name: string) =>
+      async (...args: unknown[]) => {
+        await before[name]?.()
+        return structuredClone(await methods[name]!(...args))
+      },
+  })
+
+/** A window with the vesk's board in it. */
+async function openBoard(host: Partial<BoardHost> = {}) {
+  const api = {
+    items: served(app.items),
+    veskCards: served(app.cards),
+    taskViews: served(new TaskViewService(app)),
+    noteViews: served(new NoteViewService(app)),
+    images: { list: async () => [] },
+    workspaces: served(app.workspaces),
+  } as unknown as BoardDeps['api']
+  const deps = { api, confirm: () => true, focused: () => null, released: async () => {} }
+  const board = new BoardModel(deps, workspaceId)
+  board.host = {
+    workspaceId,
+    deleted: false,
+    itemRev: 1,
+    openItemId: null,
+    catalog: { ready: true, settled: async () => true } as Catalog,
+    canLeaveItem: () => true,
+    flushRoom: () => true,
+    onOpenItem: () => {},
+    onItemsChanged: () => {},
+    onResourcesChanged: async () => {},
+    ...host,
+  }
+  await board.load()
+  return board
+}
+
+async function add(id: string, fields: object = {}) {
+  await app.addTask(id, { title: id, workspaceId, ...fields })
+  app.pass(1)
+}
+const addNotes = async (...ids: string[]) => {
+  for (const id of ids) await add(id, { kind: 'note' })
+}
+
+const cards = ({ state }: BoardModel) => state.cards!.map(({ key }) => key)
+const stored = async () => (await app.cards.list(workspaceId)).map(({ key }) => key)
+const tasks = ({ state }: BoardModel, key = 'tasks:') =>
+  state.lists.get(key)!.map(({ title, done }) => (done ? `(${title})` : title))
+
+test('what is edited in place keeps its card, and the others can still be moved around it', async () => {
+  await addNotes('a', 'b', 'c')
+  const board = await openBoard({ openItemId: 'b' })
+  board.editInPlace('b')
+  await app.items.setKind('b', 'task')
+  await board.load()
+  expect([cards(board), tasks(board)]).toEqual([['tasks:', 'note:a', 'note:b', 'note:c'], []])
+
+  await board.move('tasks:', { after: 'note:b' })
+  expect(board.state.error).toBeNull()
+  expect([cards(board), await stored()]).toEqual([
+    ['note:a', 'tasks:', 'note:b', 'note:c'],
+    ['note:a', 'tasks:', 'note:c'],
+  ])
+  await board.moveBy('note:c', -1)
+  expect(await stored()).toEqual(['note:a', 'note:c', 'tasks:'])
+
+  board.editInPlace(null)
+  expect([cards(board), tasks(board)]).toEqual([['note:a', 'note:c', 'tasks:'], ['b']])
+})
+
+test('two windows end in the same order, and the one that came too late says so', async () => {
+  await addNotes('a', 'b')
+  const [one, two] = [await openBoard(), await openBoard()]
+  await one.move('note:b', { before: 'tasks:' })
+  await two.move('note:a', { before: 'tasks:' })
+  expect(two.state.error).toBe('카드 순서가 바뀌었어요. 다시 해 보세요')
+  expect(cards(two)).toEqual(cards(one))
+  await two.move('note:a', { before: 'tasks:' })
+  await one.load()
+  expect([two.state.error, cards(two), cards(one)]).toEqual([null, await stored(), await stored()])
+})
+
+test('a board that was being read when a card moved does not fall back into the old order', async () => {
+  await addNotes('a', 'b')
+  const board = await openBoard()
+  const read = Promise.withResolvers<void>()
+  const late = Promise.withResolvers<void>()
+  const { list } = app.cards
+  app.cards.list = async id => {
+    const old = await list.call(app.cards, id)
+    read.resolve()
+    await late.promise
+    return old
+  }
+  const reading = board.load()
+  await read.promise
+  app.cards.list = list
+  await board.move('note:b', { before: 'tasks:' })
+  late.resolve()
+  await reading
+  expect(cards(board)).toEqual(['note:b', 'tasks:', 'note:a'])
+})
+
+test('writes go one after another, and a failed one does not stop the next', async () => {
+  await addNotes('a', 'b')
+  const board = await openBoard()
+  before.move = () => {
+    delete before.move
+    throw new Error('카드를 찾을 수 없습니다')
+  }
+  await Promise.all([board.moveBy('note:a', -1), board.moveBy('note:b', -1)])
+  expect([await stored(), board.state.error]).toEqual([['tasks:', 'note:b', 'note:a'], null])
+})
+
+test('a double click finishes a task once', async () => {
+  await add('원고')
+  const board = await openBoard()
+  await Promise.all([board.toggle('원고'), board.toggle('원고')])
+  expect(tasks(board)).toEqual(['(원고)'])
+  await board.toggle('원고')
+  expect(tasks(board)).toEqual(['원고'])
+})
+
+test('tasks stand by their dates at first, and then stay where they are', async () => {
+  await add('언젠가')
+  await add('내일', { dueDate: '2026-03-03' })
+  await add('오늘', { dueDate: '2026-03-02' })
+  const board = await openBoard()
+  expect(tasks(board)).toEqual(['오늘', '내일', '언젠가'])
+  await board.toggle('오늘')
+  await add('어제', { dueDate: '2026-03-01' })
+  await board.load()
+  expect(tasks(board)).toEqual(['(오늘)', '내일', '언젠가', '어제'])
+  expect(tasks(await openBoard())).toEqual(['어제', '(오늘)', '내일', '언젠가'])
+})
+
+test('one thing is written at a time: opening another place saves what was begun', async () => {
+  const board = await openBoard()
+  const { composer } = board
+  await composer.open('task')
+  composer.type('차례 정하기')
+  await composer.open('note')
+  expect([board.state.adding?.kind, tasks(board)]).toEqual(['note', ['차례 정하기']])
+  composer.type('별색은 쪽빛')
+  const [first, second] = await Promise.all([composer.submit(), composer.submit()])
+  expect([first, second, board.state.adding]).toEqual([true, true, null])
+  const [, note] = cards(board)
+  expect([cards(board).length, board.state.reveal]).toEqual([2, note])
+
+  await composer.open('section')
+  composer.type('교정')
+  before.createSection = () => Promise.reject(new Error('섹션 이름은 1~120자로 입력하세요'))
+  expect(await board.flush()).toBe(false)
+  expect(board.state).toMatchObject({ adding: { text: '교정' }, error: '섹션 이름은 1~120자로 입력하세요' })
+})
+
+test('what was being written for a vesk that is deleted meanwhile is kept without one', async () => {
+  const board = await openBoard()
+  await board.composer.open('task')
+  board.composer.type('원고 넘기기')
+  await app.workspaces.delete(workspaceId)
+  board.host.deleted = true
+  expect(await board.flush()).toBe(true)
+  expect(await app.items.list()).toMatchObject([{ title: '원고 넘기기', workspaceId: null }])
+})
+
+test('a section is renamed against the name that was seen, and never to nothing', async () => {
+  const section = await app.items.createSection(workspaceId, '원고')
+  await add('1교', { sectionId: section.id })
+  const board = await openBoard()
+  await board.startRename(board.state.sections[0]!)
+  board.typeName(' ')
+  expect(await board.flush()).toBe(false)
+  expect(board.state.error).toBe('섹션 이름을 저장하거나 취소하세요')
+  board.typeName('교정')
+  expect([await board.flush(), board.state.sections[0]!.name]).toEqual([true, '교정'])
+
+  await board.startRename(section)
+  board.typeName('조판')
+  expect(await board.finishRename()).toBe(false)
+  expect(board.state.error).toBe('섹션이 다른 곳에서 변경되었습니다. 다시 확인하세요')
+  board.cancelRename()
+  await board.deleteSection(board.state.sections[0]!)
+  expect([cards(board), tasks(board)]).toEqual([['tasks:'], ['1교']])
+})
+
+test('folding is remembered in this window, except what was unfolded only to show something', async () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+  })
+  const board = await openBoard()
+  await board.collapse('tasks:')
+  await board.composer.open('task')
+  expect([...board.state.folded]).toEqual([])
+  expect([...(await openBoard()).state.folded]).toEqual(['tasks:'])
+  kept.set(`veskCollapsed:${workspaceId}`, '{"not":"a list"}')
+  expect([...(await openBoard()).state.folded]).toEqual([])
+})

@@ -1,0 +1,516 @@
+import { t } from '#shared/language/translate.ts'
+import type { Image } from '#shared/records/image.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { NoteViewConfig, SavedView, TaskViewConfig } from '#shared/records/saved-view.ts'
+import type { Section } from '#shared/records/section.ts'
+import { cardKey, type VeskCard } from '#shared/records/vesk-card.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { Catalog } from '../catalog/catalog.ts'
+import { keepSame } from '../items/keep-same.ts'
+import type { Flush } from '../shell/checks.ts'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import { todayKey } from '../view/days.ts'
+import { byText } from '../view/order.ts'
+import { remember, remembered } from '../view/window-storage.ts'
+import { Composer, type Draft } from './composer.ts'
+import { type Held, hold, homeOf, realPlace, shownCards } from './held-card.ts'
+import { veskTaskOrder } from './task-order.ts'
+
+/** What the board was last drawn with. */
+export interface BoardHost {
+  workspaceId: string
+  /** The vesk is gone: nothing about its cards can be stored any more. */
+  deleted: boolean
+  itemRev: number
+  openItemId: string | null
+  sessionStartedAt?: string | undefined
+  catalog: Catalog
+  canLeaveItem: Flush
+  /** Settles the look of the room. */
+  flushRoom: Flush
+  onOpenItem: (id: string) => void
+  onItemsChanged: () => void
+  onResourcesChanged: () => Promise<unknown>
+}
+
+export interface Renaming {
+  /** The section as it was when its renaming began. */
+  section: Section
+  name: string
+}
+
+export interface BoardState {
+  /** In the order in which they are shown; null until they were read. */
+  cards: VeskCard[] | null
+  items: Item[]
+  /** The tasks of each task list, in the order in which they are shown. */
+  lists: ReadonlyMap<string, Item[]>
+  sections: Section[]
+  taskViews: SavedView<TaskViewConfig>[]
+  noteViews: SavedView<NoteViewConfig>[]
+  images: Image[]
+  /** The revision that all this belongs to; null until it was read. */
+  loadedAt: number | null
+  today: string
+  /** Why the last write failed, apart from why the board couldn't be read. */
+  error: string | null
+  loadError: string | null
+  /** Writes have been under way for so long that it has to be said. */
+  saving: boolean
+  adding: Draft | null
+  renaming: Renaming | null
+  /** What is being written is on its way: its fields stand still. */
+  addBusy: boolean
+  renameBusy: boolean
+  dragged: string | null
+  target: string | null
+  folded: ReadonlySet<string>
+  tag: string | undefined
+  notice: string | null
+  held: Held | null
+  /** The item last opened from a saved view, whose card has no place to edit it in. */
+  widgetItem: string | null
+  /** A card to bring into view as soon as it is there. */
+  reveal: string | null
+  /** A card that was moved, to which the focus returns. */
+  moved: { key: string; control: MoveControl } | null
+}
+
+export type MoveControl = 'menu' | 'grip'
+
+export interface BoardDeps {
+  api: Pick<OrvanelApi, 'items' | 'veskCards' | 'taskViews' | 'noteViews' | 'images' | 'workspaces'>
+  confirm(question: string): boolean
+  focused(): Element | null
+  /** Waits until nothing may move under a pressed pointer. */
+  released(): Promise<void>
+}
+
+/** Anything shorter passes unnoticed. */
+const NOTICEABLE_MS = 200
+
+/** The board of one vesk behind its screen: what it shows, and the writes that change it, one after another. */
+export class BoardModel {
+  state: BoardState
+  host!: BoardHost
+  readonly deps: BoardDeps
+  readonly composer = new Composer(this)
+  /** False while the open picture's tags hold something unsaved, which they then say. */
+  pictureGuard: { current: () => boolean } = { current: () => true }
+  readonly #listeners = new Set<() => void>()
+  /** The cards as the main process last answered them. */
+  #board: VeskCard[] = []
+  #answers = 0
+  #loads = 0
+  #writes: Promise<boolean> = Promise.resolve(true)
+  #renaming: Promise<boolean> | null = null
+  readonly #toggling = new Set<string>()
+  readonly #orders = new Map<string, string[]>()
+  #inPlace: string | null = null
+
+  constructor(deps: BoardDeps, workspaceId: string) {
+    this.deps = deps
+    this.state = { ...EMPTY, folded: readFolded(workspaceId), today: todayKey() }
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  set(change: Partial<BoardState>): void {
+    this.state = { ...this.state, ...change }
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  // ---- Reading
+
+  /** Reads all that the board shows. Only the newest read has a say; a failure stands on the board. */
+  readonly load = async (): Promise<void> => {
+    const load = ++this.#loads
+    const answers = this.#answers
+    const { workspaceId, itemRev } = this.host
+    const { veskCards, items: itemsApi, taskViews, noteViews, images } = this.deps.api
+    const here = (row: { workspaceId: string | null }) => row.workspaceId === workspaceId
+    try {
+      const [cards, items, sections, savedTaskViews, savedNoteViews, pictures] = await Promise.all([
+        veskCards.list(workspaceId),
+        this.#readItems(),
+        itemsApi.listSections(),
+        taskViews.list(),
+        noteViews.list(),
+        images.list(workspaceId),
+      ])
+      await this.deps.released()
+      if (load !== this.#loads) return
+      const before = this.state
+      const { openItemId } = this.host
+      const heldSection = (section: Section) => cardKey('section', section.id) === before.held?.key
+      // A write has been answered meanwhile, which this read may not know of.
+      if (answers !== this.#answers) return this.load()
+      this.#board = cards
+      this.#show({
+        items: keepSame(
+          before.items,
+          withLeftOver(items, before.items, ({ id }) => id === openItemId),
+        ),
+        sections: keepSame(
+          before.sections,
+          withLeftOver(sections.filter(here), before.sections, heldSection),
+        ),
+        taskViews: keepSame(before.taskViews, savedTaskViews),
+        noteViews: keepSame(before.noteViews, savedNoteViews),
+        images: keepSame(before.images, pictures),
+        loadedAt: itemRev,
+        loadError: null,
+        today: todayKey(),
+      })
+    } catch (failure) {
+      if (load === this.#loads) this.set({ loadError: messageOf(failure) })
+    }
+  }
+
+  /** The open tasks and the notes, and what was finished today or since the running session began. */
+  async #readItems(): Promise<Item[]> {
+    const { items } = this.deps.api
+    const { workspaceId, sessionStartedAt } = this.host
+    const found = (await items.list()).filter(item => item.workspaceId === workspaceId)
+    if (sessionStartedAt) {
+      const known = new Set(found.map(({ id }) => id))
+      const finished = await items.candidates(workspaceId, sessionStartedAt)
+      found.push(...finished.filter(({ id }) => !known.has(id)))
+    }
+    return found.sort((a, b) => byText(a.createdAt, b.createdAt) || byText(a.id, b.id))
+  }
+
+  /** Drops the answers that are still under way. */
+  dropLoads(): void {
+    this.#loads++
+  }
+
+  /** Takes the cards that a write has answered. */
+  acceptCards(cards: VeskCard[], also: Partial<BoardState> = {}): void {
+    this.#answers++
+    this.#board = cards
+    this.#show(also)
+  }
+
+  /** Shows the board's cards, with the tasks in them, after `change`. */
+  #show(change: Partial<BoardState>): void {
+    const next = { ...this.state, ...change }
+    const held = this.#heldIn(next)
+    const shown = shownCards(this.#board, this.state.cards ?? [], held)
+    const cards = sameCards(this.state.cards, shown) ? this.state.cards : shown
+    this.set({ ...change, held, cards, lists: this.#lists(next.items, cards ?? [], held) })
+  }
+
+  #heldIn({ held, items }: BoardState): Held | null {
+    if (held?.id === this.#inPlace) return held
+    const item = items.find(({ id }) => id === this.#inPlace)
+    return item ? hold(item) : null
+  }
+
+  /** Says which item is edited where it stands. Its card is the one it stands in at this moment. */
+  editInPlace(id: string | null): void {
+    if (id === this.#inPlace) return
+    this.#inPlace = id
+    this.#show({})
+  }
+
+  #lists(items: readonly Item[], cards: readonly VeskCard[], held: Held | null): BoardState['lists'] {
+    const found = new Map<string, Item[]>()
+    for (const { key, kind } of cards) if (kind === 'tasks' || kind === 'section') found.set(key, [])
+    for (const item of items) found.get(item.id === held?.id ? held.key : homeOf(item))?.push(item)
+    for (const [key, tasks] of found) {
+      const order = veskTaskOrder(tasks, this.#orders.get(key))
+      this.#orders.set(key, order)
+      const byId = new Map(tasks.map(task => [task.id, task]))
+      const ordered = order.map(id => byId.get(id)!)
+      const before = this.state.lists.get(key)
+      found.set(key, before && sameRows(before, ordered) ? before : ordered)
+    }
+    return found
+  }
+
+  // ---- Writing
+
+  /** Runs a write after those before it, whatever became of them. True once it is done; a failure is shown. */
+  enqueue(work: () => Promise<unknown>): Promise<boolean> {
+    const written = this.#writes.then(work).then(
+      () => {
+        this.set({ error: null })
+        return true
+      },
+      failure => this.fail(failure),
+    )
+    this.#writes = written
+    const noticed = setTimeout(() => this.set({ saving: true }), NOTICEABLE_MS)
+    written.then(() => {
+      clearTimeout(noticed)
+      if (written === this.#writes && this.state.saving) this.set({ saving: false })
+    })
+    return written
+  }
+
+  fail(failure: unknown): false {
+    this.set({ error: messageOf(failure) })
+    return false
+  }
+
+  /** Whether the board may change: it is there, and nothing that is being written would be lost. */
+  readonly ready = async (): Promise<boolean> => {
+    const { catalog, canLeaveItem } = this.host
+    return (
+      (await catalog.settled()) &&
+      !this.host.deleted &&
+      this.pictureGuard.current() &&
+      (await canLeaveItem()) &&
+      (await this.finishRename()) &&
+      (await this.composer.submit())
+    )
+  }
+
+  /** Saves all that is pending. */
+  readonly flush = async (): Promise<boolean> => {
+    const settled =
+      this.pictureGuard.current() &&
+      (await this.host.flushRoom()) &&
+      (await this.finishRename()) &&
+      (await this.composer.submit())
+    if (!settled) return false
+    await this.#writes
+    return true
+  }
+
+  /** Moves a card beside another one. */
+  readonly move = async (
+    key: string,
+    place: { before: string } | { after: string },
+    control: MoveControl = 'menu',
+  ): Promise<void> => {
+    if (this.state.tag || !(await this.ready())) return
+    await this.enqueue(async () => {
+      const seen = this.#board.map(card => card.key)
+      const shown = (this.state.cards ?? []).map(card => card.key)
+      const to = realPlace(place, key, shown, seen)
+      if (!to || !seen.includes(key)) return
+      try {
+        const { workspaceId } = this.host
+        const cards = await this.deps.api.veskCards.move(workspaceId, key, to, seen)
+        this.acceptCards(cards, { moved: { key, control } })
+      } catch (failure) {
+        // The next attempt starts from the order as it is.
+        await this.load()
+        throw failure
+      }
+    })
+  }
+
+  /** Moves a card past the one above or below it. */
+  readonly moveBy = async (key: string, step: -1 | 1, control?: MoveControl): Promise<void> => {
+    const cards = this.state.cards ?? []
+    // A card that is only left over is no neighbour to change places with.
+    const real = ({ key: other }: VeskCard) => other === key || this.#board.some(card => card.key === other)
+    const order = cards.filter(real)
+    const beside = order[order.findIndex(card => card.key === key) + step]
+    if (beside) await this.move(key, step < 0 ? { before: beside.key } : { after: beside.key }, control)
+  }
+
+  /** A drop in the upper half of a card goes above it. */
+  readonly drop = async (target: string, upperHalf: boolean): Promise<void> => {
+    const { dragged } = this.state
+    this.endDrag()
+    if (!dragged || dragged === target) return
+    await this.move(dragged, upperHalf ? { before: target } : { after: target }, 'grip')
+  }
+
+  readonly endDrag = (): void => {
+    if (this.state.dragged || this.state.target) this.set({ dragged: null, target: null })
+  }
+
+  /** Folds or unfolds a task list; what is being written in it is saved first. */
+  readonly collapse = async (key: string): Promise<void> => {
+    if (!(await this.host.canLeaveItem()) || !(await this.composer.submit())) return
+    const folded = new Set(this.state.folded)
+    if (!folded.delete(key)) folded.add(key)
+    this.set({ folded })
+    remember(foldedKey(this.host.workspaceId), JSON.stringify([...folded]))
+  }
+
+  /** Brings a card into view, unfolded for as long as the board is open. */
+  reveal(key: string): void {
+    const folded = new Set(this.state.folded)
+    this.set({ reveal: key, ...(folded.delete(key) && { folded }) })
+  }
+
+  readonly toggle = async (id: string): Promise<void> => {
+    // Until the row shows what the first click did, another one would undo it.
+    if (this.#toggling.has(id)) return
+    this.#toggling.add(id)
+    try {
+      if (!(await this.host.canLeaveItem())) return
+      await this.deps.api.items.toggle(id)
+      await this.load()
+      this.host.onItemsChanged()
+    } catch (failure) {
+      this.fail(failure)
+    } finally {
+      this.#toggling.delete(id)
+    }
+  }
+
+  /** What had the focus when an item was opened from the board. */
+  opener: Element | null = null
+
+  readonly openCard = (id: string): void => {
+    this.opener = this.deps.focused()
+    this.set({ widgetItem: null })
+    this.host.onOpenItem(id)
+  }
+
+  readonly openFromView = async (id: string): Promise<void> => {
+    this.opener = this.deps.focused()
+    if (!(await this.host.canLeaveItem())) return
+    this.set({ widgetItem: id })
+    this.host.onOpenItem(id)
+  }
+
+  readonly chooseTag = async (tag: string | undefined): Promise<void> => {
+    if (await this.ready()) this.set({ tag, notice: null })
+  }
+
+  // ---- Sections, notes and views
+
+  readonly startRename = async (section: Section): Promise<void> => {
+    if (await this.ready()) this.set({ renaming: { section, name: section.name } })
+  }
+
+  typeName(name: string): void {
+    const { renaming, renameBusy } = this.state
+    if (renaming && !renameBusy) this.set({ renaming: { ...renaming, name } })
+  }
+
+  readonly cancelRename = (): void => {
+    if (!this.state.renameBusy) this.set({ renaming: null })
+  }
+
+  readonly finishRename = (): Promise<boolean> => {
+    this.#renaming ??= this.#rename().finally(() => {
+      this.#renaming = null
+      if (this.state.renameBusy) this.set({ renameBusy: false })
+    })
+    return this.#renaming
+  }
+
+  async #rename(): Promise<boolean> {
+    const { renaming } = this.state
+    if (!renaming) return true
+    const { section, name } = renaming
+    if (!name.trim()) return this.fail(t('itemsView.saveTheSectionNameOrCancelEditing'))
+    this.set({ renameBusy: true })
+    return this.enqueue(async () => {
+      await this.deps.api.items.renameSection(section.id, name, section)
+      this.set({ renaming: null })
+      await this.load()
+    })
+  }
+
+  readonly deleteSection = async (section: Section): Promise<void> => {
+    if (!(await this.ready())) return
+    const count = this.state.items.filter(
+      item => item.kind === 'task' && item.sectionId === section.id,
+    ).length
+    if (!this.deps.confirm(t('veskBoard.removeSectionConfirm', { count }))) return
+    await this.enqueue(async () => {
+      await this.deps.api.items.removeSection(section.id, section)
+      await this.load()
+      this.host.onItemsChanged()
+    })
+  }
+
+  readonly binNote = async (id: string): Promise<void> => {
+    if (!(await this.ready())) return
+    await this.enqueue(async () => {
+      await this.deps.api.items.remove(id)
+      this.host.onItemsChanged()
+      await this.load()
+    })
+  }
+
+  readonly attachView = async (kind: 'task_view' | 'note_view', id: string): Promise<void> => {
+    if (!(await this.ready())) return
+    await this.enqueue(async () => {
+      this.acceptCards(await this.deps.api.veskCards.attachView(this.host.workspaceId, kind, id))
+      this.reveal(cardKey(kind, id))
+    })
+  }
+
+  /** Takes a saved view or a picture file off the board. */
+  readonly detach = async ({ key, kind, refId }: VeskCard): Promise<void> => {
+    if (!(await this.ready())) return
+    const { workspaceId, onResourcesChanged } = this.host
+    const { workspaces, veskCards } = this.deps.api
+    await this.enqueue(async () => {
+      if (kind !== 'file') return this.acceptCards(await veskCards.detach(workspaceId, key))
+      await workspaces.removeResource(workspaceId, refId!)
+      await onResourcesChanged()
+      await this.load()
+    })
+  }
+}
+
+const EMPTY: Omit<BoardState, 'folded' | 'today'> = {
+  cards: null,
+  items: [],
+  lists: new Map(),
+  sections: [],
+  taskViews: [],
+  noteViews: [],
+  images: [],
+  loadedAt: null,
+  error: null,
+  loadError: null,
+  saving: false,
+  adding: null,
+  renaming: null,
+  addBusy: false,
+  renameBusy: false,
+  dragged: null,
+  target: null,
+  tag: undefined,
+  notice: null,
+  held: null,
+  widgetItem: null,
+  reveal: null,
+  moved: null,
+}
+
+const foldedKey = (workspaceId: string) => `veskCollapsed:${workspaceId}`
+
+function readFolded(workspaceId: string): Set<string> {
+  try {
+    const keys: unknown = JSON.parse(remembered(foldedKey(workspaceId)) ?? '[]')
+    if (Array.isArray(keys) && keys.every(key => typeof key === 'string')) return new Set(keys)
+  } catch {
+    // Folding is a convenience: what can't be read folds nothing.
+  }
+  return new Set()
+}
+
+/** The rows just read, and what is still needed of those before. */
+function withLeftOver<Row extends { id: string }>(
+  rows: Row[],
+  before: readonly Row[],
+  needed: (row: Row) => boolean,
+): Row[] {
+  const left = before.find(needed)
+  return left && !rows.some(({ id }) => id === left.id) ? [...rows, left] : rows
+}
+
+const sameRows = (a: readonly Item[], b: readonly Item[]) =>
+  a.length === b.length && a.every((row, at) => row === b[at])
+
+const sameCards = (a: readonly VeskCard[] | null, b: readonly VeskCard[]) =>
+  a?.length === b.length && a.every(({ key }, at) => key === b[at]!.key)
+
+export const messageOf = (failure: unknown): string => stripIpcError(String(failure))

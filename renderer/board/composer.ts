@@ -1,0 +1,92 @@
+import { t } from '#shared/language/translate.ts'
+import { cardKey } from '#shared/records/vesk-card.ts'
+import type { BoardModel } from './board-model.ts'
+
+/** What is being written on the board: at most one thing at a time. */
+export interface Draft {
+  kind: 'task' | 'note' | 'section'
+  /** The section of a new task; null for the list of those without one. */
+  sectionId: string | null
+  text: string
+}
+
+/** The card in which a new note or section is written. It never leaves the screen. */
+export const ADDING = 'adding:'
+
+/** Writes new tasks, notes and sections into a board, one at a time. */
+export class Composer {
+  readonly #board: BoardModel
+  #running: Promise<boolean> | null = null
+
+  constructor(board: BoardModel) {
+    this.#board = board
+  }
+
+  readonly open = async (kind: Draft['kind'], sectionId: string | null = null): Promise<void> => {
+    const board = this.#board
+    if (!(await board.ready())) return
+    board.set({ adding: { kind, sectionId, text: '' } })
+    board.reveal(
+      kind !== 'task' ? ADDING : sectionId ? cardKey('section', sectionId) : cardKey('tasks', null),
+    )
+  }
+
+  type(text: string): void {
+    const { adding, addBusy } = this.#board.state
+    if (adding && !addBusy) this.#board.set({ adding: { ...adding, text } })
+  }
+
+  readonly close = (): void => {
+    if (!this.#board.state.addBusy) this.#board.set({ adding: null })
+  }
+
+  /** Stores what is written; true when nothing is left to store. */
+  readonly submit = (): Promise<boolean> => {
+    this.#running ??= this.#save().finally(() => {
+      this.#running = null
+    })
+    return this.#running
+  }
+
+  async #save(): Promise<boolean> {
+    const board = this.#board
+    const { adding } = board.state
+    if (!adding?.text.trim()) {
+      if (adding) board.set({ adding: null })
+      return true
+    }
+    const { catalog } = board.host
+    if (!(await catalog.settled())) return board.fail(catalog.error ?? t('catalog.loading'))
+    board.set({ addBusy: true })
+    try {
+      await this.#create(adding)
+    } catch (failure) {
+      board.set({ addBusy: false })
+      return board.fail(failure)
+    }
+    board.set({ adding: null, addBusy: false, error: null })
+    board.host.onItemsChanged()
+    await board.load()
+    return true
+  }
+
+  async #create({ kind, sectionId, text }: Draft): Promise<void> {
+    const board = this.#board
+    const { workspaceId, deleted } = board.host
+    const { items, veskCards } = board.deps.api
+    if (kind === 'section') {
+      if (deleted) throw new Error(t('veskBoard.veskUnavailable'))
+      const section = await items.createSection(workspaceId, text)
+      board.reveal(cardKey('section', section.id))
+    } else if (kind === 'note' && !deleted) {
+      const { item, cards } = await veskCards.createNote(workspaceId, { title: '', body: text })
+      board.acceptCards(cards, { items: [...board.state.items.filter(({ id }) => id !== item.id), item] })
+      board.reveal(cardKey('note', item.id))
+    } else {
+      // What was written for a vesk that is gone is kept outside of all vesks.
+      const place = { workspaceId: deleted ? null : workspaceId, kind }
+      if (kind === 'note') await items.create({ ...place, title: '', body: text })
+      else await items.create({ ...place, title: text, body: null, sectionId: deleted ? null : sectionId })
+    }
+  }
+}

@@ -1,0 +1,53 @@
+import type { Item } from '#shared/records/item.ts'
+import { type CardPlace, cardKey, type VeskCard } from '#shared/records/vesk-card.ts'
+
+/** The item that is edited in its own card, and the card it stood in when it was opened. It stays there. */
+export interface Held {
+  id: string
+  kind: Item['kind']
+  key: string
+}
+
+export const hold = ({ id, kind, sectionId }: Item): Held => ({
+  id,
+  kind,
+  key: homeOf({ id, kind, sectionId }),
+})
+
+/** The card in which an item stands. */
+export const homeOf = ({ id, kind, sectionId }: Pick<Item, 'id' | 'kind' | 'sectionId'>): string =>
+  kind === 'note' ? cardKey('note', id) : sectionId ? cardKey('section', sectionId) : cardKey('tasks', null)
+
+/**
+ * The cards to show: those of the board, except that an item edited in place keeps its card, even one that the board
+ * has lost, and gets no second one.
+ */
+export function shownCards(board: VeskCard[], before: readonly VeskCard[], held: Held | null): VeskCard[] {
+  if (!held) return board
+  const cards = board.filter(
+    ({ kind, refId, key }) => key === held.key || kind !== 'note' || refId !== held.id,
+  )
+  const at = before.findIndex(({ key }) => key === held.key)
+  if (at >= 0 && !cards.some(({ key }) => key === held.key)) cards.splice(at, 0, before[at]!)
+  return cards
+}
+
+/**
+ * The same place in terms of cards that the board really has: one beside a card that is only left over lies beside
+ * its nearest real neighbour. Null when there is none.
+ */
+export function realPlace(
+  place: { before: string } | { after: string },
+  moved: string,
+  shown: readonly string[],
+  board: readonly string[],
+): CardPlace | null {
+  const target = 'before' in place ? place.before : place.after
+  if (board.includes(target)) return place
+  const real = (key: string) => key !== moved && board.includes(key)
+  const at = shown.indexOf(target)
+  const above = shown.slice(0, Math.max(0, at)).findLast(real)
+  const below = shown.slice(at + 1).find(real)
+  const nearest = [above && { after: above }, below && { before: below }]
+  return ('before' in place ? nearest : nearest.reverse()).find(found => !!found) || null
+}

@@ -1,0 +1,44 @@
+/** A card that takes its place on the board. */
+export interface MasonryCard {
+  key: string
+  /** Spans every column. */
+  wide: boolean
+}
+
+/** Where a card stands: its column from 0 on, its first grid line, and how many rows it takes. */
+export interface Placement {
+  column: number
+  wide: boolean
+  rowStart: number
+  rowSpan: number
+}
+
+/** The height of a grid row, and the room around a card. */
+const ROW = 4
+export const GAP = 16
+
+export const columnCount = (width: number): number => (width > 820 ? 3 : width > 520 ? 2 : 1)
+
+/**
+ * Puts each card directly below the one above it. A card with a held column stays in it; the others go to the column
+ * that ends highest.
+ */
+export function masonry(
+  cards: readonly (MasonryCard & { height: number })[],
+  columns: number,
+  held?: ReadonlyMap<string, number> | null,
+  gap = GAP,
+): Map<string, Placement> {
+  const floors = new Array<number>(Math.max(1, columns)).fill(0)
+  const places = new Map<string, Placement>()
+  for (const { key, wide, height } of cards) {
+    const before = held?.get(key) ?? -1
+    const column = wide ? 0 : before in floors ? before : floors.indexOf(Math.min(...floors))
+    const start = wide ? Math.max(...floors) : floors[column]!
+    const rowSpan = Math.max(1, Math.ceil((Math.max(0, height) + gap) / ROW))
+    places.set(key, { column, wide, rowStart: start + 1, rowSpan })
+    if (wide) floors.fill(start + rowSpan)
+    else floors[column] = start + rowSpan
+  }
+  return places
+}
