@@ -122,6 +122,7 @@ test('every page fits the smallest window and a large screen, and names its cont
       await orvanel.workspaces.create(name)
     }
   })
+  await page.getByRole('button', { name: '설정', exact: true }).waitFor()
   for (const size of [
     { width: 560, height: 360 },
     { width: 2560, height: 1440 },
@@ -129,7 +130,7 @@ test('every page fits the smallest window and a large screen, and names its cont
     await page.setViewportSize(size)
     for (const name of ['베스크', '캘린더', '작업', '노트', '휴지통']) {
       const entry = page.getByRole('navigation', { name: '주 메뉴' }).getByRole('button', { name })
-      if (!(await entry.isVisible())) await page.keyboard.press('Meta+\\')
+      if (!(await entry.isVisible())) await page.getByRole('button', { name: '사이드바 펼치기' }).click()
       await entry.click()
       await page.locator('main:not([inert]) .column').waitFor()
       expect(await page.evaluate(outside), `${name} at ${size.width}`).toEqual([])

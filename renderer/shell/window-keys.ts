@@ -18,6 +18,7 @@ export const WORK_AREA = 'data-work-area'
 export function handleWindowKey(press: KeyboardEvent, { store, navigator }: MainWindow): void {
   if (press.defaultPrevented || press.isComposing || press.repeat) return
   const state = store.get()
+  if (!state.loaded || !state.dataReady) return
 
   if (togglesSidebar(press, orvanel.platform)) {
     if (
@@ -34,7 +35,7 @@ export function handleWindowKey(press: KeyboardEvent, { store, navigator }: Main
   const step = historyStep(press, orvanel.platform)
   if (step) {
     const typing = press.target instanceof Element && press.target.closest(TYPING)
-    if (!state.loaded || !state.dataReady || busy(state) || typing || somethingLiesOver()) return
+    if (busy(state) || typing || somethingLiesOver()) return
     press.preventDefault()
     navigator.moveHistory(step)
     return
