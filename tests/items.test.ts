@@ -100,11 +100,10 @@ test('by mouse: a line is typed and carried to another day; midnight and a new w
 test('by keyboard: tasks are written one after the other, moved to a state, filed and checked off', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
-  await page.evaluate(async () => {
+  await (await app.window('capture')).evaluate(async () => {
     const { id } = await orvanel.workspaces.create('논문')
     await orvanel.taskStates.create(id, '답 기다림')
   })
-  await page.reload()
   await button(page, '작업').press('Enter')
   await page.getByRole('button', { name: /^논문, / }).press('Enter')
   await button(page, '+ 작업 추가').press('Enter')
