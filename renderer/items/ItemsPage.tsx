@@ -23,7 +23,7 @@ import { type TaskViewConfig, viewKey } from '../view/task-view.ts'
 import type { RowLook } from './ItemRow.tsx'
 import { ItemsBody } from './ItemsBody.tsx'
 import { NoteFrame, TaskFrame } from './ItemsFrame.tsx'
-import { ItemsModel, shownTaskView } from './items-model.ts'
+import { ItemsModel, type KnownLists, shownTaskView } from './items-model.ts'
 import { MoveHandle } from './MoveHandle.tsx'
 import { ItemsPageContext, type ItemsPageView, useItemsState } from './page-context.ts'
 import { useItemsScroll } from './use-items-scroll.ts'
@@ -63,6 +63,9 @@ export interface ItemsPageProps {
 /** The tasks or the notes, as their view says. */
 export const ItemsPage = (props: ItemsPageProps) => <Page key={props.kind} {...props} />
 
+/** What the last page showed: the next one stands at once, and reads again. */
+let known: KnownLists = {}
+
 const NO_STATES: TaskState[] = []
 const NO_TAGS: Tag[] = []
 
@@ -76,11 +79,21 @@ function Page(props: ItemsPageProps) {
   const board = useRef<HTMLDivElement>(null)
   const [model] = useState(
     () =>
-      new ItemsModel({
-        api: orvanel,
-        released: pointerReleased,
-        focus: field => root.current?.querySelector<HTMLElement>(`[data-field=${field}]`)?.focus(),
-      }),
+      new ItemsModel(
+        {
+          api: orvanel,
+          released: pointerReleased,
+          focus: field => root.current?.querySelector<HTMLElement>(`[data-field=${field}]`)?.focus(),
+        },
+        known,
+      ),
+  )
+  useEffect(
+    () => () => {
+      const { items, sections, loadedAt } = model.state
+      known = { items, loadedAt, sections: model.host.kind === 'task' ? sections : known.sections }
+    },
+    [model],
   )
   const sections = useItemsState(model, state => state.sections)
   const loadedAt = useItemsState(model, state => state.loadedAt)

@@ -58,6 +58,8 @@ export interface ItemsState {
   notice: string | null
 }
 
+export type KnownLists = Partial<Pick<ItemsState, 'items' | 'sections' | 'loadedAt'>>
+
 export interface ItemsDeps {
   api: Pick<OrvanelApi, 'items'>
   /** Moves the focus to a field of this page. */
@@ -83,7 +85,7 @@ const EMPTY: ItemsState = {
 
 /** The items page behind its screen: its lists, its writes, and what it holds that isn't saved yet. */
 export class ItemsModel {
-  state: ItemsState = EMPTY
+  state: ItemsState
   host!: ItemsHost
   readonly deps: ItemsDeps
   readonly add = new AddLine(this)
@@ -95,8 +97,10 @@ export class ItemsModel {
   #savedViews: Flush | null = null
   #loads = 0
 
-  constructor(deps: ItemsDeps) {
+  /** Begins with the lists that the window knows already, if it does. */
+  constructor(deps: ItemsDeps, known: KnownLists = {}) {
     this.deps = deps
+    this.state = { ...EMPTY, ...known }
     const { toggle, remove, drag, dragEnd } = this.moves
     this.rowActions = { open: id => this.host.onOpenItem(id), toggle, remove, drag, dragEnd }
   }
