@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { openWork } from './magazine.ts'
+import { fillMagazine } from './magazine.ts'
 import type { Picture } from './take.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -24,24 +24,24 @@ async function hold(page: Page, from: { x: number; y: number }, to: string): Pro
   await page.mouse.move(target.x + 120, target.y + 600, { steps: 5 })
 }
 
+export const signedIn = true
+
 export const pictures: Record<string, Picture> = {
   list: async app => {
-    const page = await openWork(app)
+    const page = await app.window()
+    await button(page, '작업').waitFor()
+    // The main window hears of it from another one.
+    await fillMagazine(await app.window('capture'))
+    await page.setViewportSize({ width: 1280, height: 800 })
     await button(page, '작업').click()
     await choose(page, ['묶기', 'period'])
     await button(page, '+ 작업 추가').click()
     await page.keyboard.insertText('원고 재촉 전화 내일 오전 10시')
     return page
   },
-  'compact-list': async app => {
-    const page = await app.window()
-    await page.keyboard.press('Escape')
-    await page.setViewportSize({ width: 640, height: 800 })
-    return page
-  },
   board: async app => {
     const page = await app.window()
-    await page.setViewportSize({ width: 1280, height: 800 })
+    await page.keyboard.press('Escape')
     await choose(page, '기간 보드')
     await button(page, '여는 글 초고 쓰기').click()
     return page

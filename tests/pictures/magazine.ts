@@ -1,7 +1,5 @@
 import type { Page } from 'playwright-core'
 import type { OrvanelApi } from '#window-api/api.ts'
-import type { App } from '../app.ts'
-import { rememberAccount } from '../signed-in.ts'
 
 declare const orvanel: OrvanelApi
 
@@ -31,21 +29,8 @@ export interface Work {
   notes: [vesk: string, title: string, tags: string[], lines: string[]][]
 }
 
-/** Starts the app again as someone who has this work in it. */
-export async function openWork(app: App, work = magazine, args: string[] = []): Promise<Page> {
-  rememberAccount(app.userData)
-  await app.quit()
-  await app.start(args)
-  const page = await app.window()
-  await page.setViewportSize({ width: 1280, height: 800 })
-  await page.getByRole('navigation').waitFor()
-  // The main window hears of it from another one.
-  await fill(await app.window('capture'), work)
-  return page
-}
-
 /** Puts someone's work into the open profile, dated from today. */
-const fill = (page: Page, work: Work): Promise<void> =>
+export const fillMagazine = (page: Page, work = magazine): Promise<void> =>
   page.evaluate(async ({ vesks, group, state, tasks, notes }) => {
     const { items, workspaces, groups, taskStates } = orvanel
     const day = (days: number) => {
