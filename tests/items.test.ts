@@ -134,8 +134,19 @@ test('by keyboard: tasks are written one after the other, moved to a state, file
   await expect.poll(() => rows(page, '본문')).toEqual(['그림 고르기'])
   await page.keyboard.press('Escape')
 
-  await tasks(page, '본문').getByRole('checkbox', { name: '완료' }).press('Space')
-  await tasks(page, '본문').getByRole('checkbox', { name: '완료 취소' }).waitFor()
+  // The rows move, and the keyboard keeps its place among them.
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.closest('li')?.querySelector('.title')?.textContent)
+  const unfiled = tasks(page, '미분류').filter({ hasText: '서론 쓰기' })
+  await unfiled.getByRole('checkbox', { name: '완료' }).press('Space')
+  await unfiled.getByRole('checkbox', { name: '완료 취소' }).waitFor()
+  await expect
+    .poll(() => rows(page, '미분류'))
+    .toEqual([expect.stringContaining('교수님께 여쭙기'), expect.stringContaining('서론 쓰기')])
+  await expect.poll(focused).toBe('서론 쓰기')
+  await tasks(page, '미분류').getByRole('button', { name: '삭제' }).first().press('Enter')
+  await expect.poll(() => rows(page, '미분류')).toHaveLength(1)
+  await expect.poll(focused).toBe('서론 쓰기')
 })
 
 test('a double click checks off one task, and deletes one', async () => {

@@ -56,6 +56,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
   const facts = rowFacts(item, look)
   return (
     <li
+      data-item={id}
       className={`row ${isTask ? '' : 'is-note'} ${done ? 'is-done' : ''} ${open ? 'is-open' : ''} ${dragged ? 'is-dragged' : ''}`}
       draggable={draggable || undefined}
       onDragStart={draggable ? event => startDrag(event, item, actions) : undefined}

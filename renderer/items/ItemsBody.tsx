@@ -12,15 +12,17 @@ import { GroupList } from './GroupList.tsx'
 import { NoteCollection } from './NoteCollection.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 import { SectionNameForm } from './SectionNameForm.tsx'
+import { useKeptFocus } from './use-kept-focus.ts'
 
 /** What the page has to say, and then its items. */
 export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string | null }) {
-  const { model, kind, embedded, view, where, scopeMismatch, openItemId } = useItemsPage()
+  const { model, kind, embedded, view, where, scopeMismatch, openItemId, body } = useItemsPage()
   const catalog = useCatalog()
   const ownNotice = useItemsState(model, state => state.notice)
   const error = useItemsState(model, state => state.error)
   const loadError = useItemsState(model, state => state.loadError)
   const shown = useShown(loaded)
+  useKeptFocus(body, shown)
   const items = useItemsState(model, state => state.items)
 
   const isTask = kind === 'task'

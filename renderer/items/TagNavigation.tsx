@@ -64,7 +64,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
   }
 
   const groups = tagGroups(tags)
-  if (groups.length === 0) return null
+  if (groups.length === 0 && !error) return null
   return (
     <NavSection title={t('tags.title')}>
       {groups.map(group => (
