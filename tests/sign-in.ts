@@ -14,9 +14,14 @@ export async function signIn(app: App, cloud: Cloud, email: string, name = ''): 
   const window = await app.window()
   // Signing in asks every window first, and one that still loads can't answer.
   await (await app.window('capture')).getByRole('alert').waitFor({ state: 'attached' })
-  await window.getByRole('button', { name: 'Google로 계속' }).click()
+  const begin = window.getByRole('button', { name: 'Google로 계속' })
+  await begin.click()
   const opened = () => app.run(({ desktop }) => desktop.opened.at(-1) ?? '')
-  await until(async () => (await opened()).startsWith(cloud.config.url))
+  await until(async () => {
+    // On a busy machine a window can still count as loading: one asks again.
+    if (await window.getByRole('alert').isVisible()) await begin.click()
+    return (await opened()).startsWith(cloud.config.url)
+  })
   await cloud.chooseAccount(await opened(), email, name)
   await app.relaunched()
   const main = await app.window()

@@ -80,7 +80,7 @@ export function GroupPage({
           value={name.typed}
           onChange={name.type}
           onSubmit={name.save}
-          onCancel={() => name.type(null)}
+          onCancel={name.cancel}
           onLeave={name.save}
         />
       )}
@@ -230,5 +230,9 @@ function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: Grou
 
   const open = typed !== null
   useEffect(() => registerLeaveCheck(() => (open ? t('groupDetail.saveOrCancelTheGroupName') : null)), [open])
-  return { typed, type, save }
+  function cancel() {
+    type(null)
+    clearError()
+  }
+  return { typed, type, save, cancel }
 }

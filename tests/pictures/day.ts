@@ -107,7 +107,6 @@ async function stop(page: Page, log: string): Promise<Page> {
 }
 
 export const pictures: Record<string, Picture> = {
-  'room-paper': openVesk,
   'vesk-settings': async app => {
     const page = await openVesk(app)
     await button(page, '베스크 설정').click()
