@@ -41,6 +41,13 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
   }, [modal])
 
   useEffect(() => {
+    // While the window moves, the dialog can't take the focus it is shown with.
+    const { activeElement } = document
+    const free = !activeElement || activeElement === document.body
+    if (!navigating && free) dialog.current!.focus({ preventScroll: true })
+  }, [navigating])
+
+  useEffect(() => {
     // The browser closes a modal dialog at the second Escape whatever its owner says: the key never gets that far.
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCancel(press) || press.defaultPrevented) return
@@ -74,6 +81,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
     // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does by key what the click beside the dialog does
     <dialog
       ref={dialog}
+      tabIndex={-1}
       className={`board-detail ${className}`}
       aria-label={label}
       aria-modal={modal || undefined}

@@ -145,6 +145,7 @@ function useReveal(grid: RefObject<HTMLElement | null>, revealImage: RevealImage
   const renaming = useBoardState(model, state => state.renaming?.section.id)
   const reveal = useBoardState(model, state => state.reveal)
   const moved = useBoardState(model, state => state.moved)
+  const heldId = useBoardState(model, state => state.held?.id)
   const imageId = revealImage?.id
   const cardOf = (key: string) => grid.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(key)}"]`)
 
@@ -164,6 +165,15 @@ function useReveal(grid: RefObject<HTMLElement | null>, revealImage: RevealImage
     })
     return () => cancelAnimationFrame(frame)
   }, [cards, adding, renaming, reveal, imageId, restoring])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each item that is edited in place
+  useEffect(() => {
+    if (!heldId) return
+    const frame = requestAnimationFrame(() =>
+      grid.current?.querySelector('.item-detail')?.scrollIntoView({ block: 'nearest', behavior: 'instant' }),
+    )
+    return () => cancelAnimationFrame(frame)
+  }, [heldId])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cards stand in their new order by then
   useEffect(() => {

@@ -221,7 +221,7 @@ export function VeskBoard(props: VeskBoardProps) {
           <Tools view={view} tag={tag} inert={!catalog.ready} />
           <div className="board-stage">
             {openItemId && !editedHere && (
-              <div className={`board-over is-${placement}`}>
+              <div className={`board-over at-${placement}`}>
                 <BoardDetail
                   modal={placement === 'modal'}
                   label={t('veskBoard.cardDetails')}
@@ -376,13 +376,16 @@ function useBodyScroll(
   useLayoutEffect(() => {
     body.current = root.current?.closest<HTMLElement>('.vesk-body') ?? null
   })
+  const left = useRef<number | null>(null)
   useLayoutEffect(() => {
     const scrolled = body.current
-    if (!isPage || !scrolled) return
-    const { scrollTop } = scrolled
-    scrolled.scrollTop = 0
-    return () => {
-      scrolled.scrollTop = scrollTop
+    if (!scrolled) return
+    if (isPage) {
+      left.current = scrolled.scrollTop
+      scrolled.scrollTop = 0
+    } else if (left.current !== null) {
+      scrolled.scrollTop = left.current
+      left.current = null
     }
   }, [isPage])
   useVisitScroll(body, `vesk:${workspaceId}`, ready && !isPage)
