@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { toDate } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
-import { type Tag, tagGroups } from '#shared/records/tag.ts'
+import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useCatalog } from '../catalog/catalog.ts'
@@ -10,7 +10,6 @@ import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RegisterFlush } from '../shell/checks.ts'
 import { useNavigation } from '../shell/navigation.ts'
-import { reconciledTagKey } from '../tags/follow-tag.ts'
 import { pointerReleased } from '../ui/pointer.ts'
 import { todayKey } from '../view/days.ts'
 import {
@@ -20,12 +19,12 @@ import {
   visibleNoteView,
 } from '../view/note-view.ts'
 import { type TaskViewConfig, viewKey } from '../view/task-view.ts'
-import type { RowLook } from './ItemRow.tsx'
 import { ItemsBody } from './ItemsBody.tsx'
 import { NoteFrame, TaskFrame } from './ItemsFrame.tsx'
 import { ItemsModel, type KnownLists, shownTaskView } from './items-model.ts'
-import { MoveHandle } from './MoveHandle.tsx'
 import { ItemsPageContext, type ItemsPageView, useItemsState } from './page-context.ts'
+import { rowLook } from './row-look.ts'
+import { useFollowedTags } from './use-followed-tags.ts'
 import { useItemsScroll } from './use-items-scroll.ts'
 import './items.css'
 
@@ -135,37 +134,14 @@ function Page(props: ItemsPageProps) {
     navigation,
   }
 
-  const look = useMemo<RowLook>(() => {
-    const { layout, group } = view
-    const oneVesk = workspaces.some(({ id }) => id === where)
-    const grouped = isTask ? group === 'vesk' || group === 'section' : noteView.group === 'vesk'
-    const isKanban = isTask && layout === 'kanban'
-    return {
-      vesks: new Map(workspaces.map(vesk => [vesk.id, vesk])),
-      tags: tagGroups(tags),
-      states,
-      now: dayStart,
-      showVesk: (where === 'all' || where === 'none') && !grouped,
-      showState: !(isKanban && group !== 'section' && oneVesk),
-      previewLines: !isTask && noteView.layout === 'cards' ? 6 : 2,
-      draggable: isTask && layout === 'board',
-      ...(isKanban && { Handle: MoveHandle }),
-    }
-  }, [workspaces, tags, states, dayStart, where, isTask, view, noteView])
-
+  const shown = useUnchanged({ kind, view, noteView, where, workspaces, states, tags, today: dayStart })
+  const look = useMemo(() => rowLook(shown), [shown])
   const canAdd = !embedded && !scopeMismatch && !(isTask && view.status === 'done')
   const page = useUnchanged<ItemsPageView>({
+    ...shown,
     model,
-    kind,
     embedded,
-    view,
-    noteView,
-    where,
-    workspaces,
     sections,
-    states,
-    tags,
-    today: dayStart,
     look,
     openItemId,
     canAdd,
@@ -186,21 +162,7 @@ function Page(props: ItemsPageProps) {
     }
   }, [model, itemRev, today])
 
-  const tagsBefore = useRef<readonly Tag[]>(NO_TAGS)
-  const { ready } = catalog
-  useEffect(() => {
-    if (!ready) return
-    const before = tagsBefore.current
-    tagsBefore.current = tags
-    const follow = (key: string | undefined, apply: (tag?: string) => void) => {
-      const next = reconciledTagKey(key, before, tags)
-      if (next === key) return
-      apply(next)
-      if (!next) model.set({ notice: t('tags.filterRemoved') })
-    }
-    follow(view.tag, tag => model.applyTaskView({ ...view, tag }))
-    follow(noteView.tag, tag => model.applyNoteView({ ...noteView, tag }))
-  }, [model, ready, tags, view, noteView])
+  useFollowedTags(model, view, noteView, tags, catalog.ready)
 
   // ---- Leaving
 
