@@ -47,6 +47,8 @@ function remember(userData: string, principal: AccountPrincipal, sdk: Record<str
   }
 }
 
-/** What a page answers when the profile is to be left. */
-export const onLeave = (page: Page, answer: LeaveResult = { ok: true }) =>
-  page.evaluate(answer => void orvanel.account.onPrepareLeave(() => answer), answer)
+/** What a page answers when the profile is to be left, in the place of what its own screen would. */
+export async function onLeave(page: Page, answer: LeaveResult = { ok: true }): Promise<void> {
+  await page.locator('#root > *').first().waitFor({ state: 'attached' }) // else the screen takes the place back
+  await page.evaluate(answer => void orvanel.account.onPrepareLeave(() => answer), answer)
+}
