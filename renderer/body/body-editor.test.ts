@@ -212,6 +212,18 @@ describe('what comes from elsewhere', () => {
     await press('Control+z')
     expect(await written()).toBe('ONE and more\ntwo')
   })
+
+  it('leaves the caret in its line, also where the blocks have got other ids', async () => {
+    await open('two\nthree')
+    await surface().getByText('two').click({ position: { x: 1, y: 8 } })
+    await type('one ')
+    const key = docKey(markdownToDoc('one two, too\nthree')).replaceAll('"l', '"other')
+    await page.evaluate(key => window.editorPage.setValue(key), key)
+    await surface().getByText('too').waitFor()
+    await type('and ')
+    expect(await written()).toBe('one and two, too\nthree')
+    expect(await blockIds()).toEqual(['other0', 'other1'])
+  })
 })
 
 describe('links', () => {
