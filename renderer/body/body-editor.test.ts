@@ -215,7 +215,9 @@ describe('what comes from elsewhere', () => {
 
   it('leaves the caret in its line, also where the blocks have got other ids', async () => {
     await open('two\nthree')
-    await surface().getByText('two').click({ position: { x: 1, y: 8 } })
+    await surface()
+      .getByText('two')
+      .click({ position: { x: 1, y: 8 } })
     await type('one ')
     const key = docKey(markdownToDoc('one two, too\nthree')).replaceAll('"l', '"other')
     await page.evaluate(key => window.editorPage.setValue(key), key)

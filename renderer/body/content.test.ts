@@ -1,8 +1,10 @@
 import { getSchema } from '@tiptap/core'
+import { EditorState } from '@tiptap/pm/state'
 import { expect, it } from 'vitest'
-import { canonicalDoc, docKey } from '#shared/body/document.ts'
+import { type BodyDocument, canonicalDoc, docKey } from '#shared/body/document.ts'
 import { BodySamples } from '#shared/body/samples.ts'
 import { bodyOf, linkAddress, toContent } from './content.ts'
+import { replaceChanged } from './replace-changed.ts'
 import { bodyExtensions } from './schema.ts'
 
 const schema = getSchema(
@@ -16,6 +18,21 @@ it('holds every body as it is', () => {
     const held = schema.nodeFromJSON(toContent(docKey(doc)))
     held.check()
     if (docKey(doc)) expect(bodyOf(held)).toEqual(doc)
+  }
+})
+
+it('goes from any body to any other by what differs', () => {
+  const samples = new BodySamples(11)
+  const toNode = (doc: BodyDocument) => schema.nodeFromJSON(toContent(docKey(doc)))
+  for (let round = 0; round < 400; round++) {
+    const [one, other] = [samples.doc(), samples.doc()]
+    // Some blocks stay, some go, some are new and some change places.
+    const content = [...one.content, ...other.content].filter(() => samples.below(3))
+    const mixed = canonicalDoc({ type: 'doc', content: samples.below(4) ? content : content.reverse() })
+    const [from, to] = [toNode(one), toNode(samples.below(3) ? mixed : other)]
+    const { tr } = EditorState.create({ doc: from })
+    replaceChanged(tr, to)
+    expect(tr.doc.toJSON()).toEqual(to.toJSON())
   }
 })
 

@@ -15,6 +15,7 @@ import {
 import { safeHref } from '#shared/body/link-address.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { randomId } from './block-ids.ts'
+import { replaceChanged } from './replace-changed.ts'
 
 /** The editor content of a doc key. */
 export const toContent = (key: string): JSONContent =>
@@ -69,26 +70,11 @@ const idsOf = (block: Block): string[] =>
 export function showContent(editor: Editor, key: string): void {
   const { doc, tr } = editor.state
   const next = editor.schema.nodeFromJSON(toContent(key))
-  // A block that only has another id stays, or the caret in it would go elsewhere.
-  const [before, after] = [nameless(doc).content, nameless(next).content]
-  const start = before.findDiffStart(after)
-  const end = before.findDiffEnd(after)
-  if (start !== null && end) {
-    // Where a text repeats, the equal ends overlap.
-    const overlap = Math.max(start - Math.min(end.a, end.b), 0)
-    tr.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
-  }
-  next.descendants(({ type, attrs }, position) => {
-    const shown = tr.doc.nodeAt(position)
-    if (shown?.type === type && shown.attrs.id !== attrs.id) tr.setNodeAttribute(position, 'id', attrs.id)
-  })
-  if (!tr.docChanged) return
+  if (doc.eq(next)) return
+  replaceChanged(tr, next)
   const change = tr.doc.eq(next) ? tr : editor.state.tr.replaceWith(0, doc.content.size, next.content)
   editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
 }
-
-const nameless = (node: Node): Node =>
-  node.isText ? node : node.type.create({ ...node.attrs, id: null }, node.children.map(nameless), node.marks)
 
 /** A selected passage of the body, as a range of its markdown copy. */
 export interface SelectedPassage extends CopyRange {

@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import { addDays, dateKey } from '#shared/dates/date-key.ts'
+import type { ItemInput } from '#shared/records/item.ts'
+import { OpenItem } from './open-item.ts'
+import { PropertyWrites } from './property-writes.ts'
+
+let app: TestItems
+beforeEach(async () => {
+  app = await openTestItems()
+})
+afterEach(() => void vi.useRealTimers())
+
+async function show(input: Partial<ItemInput> = {}) {
+  const { id } = await app.items.create({ title: '초고', ...input })
+  const ignore = () => {}
+  const detail = new OpenItem(id, app.items, { onChanged: ignore, onUnavailable: ignore, onClose: ignore })
+  detail.mount()
+  const writes = new PropertyWrites(detail, app.items)
+  const display = () => writes.show(detail.state.get().item!)
+  await detail.reload()
+  display()
+  detail.state.subscribe(display)
+  return {
+    id,
+    detail,
+    writes,
+    get error() {
+      return detail.state.get().error
+    },
+    get days() {
+      return detail.state.get().inputs.days
+    },
+  }
+}
+
+it('two quick changes follow each other, and one from elsewhere refuses the next until it was seen', async () => {
+  const shown = await show()
+  const { id, writes } = shown
+  expect(await Promise.all([writes.setPriority('high'), writes.setPriority('low')])).toEqual([true, true])
+  expect((await app.stored(id)).priority).toBe('low')
+
+  await app.items.setPriority(id, 'medium', 'low')
+  expect(await writes.setPriority('high')).toBe(false)
+  expect(shown.error).toBe('우선순위가 변경되었습니다. 다시 확인하세요')
+  expect(await writes.setPriority('high')).toBe(true)
+  expect(await app.stored(id)).toMatchObject({ priority: 'high' })
+})
+
+it('a second click while the box is being changed does nothing', async () => {
+  const { id, writes } = await show()
+  await Promise.all([writes.toggle(), writes.toggle()])
+  expect(await app.stored(id)).toMatchObject({ done: true })
+  await writes.toggle()
+  expect(await app.stored(id)).toMatchObject({ done: false })
+})
+
+it('one end of the time is set beside the other as it is by then', async () => {
+  const { id, writes } = await show({ dueDate: '2026-03-12' })
+  await Promise.all([writes.setTime({ startTime: '14:00' }), writes.setTime({ endTime: '15:30' })])
+  expect(await app.stored(id)).toMatchObject({ startTime: '14:00', endTime: '15:30' })
+})
+
+it.each([
+  ['3', 3, '3'],
+  [' -2 ', -2, '-2'],
+  ['', null, ''],
+])('"%s" days from today', async (text, days, becomes) => {
+  const today = dateKey(new Date())
+  const shown = await show({ dueDate: addDays(today, 10) })
+  shown.detail.editSchedule('days', text)
+  await shown.writes.applyDays()
+  expect((await app.stored(shown.id)).dueDate).toBe(days === null ? null : addDays(today, days))
+  expect([shown.days, await shown.detail.leaveReason()]).toEqual([becomes, null])
+})
+
+it('what is no number of days stays for the user to mend', async () => {
+  const shown = await show({ dueDate: '2026-03-12' })
+  shown.detail.editSchedule('days', '사흘')
+  await shown.writes.applyDays()
+  expect((await app.stored(shown.id)).dueDate).toBe('2026-03-12')
+  expect(await shown.detail.leaveReason()).toBe('날짜 입력을 적용하거나 되돌리세요')
+})
+
+it('a number of days that nobody touched keeps the date, also after midnight', async () => {
+  const now = new Date()
+  const dueDate = addDays(dateKey(now), 3)
+  const shown = await show({ dueDate })
+  vi.useFakeTimers({ toFake: ['Date'], now: now.setDate(now.getDate() + 1) })
+  await shown.writes.applyDays()
+  expect((await app.stored(shown.id)).dueDate).toBe(dueDate)
+  expect(shown.days).toBe('2')
+})
+
+it('a rule for repeating is applied by leaving its field, if it is another one', async () => {
+  const shown = await show()
+  await shown.writes.leaveRecur()
+  expect((await app.stored(shown.id)).recur).toBeNull()
+  shown.detail.editSchedule('recur', ' 매주 월수금 ')
+  await shown.writes.leaveRecur()
+  expect((await app.stored(shown.id)).recur).toBe('매주 월수금')
+  expect(shown.detail.state.get().inputs.recur).toBe('매주 월수금')
+  shown.detail.editSchedule('recur', '가끔')
+  await shown.writes.leaveRecur()
+  expect(shown.error).toBe('반복은 매일 / 매주 월수금 / 매월 15일 / 완료 후 90일 형식입니다')
+  expect(shown.detail.state.get().inputs.recur).toBe('가끔')
+})

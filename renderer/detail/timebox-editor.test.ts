@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import { TimeboxEditor } from './timebox-editor.ts'
+
+const NEW_YORK = 'America/New_York'
+
+let app: TestItems
+let itemId: string
+beforeEach(async () => {
+  app = await openTestItems()
+  itemId = (await app.items.create({ title: '초고' })).id
+})
+afterEach(() => void vi.useRealTimers())
+
+const at = (now: string) => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) })
+const planned = async () => (await app.items.listTimeboxes(itemId)).map(({ start, end }) => [start, end])
+
+function editor() {
+  const editor = new TimeboxEditor(itemId, app.items, NEW_YORK)
+  const { get } = editor.state
+  return {
+    editor,
+    get form() {
+      return get().form
+    },
+    get error() {
+      return get().error
+    },
+  }
+}
+
+it.each([
+  ['2026-03-12T14:07:00.000Z', '2026-03-12T10:30', '2026-03-12T11:30'],
+  ['2026-03-12T14:30:00.000Z', '2026-03-12T10:30', '2026-03-12T11:30'],
+])('a new block is proposed for the hour from the next half hour on (%s)', (now, start, end) => {
+  at(now)
+  const shown = editor()
+  shown.editor.open()
+  expect(shown.form).toMatchObject({ start, end, seen: null })
+})
+
+it('a block proposed in the hour that the clocks repeat is stored where it was proposed', async () => {
+  at('2025-11-02T06:10:00.000Z')
+  const { editor: second } = editor()
+  second.open()
+  await second.save()
+  expect(await planned()).toEqual([['2025-11-02T06:30:00.000Z', '2025-11-02T07:30:00.000Z']])
+})
+
+it('editing one end leaves the instant of the other as it is', async () => {
+  const start = '2025-11-02T06:30:12.345Z'
+  const block = { id: crypto.randomUUID(), itemId, start, end: '2025-11-02T07:30:00.000Z', seen: null }
+  const stored = await app.items.saveTimebox(block)
+  const { editor: shown } = editor()
+  shown.open(stored)
+  shown.edit({ end: '2025-11-02T03:00' })
+  await shown.save()
+  expect(await planned()).toEqual([[start, '2025-11-02T08:00:00.000Z']])
+})
+
+describe('the form stays open, and keeps the detail open,', () => {
+  it('after a time that the clocks skip', async () => {
+    const shown = editor()
+    shown.editor.open()
+    shown.editor.edit({ start: '2025-03-09T02:30', end: '2025-03-09T04:00' })
+    await shown.editor.save()
+    expect(shown.error).toBe('이 시간대에 존재하지 않는 날짜 또는 시간입니다')
+    expect(shown.editor.canLeave()).toBe(false)
+    expect(shown.error).toBe('계획 블록을 저장하거나 취소하세요')
+    expect(await planned()).toEqual([])
+    shown.editor.cancel()
+    expect([shown.editor.canLeave(), shown.error]).toEqual([true, ''])
+  })
+
+  it('after a refusal, since another device moved the block', async () => {
+    const shown = editor()
+    shown.editor.open()
+    await shown.editor.save()
+    const [block] = await app.items.listTimeboxes(itemId)
+    shown.editor.open(block)
+    await app.items.saveTimebox({ ...block!, end: '2999-01-01T00:00:00.000Z', seen: block! })
+    await shown.editor.save()
+    expect(shown.error).toBe('계획 블록이 다른 곳에서 변경되었습니다. 다시 확인하세요')
+    expect(shown.form).not.toBeNull()
+  })
+})
+
+it('a write lets go of the detail before it asks for the blocks anew', async () => {
+  const { editor: shown } = editor()
+  const free: boolean[] = []
+  shown.onChanged = () => free.push(shown.canLeave())
+  shown.open()
+  const saving = shown.save()
+  expect([shown.canLeave(), shown.state.get().error]).toEqual([false, '계획 블록을 저장하는 중입니다'])
+  await saving
+  const [block] = await app.items.listTimeboxes(itemId)
+  await shown.remove(block!)
+  expect(free).toEqual([true, true])
+  expect(await planned()).toEqual([])
+})
