@@ -65,7 +65,7 @@ async function desk(app: App): Promise<Page> {
     await items.create({ kind: 'note', title: '표지 문구 후보', body, workspaceId: spring })
   })
   await button(page, '목록').click()
-  await button(page, '봄호 편집').click()
+  await button(page, '봄호 편집').first().click()
   return page
 }
 
