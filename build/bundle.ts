@@ -21,7 +21,12 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
       outDir,
       emptyOutDir: true,
       minify: false,
-      rollupOptions: { checks, external: ['electron'], output: { format, entryFileNames: fileName } },
+      rollupOptions: {
+        checks,
+        external: ['electron'],
+        // Side by side: their code finds the app's other folders from its own.
+        output: { format, entryFileNames: fileName, chunkFileNames: '[name].js' },
+      },
     },
   })
 

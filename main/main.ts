@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import { app } from 'electron'
 import { profileChoices } from '#main/browser/profiles.ts'
 import { isUiLanguage, setUiLocale } from '#shared/language/locale.ts'
-import { startApp } from './app/start.ts'
 import { BrowserBridge } from './browser/bridge.ts'
 import { deviceLanguage } from './device/settings.ts'
 import { currentOs } from './openers/current-os.ts'
@@ -20,7 +19,9 @@ setUiLocale(launchLanguage)
 
 if (app.requestSingleInstanceLock()) {
   const bridge = new BrowserBridge(profileChoices)
-  app.whenReady().then(() => startApp({ language, bridge }))
+  // The greater part of the app loads only now, while the first window's process comes up; a second launch does without.
+  const loaded = import('./app/start.ts')
+  app.whenReady().then(async () => (await loaded).startApp({ language, bridge }))
 } else {
   app.quit()
 }
