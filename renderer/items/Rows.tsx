@@ -50,14 +50,14 @@ const Stretch = memo(function Stretch({ items, near, look, actions, openItemId, 
     const list = place.current!
     const observer = new IntersectionObserver(
       entries => {
-        const isNear = entries.at(-1)!.isIntersecting
+        const { isIntersecting: isNear, boundingClientRect: box } = entries.at(-1)!
         // Cards flow on from one stretch to the next, which then has no place of its own to be far away.
-        if (list.getClientRects().length === 0) return
+        if (!isNear && box.width === 0) return
         // What has the focus or is being dragged has to stay.
         if (!isNear && (list.contains(document.activeElement) || list.querySelector('.is-dragged'))) return
         // Between the frames of the scrolling, not in one of them.
         startTransition(() => {
-          if (!isNear) setHeight(list.offsetHeight)
+          if (!isNear) setHeight(box.height)
           setDrawn(isNear)
         })
       },
