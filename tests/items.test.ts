@@ -58,8 +58,17 @@ async function setTime(app: App, page: Page, time: string) {
 test('by mouse: a line is typed and carried to another day; midnight and a new week move what they should', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
+  await button(page, '작업').waitFor()
+  // The window's timers are the test's from its next start on.
   await page.clock.install()
-  await page.reload()
+  const loaded = page.waitForEvent('load')
+  await app.run(({ BrowserWindow }) =>
+    BrowserWindow.getAllWindows()
+      .find(window => !window.webContents.getURL().includes('#'))
+      ?.reload(),
+  )
+  await loaded
+  await button(page, '작업').waitFor()
   await setTime(app, page, '2026-09-16T23:50')
   await button(page, '작업').click()
   await button(page, '보기').click()
