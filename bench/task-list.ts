@@ -4,9 +4,8 @@ import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
 import { startApp } from '../tests/app.ts'
 import { filledProfile } from './filled-profile.ts'
+import { keyPress, worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
-
-type Times = Window & typeof globalThis & { times: number[] }
 
 /**
  * A list of 5,000 tasks in the real window, all of them scrolled past once: from a key press to the next paint, and
@@ -21,7 +20,7 @@ export async function benchTaskList(): Promise<BenchRow[]> {
     await page.locator('.row').first().waitFor()
     const list = { typing: 0, scrolling: await scrollThrough(page, '.items-body') }
     await page.getByRole('button', { name: '+ 작업 추가' }).click()
-    list.typing = await type(page)
+    list.typing = await keyPress(page)
     await page.keyboard.press('Escape')
 
     const floor = await bareFloor()
@@ -40,27 +39,7 @@ async function bareFloor() {
   await page.setContent(`<input autofocus><div style="height: 600px; overflow: auto">
     ${'<p style="height: 30px; margin: 0">Task</p>'.repeat(5000)}</div>`)
   await page.locator('input').focus()
-  return { typing: await type(page), scrolling: await scrollThrough(page, 'div') }
-}
-
-/** The slowest of twenty key presses, each from its event to the end of the next frame. */
-async function type(page: Page): Promise<number> {
-  await page.evaluate(() => {
-    const times: number[] = []
-    ;(window as Times).times = times
-    addEventListener(
-      'keydown',
-      press =>
-        requestAnimationFrame(() => {
-          const { port1, port2 } = new MessageChannel()
-          port1.onmessage = () => times.push(performance.now() - press.timeStamp)
-          port2.postMessage('')
-        }),
-      true,
-    )
-  })
-  for (let press = 0; press < 60; press++) await page.keyboard.press('a', { delay: 20 })
-  return worst(await page.evaluate(() => (window as Times).times))
+  return { typing: await keyPress(page), scrolling: await scrollThrough(page, 'div') }
 }
 
 /** Scrolls to the end by a screen at a time, a step for each frame. */
@@ -79,6 +58,3 @@ async function scrollThrough(page: Page, selector: string): Promise<number> {
   })
   return worst(frames)
 }
-
-/** One in twenty is slower. */
-const worst = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!

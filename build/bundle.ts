@@ -4,6 +4,9 @@ import { readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync 
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 
+// Whoever builds, a test runner included, gets the app as it is shipped: React's checks for developers are slow.
+process.env.NODE_ENV = 'production'
+
 /** On a busy machine the bundler would report how long each plugin took. */
 const checks = { pluginTimings: false }
 const common = { configFile: false as const, logLevel: 'warn' as const }

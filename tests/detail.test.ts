@@ -23,6 +23,7 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
 })
 beforeEach(async () => {
+  await page.bringToFront()
   const close = page.getByRole('button', { name: '닫기', exact: true })
   if (await close.isVisible()) await close.click()
 })

@@ -19,6 +19,7 @@ import { announceBinnedItem } from '../shell/binned-items.ts'
 import type { RegisterFlush } from '../shell/checks.ts'
 import { useVisitFocus, useVisitScroll } from '../shell/navigation.ts'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../shell/sidebar-state.ts'
+import { useSlice } from '../shell/use-slice.ts'
 import { useGuard } from '../tags/guard.ts'
 import { Fold } from '../ui/Fold.tsx'
 import { isCancel } from '../ui/keys.ts'
@@ -27,12 +28,23 @@ import { convertLabel } from './convert-label.ts'
 import { ItemHead } from './ItemHead.tsx'
 import { ItemProperties } from './ItemProperties.tsx'
 import { ItemText } from './ItemText.tsx'
-import { unsavedInput } from './open-item.ts'
+import { type OpenItem, type OpenItemState, unsavedInput } from './open-item.ts'
 import { PropertyWrites } from './property-writes.ts'
 import { TaskTimeboxes } from './TaskTimeboxes.tsx'
 import { TaskWorkHistory } from './TaskWorkHistory.tsx'
 import { useOpenItem } from './use-open-item.ts'
 import './detail.css'
+
+/** All but the text: a key press in it draws nothing else again. */
+const FIELDS = [
+  'item',
+  'inputs',
+  'derived',
+  'sections',
+  'timeboxes',
+  'sourceMissing',
+  'error',
+] as const satisfies (keyof OpenItemState)[]
 
 export interface ItemDetailProps {
   /** One detail shows one item for its whole life. */
@@ -68,19 +80,14 @@ export function ItemDetail(props: ItemDetailProps) {
   const timeboxGuard = useGuard()
   const tagGuard = useGuard()
   const detail = useOpenItem(props, timeboxGuard, tagGuard)
-  const state = useSyncExternalStore(detail.state.subscribe, detail.state.get)
+  const state = useSlice(detail.state, FIELDS)
   const [writes] = useState(() => new PropertyWrites(detail, orvanel.items))
   const catalog = useCatalog()
-  // What is unsaved takes long to say for a long body: the draft asks when it is written.
-  useLocalDraft(
-    t('drafts.item'),
-    useMemo(() => () => unsavedInput(state), [state]),
-  )
 
   const root = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const pageButton = useRef<HTMLButtonElement>(null)
-  const { item, draft, held, timeboxes, sourceMissing, error } = state
+  const { item, timeboxes, sourceMissing, error } = state
   useVisitFocus(root, item !== null)
   useVisitScroll(content, `detail:${itemId}`, item !== null)
   usePageFocus(fullPage, root, pageButton)
@@ -131,7 +138,7 @@ export function ItemDetail(props: ItemDetailProps) {
     </ItemHead>
   )
   const notice = error && <Notice wrong>{error}</Notice>
-  if (!item || !draft) {
+  if (!item) {
     return (
       <article className="item-detail">
         {head}
@@ -159,14 +166,7 @@ export function ItemDetail(props: ItemDetailProps) {
             </button>
           </Notice>
         )}
-        <ItemText
-          detail={detail}
-          item={item}
-          draft={draft}
-          held={held}
-          sourceMissing={sourceMissing}
-          onOpenLink={openLink}
-        />
+        <ItemText detail={detail} item={item} sourceMissing={sourceMissing} onOpenLink={openLink} />
         {noteOrigin && (
           <div className="origin">
             <button
@@ -182,7 +182,7 @@ export function ItemDetail(props: ItemDetailProps) {
             </Fold>
           </div>
         )}
-        {kind === 'note' && <ExtractTasks empty={draft.body === ''} />}
+        {kind === 'note' && <ExtractTasks detail={detail} />}
         <ItemProperties
           detail={detail}
           state={{ ...state, item }}
@@ -231,12 +231,37 @@ export function ItemDetail(props: ItemDetailProps) {
         </button>
         {notice}
       </footer>
+      <UnsavedDraft detail={detail} />
     </article>
   )
 }
 
+/** Keeps what isn't saved yet as a draft on this device. */
+function UnsavedDraft({ detail }: { detail: OpenItem }) {
+  const state = useSyncExternalStore(detail.state.subscribe, detail.state.get)
+  // For a long body it takes a while to say: it is asked for only when the draft is written.
+  const drop = useLocalDraft(
+    t('drafts.item'),
+    useMemo(() => () => unsavedInput(state), [state]),
+  )
+  const latest = useRef(drop)
+  latest.current = drop
+  useEffect(
+    () => () => {
+      // What the detail saves on its way out needs no draft any more.
+      detail.flush().then(async result => {
+        if (result === 'saved' || result === 'closed') await latest.current().catch(() => {})
+      })
+    },
+    [detail],
+  )
+  return null
+}
+
 /** Takes tasks out of a note; the panel for it isn't there yet, and the button says so. */
-function ExtractTasks({ empty }: { empty: boolean }) {
+function ExtractTasks({ detail }: { detail: OpenItem }) {
+  const { draft } = useSlice(detail.state, ['draft'])
+  const empty = draft?.body === ''
   return (
     <div className="extract">
       <button type="button" className="btn" disabled>

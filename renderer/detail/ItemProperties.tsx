@@ -33,7 +33,7 @@ const ALL_PROPERTIES = 'orvanel.detail.allProperties'
 
 interface ItemPropertiesProps {
   detail: OpenItem
-  state: OpenItemState & { item: Item }
+  state: Pick<OpenItemState, 'inputs' | 'derived' | 'sections' | 'timeboxes'> & { item: Item }
   writes: PropertyWrites
   workspaces: readonly Workspace[]
   catalog: Catalog

@@ -6,30 +6,30 @@ import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import { BodyEditor } from '../body/BodyEditor.tsx'
 import { useVisitScroll } from '../shell/navigation.ts'
+import { useSlice } from '../shell/use-slice.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { HeldText } from './HeldText.tsx'
-import type { ItemText as Texts } from './item-text.ts'
 import type { OpenItem } from './open-item.ts'
 
 interface ItemTextProps {
   detail: OpenItem
   item: Item
-  draft: Texts
-  held: Partial<Texts>
   /** Nothing can be written while the item is gone. */
   sourceMissing: boolean
   onOpenLink: (address: string) => void
 }
 
 /** The title and the body, as they are written. */
-export function ItemText({ detail, item, draft, held, sourceMissing, onOpenLink }: ItemTextProps) {
+export function ItemText({ detail, item, sourceMissing, onOpenLink }: ItemTextProps) {
+  const { draft, held } = useSlice(detail.state, ['draft', 'held'])
   const scroller = useRef<HTMLElement>(null)
   useVisitScroll(scroller as RefObject<HTMLElement | null>, `detail-body:${item.id}`)
   const { body, bodyDoc } = item
   const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
   const editable = bodyEditable(state)
   const isTask = item.kind === 'task'
+  if (!draft) return null
 
   return (
     <>

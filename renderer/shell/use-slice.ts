@@ -1,12 +1,12 @@
 import { useRef, useSyncExternalStore } from 'react'
-import type { WindowState, WindowStore } from './window-state.ts'
+import type { Store } from '../ui/store.ts'
 
-/** Some fields of the window's state; only a change to one of them draws the component again. */
-export function useSlice<Field extends keyof WindowState>(
-  store: WindowStore,
+/** Some fields of a state; only a change to one of them draws the component again. */
+export function useSlice<State extends object, Field extends keyof State>(
+  store: Pick<Store<State>, 'get' | 'subscribe'>,
   fields: readonly Field[],
-): Pick<WindowState, Field> {
-  const last = useRef<Pick<WindowState, Field>>(null)
+): Pick<State, Field> {
+  const last = useRef<Pick<State, Field>>(null)
   return useSyncExternalStore(store.subscribe, () => {
     const now = store.get()
     if (!last.current || fields.some(field => now[field] !== last.current?.[field])) last.current = now
