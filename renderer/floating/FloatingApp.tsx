@@ -78,7 +78,15 @@ export function FloatingApp() {
   }, [title])
 
   const standsStill = preparing || blocked
-  const close = () => orvanel.floating.close().catch(showError)
+  const close = () => {
+    setError('')
+    orvanel.floating.close().catch(showError)
+  }
+  /** What was in the way may be settled by the change. */
+  const changed = () => {
+    setError('')
+    content.reload()
+  }
   return (
     <main className="floating" inert={standsStill}>
       <header>
@@ -87,7 +95,7 @@ export function FloatingApp() {
             session={content.session}
             workspaces={content.workspaces}
             disabled={standsStill}
-            onChanged={content.reload}
+            onChanged={changed}
           />
         ) : (
           <h1 className="cut" title={title}>
@@ -137,6 +145,7 @@ export function FloatingApp() {
             content={content}
             elapsed={elapsed}
             disabled={standsStill}
+            onChanged={changed}
             onReveal={stopTimer => run(() => orvanel.floating.reveal(stopTimer))}
             onClose={close}
           />

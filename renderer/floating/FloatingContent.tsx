@@ -10,10 +10,11 @@ import type { Content } from './use-floating-content.ts'
 
 interface FloatingContentProps {
   target: FloatingTarget
-  content: Content & { reload: () => void }
+  content: Content
   /** Of the running session, in milliseconds. */
   elapsed: number
   disabled: boolean
+  onChanged: () => void
   /** Shows the same in the main window, with the question at the session's end when `stopTimer` is true. */
   onReveal: (stopTimer: boolean) => void
   onClose: () => void
@@ -25,10 +26,11 @@ export function FloatingContent({
   content,
   elapsed,
   disabled,
+  onChanged,
   onReveal,
   onClose,
 }: FloatingContentProps) {
-  const { workspaces, conflict, session, reload } = content
+  const { workspaces, conflict, session } = content
   if (target.kind === 'item') {
     return (
       <ItemDetail
@@ -38,7 +40,7 @@ export function FloatingContent({
         floating
         conflict={conflict}
         onOpenConflicts={() => onReveal(false)}
-        onChanged={reload}
+        onChanged={onChanged}
         onClose={onClose}
       />
     )
@@ -54,7 +56,7 @@ export function FloatingContent({
   if (!session) return <p className="empty">{t('floatingApp.theSessionHasEnded')}</p>
   return (
     <div className="timer">
-      <SessionTask session={session} disabled={disabled} onChanged={reload} />
+      <SessionTask session={session} disabled={disabled} onChanged={onChanged} />
       <div className="big" role="timer" aria-label={t('common.sessionElapsedTime')}>
         {formatElapsed(elapsed)}
       </div>

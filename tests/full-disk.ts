@@ -1,0 +1,23 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+
+/** Makes every write to some tables of the open profile fail, as a full disk does; the answer makes room again. */
+export function fill(userData: string, ...tables: string[]): () => void {
+  const profiles = join(userData, 'profiles')
+  const file = readdirSync(profiles, { recursive: true, encoding: 'utf8' }).find(name =>
+    name.endsWith('orvanel.sqlite'),
+  )
+  const run = (statement: (table: string, write: string) => string) => {
+    const db = new Database(join(profiles, file!))
+    for (const table of tables) {
+      for (const write of ['INSERT', 'UPDATE']) db.exec(statement(table, write))
+    }
+    db.close()
+  }
+  run(
+    (table, write) => `CREATE TRIGGER full_${table}_${write} BEFORE ${write} ON ${table}
+      BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`,
+  )
+  return () => run((table, write) => `DROP TRIGGER full_${table}_${write}`)
+}
