@@ -30,22 +30,29 @@ export function FloatingApp() {
   const running = useRef(false)
 
   useEffect(() => {
+    let known = false
+    const open = async () => {
+      const { state } = await orvanel.account.status()
+      if (state !== 'signed-in' && state !== 'needs-login') {
+        setError(t('floatingApp.checkYourAccountInTheMainWindow'))
+        return
+      }
+      const context = await orvanel.floating.context()
+      known = true
+      setError('')
+      setTarget(context.target)
+      setCollapsed(context.collapsed)
+    }
+    const tryToOpen = () => open().catch(failure => setError(stripIpcError(String(failure))))
     const stops = [
-      orvanel.account.onChanged(account => setBlocked(!isOpen(account))),
+      orvanel.account.onChanged(account => {
+        setBlocked(!isOpen(account))
+        // Refused while the other windows were being left.
+        if (!known && account.phase === 'idle') tryToOpen()
+      }),
       orvanel.floating.onCollapsed(setCollapsed),
     ]
-    orvanel.account
-      .status()
-      .then(async ({ state }) => {
-        if (state !== 'signed-in' && state !== 'needs-login') {
-          setError(t('floatingApp.checkYourAccountInTheMainWindow'))
-          return
-        }
-        const context = await orvanel.floating.context()
-        setTarget(context.target)
-        setCollapsed(context.collapsed)
-      })
-      .catch(failure => setError(stripIpcError(String(failure))))
+    tryToOpen()
     return () => {
       for (const stop of stops) stop()
     }

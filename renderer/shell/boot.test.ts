@@ -37,6 +37,20 @@ test('a first read that fails says so, and can be tried again', async () => {
   expect(route().selectedId).toBe('desk')
 })
 
+test('a window that opened while others were being left starts when that is over', async () => {
+  const { boot, state, answers, push } = openMainWindow()
+  const { 'workspaces:list': list } = answers
+  answers['workspaces:list'] = () => {
+    throw new Error('계정 전환 중입니다')
+  }
+  await boot()
+  expect(state().bootError).toBe('계정 전환 중입니다')
+  answers['workspaces:list'] = list!
+  push('account:onChanged', signedIn)
+  await settle()
+  expect(state()).toMatchObject({ loaded: true, bootError: null })
+})
+
 test('what only adds to the lists may fail without holding up the start', async () => {
   const fail = () => Promise.reject(new Error('offline'))
   const names = [

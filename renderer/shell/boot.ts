@@ -12,8 +12,20 @@ export async function boot(store: WindowStore, lists: Lists): Promise<void> {
     // An account that went away meanwhile has its own screen.
     const { account, dataReady } = store.get()
     if (account && !dataReady) store.set({ loaded: true })
-    else store.set({ bootError: stripIpcError(String(failure)) })
+    else {
+      store.set({ bootError: stripIpcError(String(failure)) })
+      retryAfterLeave(store, lists)
+    }
   }
+}
+
+/** A window that opens while another refuses to be left is refused its data too, until that is over. */
+function retryAfterLeave(store: WindowStore, lists: Lists): void {
+  const stop = orvanel.account.onChanged(({ phase }) => {
+    if (phase !== 'idle') return
+    stop()
+    if (store.get().bootError) boot(store, lists)
+  })
 }
 
 async function open(store: WindowStore, lists: Lists): Promise<void> {
