@@ -134,7 +134,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
               title={t('captureApp.clearDestination')}
               onClick={() => setDestination(null)}
             >
-              <span className="cut">{destinationName(destination)} ×</span>
+              <span className="cut">{destinationName(destination)}</span> ×
             </button>
           ) : (
             <button

@@ -17,6 +17,24 @@ async function openSettings(app: App, section: string): Promise<Page> {
   return window
 }
 
+async function openRhythm(app: App): Promise<Page> {
+  const window = await openSettings(app, '리듬')
+  await window.evaluate(() => {
+    const beat = (name: string, minutes: number, rest = false) => ({ name, minutes, rest })
+    const beats = [
+      beat('초고', 45),
+      beat('창밖 보기', 10, true),
+      beat('다시 읽기', 35),
+      beat('산책', 20, true),
+    ]
+    return orvanel.rhythm.save(null, { name: '원고 쓰는 날', beats, repeat: true, advance: 'manual' }, null)
+  })
+  await openSettings(app, '연결')
+  await openSettings(app, '리듬')
+  await window.getByRole('button', { name: /^원고 쓰는 날/ }).click()
+  return window
+}
+
 /** Begins a session on a vesk, and floats its timer. */
 async function floatTimer(app: App): Promise<Page> {
   const main = await app.window()
@@ -32,7 +50,7 @@ async function floatTimer(app: App): Promise<Page> {
 }
 
 export const pictures: Record<string, Picture> = {
-  settings: app => openSettings(app, '리듬'),
+  settings: openRhythm,
   'settings-activity': app => openSettings(app, '활동 기록'),
   'settings-connections': app => openSettings(app, '연결'),
   'settings-appearance': app => openSettings(app, '화면'),
