@@ -134,7 +134,7 @@ test('a double click finishes a task, and tabbing through its fields past midnig
   expect({ ...(await stored(id)), updatedAt: '' }).toEqual({ ...before, updatedAt: '' })
 })
 
-test('a date counts when it is typed to its end, and Escape takes it back', async () => {
+test('a date that is typed counts after a pause, and Escape takes it back', async () => {
   const id = await open({ title: '차례 정하기', dueDate: '2026-03-12' })
   await page.evaluate(id => orvanel.items.setTime(id, '14:00', null), id)
   const date = page.getByLabel('날짜', { exact: true })
@@ -151,7 +151,6 @@ test('a date counts when it is typed to its end, and Escape takes it back', asyn
   await date.focus()
   await page.keyboard.press('ArrowUp')
   const typed = await date.inputValue()
-  expect(await stored(id)).toMatchObject({ dueDate: '2026-03-12', startTime: '14:00' })
-  await page.keyboard.press('Enter')
+  expect(typed).not.toBe('2026-03-12')
   await expect.poll(() => stored(id)).toMatchObject({ dueDate: typed, startTime: '14:00' })
 })

@@ -1,6 +1,10 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
+import { DEBOUNCE_MS } from './open-item.ts'
+
+/** On its way to 2027, a year is 2, 20 and 202. */
+const HALF_TYPED_YEAR = /^0\d{3}-/
 
 interface MomentFieldProps {
   type: 'date' | 'time'
@@ -12,16 +16,19 @@ interface MomentFieldProps {
 }
 
 /**
- * A date or time. One that is picked counts at once; one that is typed counts when the field is left, since every
- * key on the way makes another date, or none.
+ * A date or time. One that is picked counts at once; one that is typed counts after a pause or when the field is
+ * left, since every key on the way makes another date, or none.
  */
 export function MomentField({ type, label, value, words, onPick }: MomentFieldProps) {
   const stored = value ?? ''
   const [chosen, setChosen] = useState<string | null>(null)
   const typing = useRef(false)
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(pause.current), [])
   const opening = useRef(false)
 
   async function apply(next: string) {
+    clearTimeout(pause.current)
     typing.current = false
     if (next !== stored) await onPick(next || null)
     // Until it is read again, the field keeps what was chosen.
@@ -34,6 +41,7 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
   }
 
   function revert(field: HTMLInputElement) {
+    clearTimeout(pause.current)
     typing.current = false
     field.value = stored
     setChosen(null)
@@ -48,8 +56,13 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
         max={type === 'date' ? '9999-12-31' : undefined}
         value={chosen ?? stored}
         onChange={({ target }) => {
-          setChosen(target.value)
-          if (!typing.current) apply(target.value)
+          const next = target.value
+          setChosen(next)
+          clearTimeout(pause.current)
+          if (!typing.current) apply(next)
+          else if (next && !HALF_TYPED_YEAR.test(next)) {
+            pause.current = setTimeout(() => apply(next), DEBOUNCE_MS)
+          }
         }}
         onPointerDown={press => {
           typing.current = false

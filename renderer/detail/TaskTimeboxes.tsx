@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
@@ -28,14 +28,24 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   useGuarded(guard, () => editor.canLeave())
   useLocalDraft(t('drafts.timebox'), form && { itemId, ...form })
 
-  const still = busy || form !== null
+  const opened = form !== null
+  const still = busy || opened
+  const section = useRef<HTMLElement>(null)
+  const addButton = useRef<HTMLButtonElement>(null)
+  // The form and what keeps it open may lie under the edge of the detail.
+  useEffect(() => {
+    if (opened || error) section.current?.scrollIntoView({ block: 'nearest' })
+  }, [opened, error])
+  useEffect(() => {
+    if (!still && document.activeElement === document.body) addButton.current?.focus({ preventScroll: true })
+  }, [still])
   return (
-    <section className="sub" aria-label={t('taskTimeboxes.taskTimeboxes')} hidden={hidden}>
+    <section ref={section} className="sub" aria-label={t('taskTimeboxes.taskTimeboxes')} hidden={hidden}>
       <header>
         <h2 title={t('taskTimeboxes.scheduleMultipleTimeboxesForThisTask')}>
           {t('taskTimeboxes.timeboxes')} <span className="count">{blocks.length}</span>
         </h2>
-        <button type="button" className="link" disabled={still} onClick={() => editor.open()}>
+        <button type="button" ref={addButton} className="link" disabled={still} onClick={() => editor.open()}>
           {t('taskTimeboxes.addTimebox')}
         </button>
       </header>
@@ -85,6 +95,8 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
                 type="datetime-local"
                 className="field"
                 required
+                // biome-ignore lint/a11y/noAutofocus: the form opens to be filled in
+                autoFocus={end === 'start'}
                 max="9999-12-31T23:59"
                 disabled={busy}
                 value={form[end]}
