@@ -1,4 +1,5 @@
 import { runs } from '#main/ipc/channel.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { AccountStatus, AdoptionResult, AdoptionState } from '#shared/records/account.ts'
 
 /** The account as the windows know it: what can be asked of it, signed in or not. */
@@ -28,7 +29,7 @@ export const accountChannels = (account: AccountFacade) => ({
     signOut: runs(() => account.signOut()),
     exportData: runs(() => account.exportData()),
     deleteAccount: runs((confirmation: string) => {
-      if (typeof confirmation !== 'string') throw new Error('계정 삭제 요청을 확인하지 못했습니다')
+      if (typeof confirmation !== 'string') throw refusal('couldNotVerifyTheAccountDeletionRequest')
       return account.deleteAccount(confirmation)
     }),
     adoption: runs(() => account.adoption()),

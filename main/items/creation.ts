@@ -5,6 +5,7 @@ import { horizonRung } from '#shared/dates/horizon.ts'
 import { parseQuickAdd, type QuickAddResult } from '#shared/dates/quick-add.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import {
+  BLANK_ITEM,
   type Item,
   type ItemInput,
   isNoteCategory,
@@ -65,28 +66,11 @@ export async function add(core: ItemCore, workspaceId: string, title: string): P
 export function newItem(core: ItemCore, fields: Pick<Item, 'kind' | 'title'> & Partial<Item>): Item {
   const at = core.stamp()
   const item: Item = {
+    ...BLANK_ITEM,
     id: randomUUID(),
-    noteCategory: null,
-    body: null,
-    workspaceId: null,
-    sectionId: null,
-    done: false,
-    completedAt: null,
-    dueDate: null,
-    deadlineDate: null,
-    horizon: null,
-    startTime: null,
-    endTime: null,
-    recur: null,
-    progress: null,
-    stateId: null,
     tagIds: [],
-    priority: null,
-    calendarEventId: null,
-    calendarDirty: false,
     createdAt: at,
     updatedAt: at,
-    deletedAt: null,
     ...fields,
   }
   // No earlier version of the row can have told the calendar that it owes an event.

@@ -1,4 +1,4 @@
-import type { Queryable } from '#main/database/queryable.ts'
+import type { Queryable, SqlValue } from '#main/database/queryable.ts'
 import {
   type Completion,
   type Item,
@@ -70,37 +70,18 @@ export class SqliteItemRepo {
     const origin = readNoteOrigin(item.noteOrigin)
     return this.db.execute(
       `INSERT INTO items (
-         id, kind, note_category, title, body, body_doc, workspace_id, section_id, done, completed_at, due_date,
-         deadline_date, horizon, start_time, end_time, recur, progress, priority, note_origin,
-         calendar_event_id, calendar_dirty, created_at, updated_at, deleted_at, state_id, tag_ids
+         id, created_at, note_origin, state_id, tag_ids,
+         kind, note_category, title, body, body_doc, workspace_id, section_id, done, completed_at, due_date,
+         deadline_date, horizon, start_time, end_time, recur, progress, priority, calendar_event_id,
+         calendar_dirty, updated_at, deleted_at
        ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       [
         item.id,
-        item.kind,
-        item.noteCategory,
-        item.title,
-        item.body,
-        item.bodyDoc ?? null,
-        item.workspaceId,
-        item.sectionId,
-        item.done ? 1 : 0,
-        item.completedAt,
-        item.dueDate,
-        item.deadlineDate,
-        item.horizon,
-        item.startTime,
-        item.endTime,
-        item.recur,
-        item.progress,
-        item.priority,
-        origin && JSON.stringify(origin),
-        item.calendarEventId,
-        item.calendarDirty ? 1 : 0,
         item.createdAt,
-        item.updatedAt,
-        item.deletedAt,
+        origin && JSON.stringify(origin),
         item.stateId ?? null,
         JSON.stringify(item.tagIds ?? []),
+        ...editedValues(item),
       ],
     )
   }
@@ -114,35 +95,16 @@ export class SqliteItemRepo {
     if (!stored) return
     await this.db.execute(
       `UPDATE items
-          SET kind = ?, note_category = ?, title = ?, body = ?, body_doc = ?, workspace_id = ?, section_id = ?,
+          SET state_id = ?, tag_ids = ?,
+              kind = ?, note_category = ?, title = ?, body = ?, body_doc = ?, workspace_id = ?, section_id = ?,
               done = ?, completed_at = ?, due_date = ?, deadline_date = ?, horizon = ?, start_time = ?,
               end_time = ?, recur = ?, progress = ?, priority = ?, calendar_event_id = ?, calendar_dirty = ?,
-              updated_at = ?, deleted_at = ?, state_id = ?, tag_ids = ?
+              updated_at = ?, deleted_at = ?
         WHERE id = ?`,
       [
-        item.kind,
-        item.noteCategory,
-        item.title,
-        item.body,
-        item.bodyDoc ?? null,
-        item.workspaceId,
-        item.sectionId,
-        item.done ? 1 : 0,
-        item.completedAt,
-        item.dueDate,
-        item.deadlineDate,
-        item.horizon,
-        item.startTime,
-        item.endTime,
-        item.recur,
-        item.progress,
-        item.priority,
-        item.calendarEventId,
-        item.calendarDirty ? 1 : 0,
-        item.updatedAt,
-        item.deletedAt,
         item.stateId === undefined ? stored.state_id : item.stateId,
         tagIdsToStore(stored.tag_ids, item.tagIds),
+        ...editedValues(item),
         item.id,
       ],
     )
@@ -306,6 +268,31 @@ const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", cr
 
 /** An item to be written. A row being updated keeps its state and tags when the record doesn't name them. */
 export type ItemWrite = Omit<Item, 'stateId' | 'tagIds'> & Partial<Pick<Item, 'stateId' | 'tagIds'>>
+
+/** What both writing statements bind from `kind` to `deleted_at`, in that order. */
+const editedValues = (item: ItemWrite): SqlValue[] => [
+  item.kind,
+  item.noteCategory,
+  item.title,
+  item.body,
+  item.bodyDoc ?? null,
+  item.workspaceId,
+  item.sectionId,
+  item.done ? 1 : 0,
+  item.completedAt,
+  item.dueDate,
+  item.deadlineDate,
+  item.horizon,
+  item.startTime,
+  item.endTime,
+  item.recur,
+  item.progress,
+  item.priority,
+  item.calendarEventId,
+  item.calendarDirty ? 1 : 0,
+  item.updatedAt,
+  item.deletedAt,
+]
 
 /** One row of `items`. */
 export interface ItemRow {

@@ -1,3 +1,4 @@
+import { purgeAt } from '#main/database/trash-time.ts'
 import { type Item, projectable, type RoomList, type TrashedItem } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
 import { hasSection } from './sections.ts'
@@ -14,7 +15,7 @@ export function removeEmptied(core: ItemCore, item: Item): Promise<Item> {
   return bury(core, wiped(item))
 }
 
-/** `since` is when the trash began on this profile: what was deleted before gets its full time from then. */
+/** The trash, latest first; `since` is when it began on this profile. */
 export async function trashed(core: ItemCore, since: string): Promise<TrashedItem[]> {
   const items = await core.items.listTrashed()
   return items.map(item => ({ ...item, purgeAt: purgeAt(item.deletedAt!, since) }))
@@ -61,14 +62,6 @@ export async function purgeExpired(core: ItemCore, since: string): Promise<numbe
   const expired = (await core.items.listTrashed()).filter(item => purgeAt(item.deletedAt!, since) <= now)
   for (const item of expired) await wipe(core, item)
   return expired.length
-}
-
-const TRASH_DAYS = 30
-const DAY = 24 * 60 * 60 * 1000
-
-export function purgeAt(binned: string, since: string): string {
-  const from = Math.max(Date.parse(binned), Date.parse(since))
-  return new Date(from + TRASH_DAYS * DAY).toISOString()
 }
 
 /** One instant marks the item and its blocks, which tells them from blocks removed on their own before. */

@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron'
 import { calls, runsFor } from '#main/ipc/channel.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
 import type { ScheduleApi } from './schedule-api.ts'
 
@@ -47,7 +48,7 @@ function batchSearches(schedule: ScheduleApi) {
     targets: SearchBatchTarget[],
     input: ScheduleSearchInput,
   ): Promise<SearchBatchResult[]> {
-    if (typeof id !== 'string' || !/^[0-9a-f-]{36}$/i.test(id)) throw new Error('잘못된 검색 요청입니다')
+    if (typeof id !== 'string' || !/^[0-9a-f-]{36}$/i.test(id)) throw refusal('invalidSearchRequest')
     const previous = current.get(sender)
     previous?.controller.abort()
     if (!watched.has(sender)) {

@@ -1,4 +1,4 @@
-import type { Item } from '#shared/records/item.ts'
+import { BLANK_ITEM, type Item } from '#shared/records/item.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
@@ -10,28 +10,11 @@ const at = '2026-09-01T00:00:00.000Z'
 const stamps = { createdAt: at, updatedAt: at }
 
 export const task = (fields: Partial<Item> = {}): Item => ({
+  ...BLANK_ITEM,
   id: fields.title ?? 'task',
   kind: 'task',
   title: 'task',
-  body: null,
-  workspaceId: null,
-  sectionId: null,
-  stateId: null,
   tagIds: [],
-  noteCategory: null,
-  done: false,
-  completedAt: null,
-  dueDate: null,
-  deadlineDate: null,
-  horizon: null,
-  startTime: null,
-  endTime: null,
-  recur: null,
-  progress: null,
-  priority: null,
-  calendarEventId: null,
-  calendarDirty: false,
-  deletedAt: null,
   ...stamps,
   ...fields,
 })

@@ -51,6 +51,28 @@ export interface Item {
   deletedAt: string | null
 }
 
+/** What an item is before anyone gives it anything: a title, a kind and its times make it whole. */
+export const BLANK_ITEM = {
+  noteCategory: null,
+  body: null,
+  workspaceId: null,
+  sectionId: null,
+  stateId: null,
+  done: false,
+  completedAt: null,
+  dueDate: null,
+  deadlineDate: null,
+  horizon: null,
+  startTime: null,
+  endTime: null,
+  recur: null,
+  progress: null,
+  priority: null,
+  calendarEventId: null,
+  calendarDirty: false,
+  deletedAt: null,
+} as const satisfies Partial<Item>
+
 /** The title of an item that has neither a title nor a first line to take it from. */
 export const UNTITLED = '제목 없음'
 
