@@ -257,3 +257,43 @@ test('a view is kept under a name, and a filter follows its tag; what is deleted
   await page.getByText('선택한 태그가 삭제되어 태그 조건을 풀었어요').waitFor()
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
 })
+
+test('the keyboard goes on from where it was when a line, a menu, a form or a row is gone', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    await orvanel.workspaces.create('논문')
+    for (const title of ['하나', '둘']) await orvanel.items.create({ title })
+  })
+  await button(page, '작업').press('Enter')
+  const focused = () =>
+    page.evaluate(
+      () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+    )
+  const goesBackTo = async (opener: string, ...keys: string[]) => {
+    await button(page, opener).press('Enter')
+    await expect.poll(focused).not.toBe(opener)
+    for (const key of keys) await page.keyboard.press(key)
+    await expect.poll(focused).toBe(opener)
+  }
+  await goesBackTo('+ 작업 추가', 'Escape')
+  await goesBackTo('+ 작업', 'Escape')
+  await goesBackTo('보기', 'Escape')
+  await button(page, '보기').press('Enter')
+  await button(page, '현재 보기 저장…').press('Enter')
+  await page.getByRole('textbox', { name: '보기 이름' }).fill('모두')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /^모두, / }).waitFor()
+  await expect.poll(focused).toBe('보기')
+
+  // A key that is still held down deletes no second task.
+  await button(page, '삭제').first().press('Enter')
+  await expect.poll(focused).toBe('둘')
+  await button(page, '되돌리기').press('Enter')
+  await expect.poll(focused).toBe('둘')
+
+  await button(page, '베스크').press('Enter')
+  await button(page, '시작').press('Enter')
+  await expect.poll(focused).toBe('논문')
+  await goesBackTo('종료', 'Escape')
+})

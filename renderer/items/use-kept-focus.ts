@@ -13,7 +13,7 @@ const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('
 
 /**
  * Whoever goes through the rows by keyboard keeps their place when the list changes: with a row that has moved, and
- * at the next one when it is gone.
+ * at the next one when it is gone. A key that deleted a row and is still held down must not delete that one too.
  */
 export function useKeptFocus(page: RefObject<HTMLElement | null>, list: unknown): void {
   const last = useRef<Place | null>(null)
@@ -41,7 +41,12 @@ export function useKeptFocus(page: RefObject<HTMLElement | null>, list: unknown)
     const place = last.current
     if (!place || !page.current || document.activeElement !== document.body) return
     const rows = rowsIn(page.current)
-    const row = rows.find(({ dataset }) => dataset.item === place.item) ?? rows[place.at] ?? rows.at(-1)
-    if (row) (controlsOf(row)[place.control] ?? controlsOf(row)[0])?.focus({ preventScroll: true })
+    const same = rows.find(({ dataset }) => dataset.item === place.item)
+    const row = same ?? rows[place.at] ?? rows.at(-1)
+    if (!row) return
+    const control = controlsOf(row)[place.control]
+    const safe =
+      control && (same || !control.matches('.x')) ? control : row.querySelector<HTMLElement>('.title')
+    safe?.focus({ preventScroll: true })
   }, [list, page])
 }

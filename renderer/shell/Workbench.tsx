@@ -40,7 +40,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   const sidebarWidth = usePaneWidth(SIDEBAR)
   const crossing = useCrossing(state.threshold)
   useKeptFocus(busy(state))
-  useHeadingFocus(state.restoredVisitId)
+  useHeadingFocus(state.restoredVisitId, state.threshold)
 
   const shown = sidebarShown(state)
   const calendarUi: CalendarUi = {
@@ -185,18 +185,32 @@ function useCrossing(threshold: number): boolean {
   return over !== threshold
 }
 
-/** After a step back or forward the page's heading has the focus, unless the user is typing. */
-function useHeadingFocus(restoredVisitId: string | null): void {
+/**
+ * After a step back or forward the page's heading has the focus, unless the user is typing; and after a session began
+ * or ended, when the button that was pressed has gone with it.
+ */
+function useHeadingFocus(restoredVisitId: string | null, threshold: number): void {
   useEffect(() => {
     if (!restoredVisitId) return
     const frame = requestAnimationFrame(() => {
       if (document.activeElement?.closest(TYPING) || document.querySelector(`dialog[${WORK_AREA}][open]`))
         return
-      const heading = document.querySelector<HTMLElement>('.column h1')
-      if (!heading) return
-      heading.tabIndex = -1
-      heading.focus({ preventScroll: true })
+      focusHeading()
     })
     return () => cancelAnimationFrame(frame)
   }, [restoredVisitId])
+  useEffect(() => {
+    if (threshold === 0) return
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement === document.body) focusHeading()
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [threshold])
+}
+
+function focusHeading(): void {
+  const heading = document.querySelector<HTMLElement>('.column h1')
+  if (!heading) return
+  heading.tabIndex = -1
+  heading.focus({ preventScroll: true })
 }

@@ -1,8 +1,12 @@
 import { type InputHTMLAttributes, useRef } from 'react'
 import { isCancel, isSubmit } from './keys.ts'
+import { useHeldFocus } from './use-held-focus.ts'
 
 interface LineEditorProps
-  extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange' | 'onSubmit' | 'onBlur'> {
+  extends Omit<
+    InputHTMLAttributes<HTMLInputElement>,
+    'value' | 'onChange' | 'onSubmit' | 'onFocus' | 'onBlur'
+  > {
   /** The field's accessible name. */
   label: string
   value: string
@@ -25,6 +29,7 @@ export function LineEditor({
   ...rest
 }: LineEditorProps) {
   const field = useRef<HTMLInputElement>(null)
+  const focus = useHeldFocus(field)
   return (
     <input
       {...rest}
@@ -44,7 +49,9 @@ export function LineEditor({
           onCancel()
         }
       }}
+      onFocus={focus.onFocus}
       onBlur={() => {
+        focus.onBlur()
         if (document.activeElement !== field.current) onLeave?.()
       }}
     />

@@ -172,9 +172,8 @@ function usePopup(kind: 'menu' | 'panel') {
         return
       }
       const { activeElement } = document
-      if (kind === 'menu' && (activeElement === document.body || popup.current?.contains(activeElement))) {
-        button.current?.focus()
-      }
+      const lost = kind === 'menu' && activeElement === document.body
+      if (lost || popup.current?.contains(activeElement)) button.current?.focus()
       setOpen(false)
     },
   })

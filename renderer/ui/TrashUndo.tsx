@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { Notice } from './Notice.tsx'
+import { useHeldFocus } from './use-held-focus.ts'
 import { useWrite } from './use-write.ts'
 
 /** How long the way back is offered. */
@@ -15,6 +16,8 @@ interface TrashUndoProps {
 /** Says that something went to the trash, with the way back. Its owner keys it by what went. */
 export function TrashUndo({ restore, onDone }: TrashUndoProps) {
   const { busy, error, write } = useWrite()
+  const button = useRef<HTMLButtonElement>(null)
+  const focus = useHeldFocus(button)
   const latest = useRef(onDone)
   latest.current = onDone
 
@@ -30,6 +33,8 @@ export function TrashUndo({ restore, onDone }: TrashUndoProps) {
       {t('sessionRecord.binned')}
       <button
         type="button"
+        ref={button}
+        {...focus}
         className="link"
         disabled={busy}
         onClick={async () => {

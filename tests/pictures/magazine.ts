@@ -63,7 +63,7 @@ export const fillMagazine = (page: Page, work = magazine): Promise<void> =>
       if (task.done) await items.toggle(id)
     }
     for (const [vesk, title, tags, lines] of notes) {
-      const body = lines.join('\n\n')
+      const body = lines.join('\n')
       const { id } = await items.create({ kind: 'note', title, body, workspaceId: ids[vesk]! })
       if (tags.length > 0) await items.setTags(id, { keep: [], names: tags, seen: [] })
     }
