@@ -99,8 +99,9 @@ test('signing out forgets the account here and ends its session there', async ()
   expect(launch().account.status().state).toBe('signed-out')
 })
 
+// The client renews a token in its last 90 seconds, so one that lives for 30 counts as expired from the start.
 test('an expired token is refreshed, and a refused refresh asks to sign in again', async () => {
-  cloud.tokenLifetime = 1
+  cloud.tokenLifetime = 30
   await launch().account.signIn()
   cloud.tokenLifetime = 3600
   const first = launch()
@@ -109,7 +110,7 @@ test('an expired token is refreshed, and a refused refresh asks to sign in again
   expect(first.account.status().state).toBe('signed-in')
   first.account.stop()
 
-  cloud.tokenLifetime = 1
+  cloud.tokenLifetime = 30
   await launch().account.signIn()
   cloud.tokenLifetime = 3600
   cloud.endSessions('kim@example.com')
@@ -128,9 +129,9 @@ test('an expired token is refreshed, and a refused refresh asks to sign in again
 })
 
 test('an upload whose session ends on the way is not sent in nobody’s name', async () => {
-  cloud.tokenLifetime = 1
+  cloud.tokenLifetime = 2 // a whole second at least, for the sign-in itself
   const { account } = await signedIn()
-  await new Promise(done => setTimeout(done, 1100))
+  await new Promise(done => setTimeout(done, 2100))
   cloud.tokenLifetime = 3600
   cloud.endSessions('kim@example.com')
   const { error } = await account.rpc('orvanel_apply', { p_device_id: 'd', p_tx_id: 1, p_ops: [] })
@@ -139,7 +140,7 @@ test('an upload whose session ends on the way is not sent in nobody’s name', a
 })
 
 test('without the network the run goes on, and the next launch is signed in again', async () => {
-  cloud.tokenLifetime = 1
+  cloud.tokenLifetime = 30
   await launch().account.signIn()
   cloud.tokenLifetime = 3600
   const refused = cloud.faults.dropAnswer('/auth/v1/token')
