@@ -20,7 +20,7 @@ import { SqliteVeskCardRepo, type VeskCardRow } from './vesk-card-repository.ts'
 export interface VeskCardDeps {
   db: Queryable
   items: Pick<ItemService, 'create'>
-  itemRepo: SqliteItemRepo
+  itemRepo: Pick<SqliteItemRepo, 'listSections'>
   workspaces: { get(id: string): Promise<Workspace | null> }
   kv: SqliteKvRepo
   clock: Clock
@@ -229,12 +229,22 @@ export class VeskCardService {
       workspaceId,
       rows: await this.cards.list(workspaceId),
       sections: await this.deps.itemRepo.listSections(),
-      notes: await this.deps.itemRepo.listByWorkspace(workspaceId),
+      notes: await this.notes(workspaceId),
       images: await this.images.list(workspaceId),
       files: resources,
       taskViews: await this.viewIds('task_view'),
       noteViews: await this.viewIds('note_view'),
     }
+  }
+
+  /** Only what the order needs: a board is read often, and its notes can be long. */
+  private notes(workspaceId: string): Promise<BoardInput['notes']> {
+    return this.deps.db.getAll(
+      `SELECT id, workspace_id AS workspaceId, kind, created_at AS createdAt, deleted_at AS deletedAt
+         FROM items
+        WHERE workspace_id = ? AND kind = 'note' AND deleted_at IS NULL`,
+      [workspaceId],
+    )
   }
 
   private async viewIds(kind: 'task_view' | 'note_view'): Promise<string[]> {

@@ -53,6 +53,11 @@ export class ItemCore {
     return dateKey(this.now())
   }
 
+  /** The instant at which today began. */
+  midnight(): string {
+    return toDate(this.today()).toISOString()
+  }
+
   async states(): Promise<TaskState[]> {
     return (await this.deps.states?.()) ?? []
   }
@@ -74,8 +79,7 @@ export class ItemCore {
 
   /** The tasks of one vesk; those finished before today are in neither list. */
   async listRoom(workspaceId: string): Promise<RoomList> {
-    const items = await this.items.listByWorkspace(workspaceId)
-    return this.split(items.filter(item => item.kind === 'task'))
+    return this.split(await this.items.listCurrentTasks(workspaceId, this.midnight()))
   }
 
   roomOf(item: Item): Promise<RoomList> | RoomList {
@@ -84,7 +88,7 @@ export class ItemCore {
 
   /** Open items as they come, and those done since midnight in the order in which they were finished. */
   split(items: Item[]): RoomList {
-    const midnight = toDate(this.today()).toISOString()
+    const midnight = this.midnight()
     const open: Item[] = []
     const doneToday: Item[] = []
     for (const item of items) {

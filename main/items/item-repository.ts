@@ -27,6 +27,30 @@ export class SqliteItemRepo {
     return this.items('SELECT * FROM items WHERE deleted_at IS NULL ORDER BY created_at, rowid')
   }
 
+  /**
+   * The live items that are open or were finished at `since` or later: what lists show, however much was finished
+   * before. Repeating tasks are all among them, since their rounds are told by other fields.
+   */
+  listCurrent(since: string): Promise<Item[]> {
+    return this.items(
+      `SELECT * FROM items
+        WHERE deleted_at IS NULL AND ${CURRENT}
+        ORDER BY created_at, rowid`,
+      since,
+    )
+  }
+
+  /** The same of one vesk, without its notes. */
+  listCurrentTasks(workspaceId: string, since: string): Promise<Item[]> {
+    return this.items(
+      `SELECT * FROM items
+        WHERE workspace_id = ? AND kind = 'task' AND deleted_at IS NULL AND ${CURRENT}
+        ORDER BY created_at, rowid`,
+      workspaceId,
+      since,
+    )
+  }
+
   listByWorkspace(workspaceId: string): Promise<Item[]> {
     return this.items(
       'SELECT * FROM items WHERE workspace_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
@@ -261,6 +285,8 @@ export class SqliteItemRepo {
     return rows.map(toItem)
   }
 }
+
+const CURRENT = '(done <> 1 OR recur IS NOT NULL OR completed_at >= ?)'
 
 const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
   updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,

@@ -3,7 +3,7 @@ import type { ItemCore } from './item-core.ts'
 
 /** The live items of both kinds; what was finished before today has left the list. */
 export async function list(core: ItemCore): Promise<Item[]> {
-  const { open, doneToday } = core.split(await core.items.list())
+  const { open, doneToday } = core.split(await core.items.listCurrent(core.midnight()))
   return [...open, ...doneToday]
 }
 
@@ -27,10 +27,11 @@ export async function calendarTasks(core: ItemCore): Promise<Item[]> {
 /** What a vesk finished since an instant: offered for the log line of a session. */
 export async function logCandidates(core: ItemCore, workspaceId: string, fromIso: string): Promise<Item[]> {
   const from = Date.parse(fromIso)
+  if (Number.isNaN(from)) return []
   const now = core.now().getTime()
   const finishedAt = (item: Item) => Date.parse(item.completedAt ?? '')
-  const items = await core.items.listByWorkspace(workspaceId)
+  const items = await core.items.listCurrentTasks(workspaceId, new Date(from).toISOString())
   return items
-    .filter(item => item.kind === 'task' && finishedAt(item) >= from && finishedAt(item) <= now)
+    .filter(item => finishedAt(item) >= from && finishedAt(item) <= now)
     .sort((a, b) => finishedAt(a) - finishedAt(b))
 }
