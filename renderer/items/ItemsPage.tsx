@@ -87,11 +87,14 @@ function Page(props: ItemsPageProps) {
         known,
       ),
   )
+  // Not when the page goes: the next one has begun by then.
   useEffect(
-    () => () => {
-      const { items, sections, loadedAt } = model.state
-      known = { items, loadedAt, sections: model.host.kind === 'task' ? sections : known.sections }
-    },
+    () =>
+      model.subscribe(() => {
+        const { items, sections, loadedAt } = model.state
+        if (loadedAt === null) return
+        known = { items, loadedAt, sections: model.host.kind === 'task' ? sections : known.sections }
+      }),
     [model],
   )
   const sections = useItemsState(model, state => state.sections)

@@ -36,10 +36,13 @@ export interface SavedViewsInput<Config> {
   focusName: () => void
 }
 
+/** What was listed last, by kind: the sidebar stands at once when its page comes back. */
+const known = new Map<ItemKind, unknown>()
+
 /** Lists the saved views, applies them, and saves the current one under a name; each write knows what the user saw. */
 export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
   const { kind, store, compareKey, saveBlocked, view, beforeSwitch, onFlushReady, seen, onSeen } = input
-  const [rows, setRows] = useState<SavedView<Config>[] | null>(null)
+  const [rows, setRows] = useState(() => (known.get(kind) as SavedView<Config>[] | undefined) ?? null)
   const [form, setForm] = useState<{ name: string; fresh: boolean } | null>(null)
   const [error, setError] = useState('')
   const [busy, setBusy] = useState(false)
@@ -58,7 +61,10 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
     const answer = await store.list().catch(failure => stripIpcError(String(failure)))
     if (number !== reads.current) return
     if (typeof answer === 'string') setError(answer)
-    else setRows(answer)
+    else {
+      known.set(kind, answer)
+      setRows(answer)
+    }
   }
 
   const readAgain = useEffectEvent(read)
