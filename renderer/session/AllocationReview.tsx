@@ -29,12 +29,18 @@ interface AllocationReviewProps {
 /** How a group session's time divides among the vesks of the group, and its correction. */
 export function AllocationReview({ session, workspaces, edit, onEdit, now }: AllocationReviewProps) {
   const { segments } = session
+  const place = useRef<HTMLElement>(null)
   if (!session.groupId || !segments?.length) return null
   const names = knownVesks(session, workspaces)
   const totals = asSegments(edit?.segments ?? segments, names)
+  /** The button that was pressed goes: what has come in its place has the focus. */
+  function turnTo(next: AllocationEdit | null) {
+    onEdit(next)
+    requestAnimationFrame(() => place.current?.querySelector<HTMLElement>('select, .btn')?.focus())
+  }
 
   return (
-    <section className="alloc" aria-label={t('allocationReview.sessionTimeAllocation')}>
+    <section ref={place} className="alloc" aria-label={t('allocationReview.sessionTimeAllocation')}>
       <h3>{t('common.timeAllocation')}</h3>
       <p className="share">
         {totals &&
@@ -46,9 +52,9 @@ export function AllocationReview({ session, workspaces, edit, onEdit, now }: All
       </p>
       <p className="sum">{t('allocationReview.basedOnTheVeskSelectedInTheTimer')}</p>
       {edit ? (
-        <AllocationEditor {...{ session, edit, onEdit, now, names }} />
+        <AllocationEditor {...{ session, edit, onEdit, now, names }} onCancel={() => turnTo(null)} />
       ) : (
-        <button type="button" className="btn bare" onClick={() => onEdit(openEdit(segments))}>
+        <button type="button" className="btn bare" onClick={() => turnTo(openEdit(segments))}>
           {t('allocationReview.editTimeAllocation')}
         </button>
       )}
@@ -59,12 +65,13 @@ export function AllocationReview({ session, workspaces, edit, onEdit, now }: All
 interface AllocationEditorProps {
   session: Session
   edit: AllocationEdit
-  onEdit: (edit: AllocationEdit | null) => void
+  onEdit: (edit: AllocationEdit) => void
+  onCancel: () => void
   now: number
   names: Map<string, string>
 }
 
-function AllocationEditor({ session, edit, onEdit, now, names }: AllocationEditorProps) {
+function AllocationEditor({ session, edit, onEdit, onCancel, now, names }: AllocationEditorProps) {
   const outdated = isOutdated(edit, session)
   const { segments } = edit
   const become = (next: EditedSegment[]) => onEdit({ ...edit, segments: next })
@@ -127,7 +134,7 @@ function AllocationEditor({ session, edit, onEdit, now, names }: AllocationEdito
           </li>
         ))}
       </ol>
-      <button type="button" className="btn bare" onClick={() => onEdit(null)}>
+      <button type="button" className="btn bare" onClick={onCancel}>
         {t('allocationReview.cancelChanges')}
       </button>
     </>
