@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Fold } from '#renderer/ui/Fold.tsx'
+import { followTable } from '#renderer/ui/follow-table.ts'
 import { stripIpcError } from '#renderer/ui/ipc-error.ts'
 import { Notice } from '#renderer/ui/Notice.tsx'
 import { localDate } from '#renderer/view/days.ts'
@@ -14,21 +15,7 @@ export function LocalDrafts({ active }: { active: boolean }) {
   const [error, setError] = useState('')
 
   useEffect(() => {
-    if (!active) return
-    let shown = true
-    const load = () =>
-      orvanel.drafts.list().then(
-        list => shown && setDrafts(list),
-        failure => shown && setError(stripIpcError(String(failure))),
-      )
-    load()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes('local_drafts')) load()
-    })
-    return () => {
-      shown = false
-      stop()
-    }
+    if (active) return followTable('local_drafts', () => orvanel.drafts.list(), setDrafts, setError)
   }, [active])
 
   async function remove({ id, label }: Draft) {

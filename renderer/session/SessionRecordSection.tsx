@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Session } from '#shared/records/session.ts'
+import { followTable } from '../ui/follow-table.ts'
 import { SessionRecordActions } from './SessionRecordActions.tsx'
 import './session.css'
 
@@ -12,25 +13,7 @@ export interface SessionRecordSectionProps {
 /** The record behind a calendar event that stands for a session; nothing while there is no finished one. */
 export function SessionRecordSection({ sessionId, onBinned }: SessionRecordSectionProps) {
   const [record, setRecord] = useState<Session | null>(null)
-  useEffect(() => {
-    let newest = 0
-    const read = () => {
-      const turn = ++newest
-      // What is shown stays right until the next notice; a failure has nothing to add.
-      orvanel.sessions.get(sessionId).then(
-        found => turn === newest && setRecord(found),
-        () => {},
-      )
-    }
-    read()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes('sessions')) read()
-    })
-    return () => {
-      newest = -1
-      stop()
-    }
-  }, [sessionId])
+  useEffect(() => followTable('sessions', () => orvanel.sessions.get(sessionId), setRecord), [sessionId])
 
   if (record?.id !== sessionId || record.status !== 'completed') return null
   return (

@@ -3,7 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Session } from '#shared/records/session.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { followTable } from '../ui/follow-table.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 import { useElapsed } from './use-elapsed.ts'
@@ -80,23 +80,6 @@ const TaskClock = ({ startedAt }: { startedAt: string }) => (
 /** The tasks that time can count for, of all vesks, read again whenever an item changes. */
 function useTasks(fail: (error: string) => void): Item[] {
   const [tasks, setTasks] = useState<Item[]>([])
-  useEffect(() => {
-    let newest = 0
-    const read = () => {
-      const turn = ++newest
-      orvanel.items.calendarTasks().then(
-        list => turn === newest && setTasks(list),
-        failure => turn === newest && fail(stripIpcError(String(failure))),
-      )
-    }
-    read()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes('items')) read()
-    })
-    return () => {
-      newest = -1
-      stop()
-    }
-  }, [fail])
+  useEffect(() => followTable('items', () => orvanel.items.calendarTasks(), setTasks, fail), [fail])
   return tasks
 }

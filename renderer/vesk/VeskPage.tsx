@@ -8,6 +8,7 @@ import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { SessionStrip } from '../session/SessionStrip.tsx'
 import type { RegisterFlush } from '../shell/checks.ts'
+import { followTable } from '../ui/follow-table.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { usePlanRules } from './plan-rules.ts'
@@ -206,24 +207,10 @@ export function VeskPage(props: VeskPageProps) {
 /** How long sessions here usually take, read again whenever one has ended. */
 function useSessionAverage(workspaceId: string): SessionAverage | null {
   const [average, setAverage] = useState<SessionAverage | null>(null)
-  useEffect(() => {
-    let newest = 0
-    const read = () => {
-      const turn = ++newest
-      orvanel.sessions.average(workspaceId).then(
-        answer => turn === newest && setAverage(answer),
-        () => {},
-      )
-    }
-    read()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes('sessions')) read()
-    })
-    return () => {
-      newest = -1
-      stop()
-    }
-  }, [workspaceId])
+  useEffect(
+    () => followTable('sessions', () => orvanel.sessions.average(workspaceId), setAverage),
+    [workspaceId],
+  )
   return average
 }
 
