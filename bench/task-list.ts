@@ -33,7 +33,7 @@ export async function benchTaskList(): Promise<BenchRow[]> {
   }
 }
 
-async function bareFloor() {
+export async function bareFloor() {
   await using app = await App.launch(join(import.meta.dirname, 'empty/main.ts'))
   const page = await app.window()
   await page.setContent(`<input autofocus><div style="height: 600px; overflow: auto">
@@ -43,7 +43,7 @@ async function bareFloor() {
 }
 
 /** Scrolls to the end by a screen at a time, a step for each frame. */
-async function scrollThrough(page: Page, selector: string): Promise<number> {
+export async function scrollThrough(page: Page, selector: string): Promise<number> {
   const frames = await page.locator(selector).evaluate(async scrolled => {
     const frame = () => new Promise<number>(requestAnimationFrame)
     const times: number[] = []

@@ -20,8 +20,8 @@ interface CardGridProps {
 
 const NONE: VeskCard[] = []
 
-/** How many cards are drawn at once: the first of them fill the window, the rest follow frame by frame. */
-const FIRST = 24
+/** How many cards are drawn at once: the first of them fill the window, the rest follow in moments of rest. */
+const firstCards = () => Math.ceil(window.innerHeight / 45)
 const MORE = 12
 
 /** The cards of the board, which can be dragged into another order. */
@@ -111,13 +111,13 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
 function useGrowing(total: number, onComplete: (complete: boolean) => void): number {
   const navigation = useNavigation()
   // A board that is come back to has to be whole before it can be scrolled to where it was.
-  const [count, setCount] = useState(() => (navigation?.restoring ? Number.POSITIVE_INFINITY : FIRST))
+  const [count, setCount] = useState(() => (navigation?.restoring ? Number.POSITIVE_INFINITY : firstCards()))
   const complete = count >= total
   useLayoutEffect(() => onComplete(complete), [onComplete, complete])
   useEffect(() => {
     if (complete) return
-    const frame = requestAnimationFrame(() => setCount(count + MORE))
-    return () => cancelAnimationFrame(frame)
+    const rest = requestIdleCallback(() => setCount(count + MORE), { timeout: 100 })
+    return () => cancelIdleCallback(rest)
   }, [complete, count])
   return complete ? Number.POSITIVE_INFINITY : count
 }
@@ -158,9 +158,9 @@ function useReveal(grid: RefObject<HTMLElement | null>, revealImage: RevealImage
       const card = cardOf(key)
       if (!card) return
       card.scrollIntoView({ block: 'nearest', behavior: 'instant' })
-      card
-        .querySelector<HTMLElement>('input:not([type=checkbox]), textarea, .title')
-        ?.focus({ preventScroll: true })
+      const field = 'input:not([type=checkbox]), textarea'
+      const first = card.querySelector<HTMLElement>(field) ?? card.querySelector<HTMLElement>('.title')
+      first?.focus({ preventScroll: true })
       if (reveal) model.set({ reveal: null })
     })
     return () => cancelAnimationFrame(frame)
