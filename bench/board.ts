@@ -55,6 +55,7 @@ export async function benchBoard(): Promise<BenchRow[]> {
 async function furnish(cards: number): Promise<void> {
   const { items, workspaces } = orvanel
   for (const [name, count] of [
+    ['other', 1],
     ['small', 4],
     ['large', cards],
   ] as const) {
@@ -74,12 +75,13 @@ async function furnish(cards: number): Promise<void> {
 }
 
 async function open(page: Page, vesk: 'small' | 'large'): Promise<number> {
-  await page.getByRole('button', { name: '작업', exact: true }).click()
-  await page.locator('.room').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'other', exact: true }).click()
+  await page.getByRole('heading', { name: 'other' }).waitFor()
   await page.evaluate(() => {
+    document.querySelector('.room')!.id = 'left'
     const opened = new Promise<number>(done => {
       const look = (click: MouseEvent) => {
-        const shown = document.querySelector('.card')
+        const shown = document.querySelector('.room:not(#left) .card')
         if (shown) requestAnimationFrame(() => setTimeout(() => done(performance.now() - click.timeStamp)))
         else requestAnimationFrame(() => look(click))
       }
