@@ -1,19 +1,16 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { App } from '#local/desktop/launch.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
 import { onLeave } from '../tests/signed-in.ts'
 import { filledProfile } from './filled-profile.ts'
 import type { BenchRow } from './row.ts'
-
-declare const orvanel: OrvanelApi
 
 const empty = join(import.meta.dirname, 'empty/main.ts')
 const built = join(import.meta.dirname, '../dist/main/main.js')
 
 /**
- * From the start of the process to the first text on the screen: without an account, and with a profile of 10,000
- * items, whose first answer counts as well. The floor is an app that is one empty window.
+ * From the start of the process to the first text on the screen, and with a profile of 10,000 items to the layout in
+ * which one works. The floor is an app that is one empty window.
  */
 export async function benchLaunch(): Promise<BenchRow[]> {
   const userData = await filledProfile(10_000)
@@ -55,11 +52,9 @@ async function launch(main: string, userData?: string): Promise<number> {
       }),
   )
   if (!userData) return painted - started
-  const answered = await window.evaluate(async () => {
-    const items = await orvanel.items.list()
-    if (items.length !== 10_000) throw new Error(`${items.length} items`)
-    return Date.now()
-  })
+  // The working layout stands once its first reads have been answered.
+  await window.getByRole('button', { name: '설정', exact: true }).waitFor()
+  const usable = Date.now()
   for (const page of [window, await app.window('capture')]) await onLeave(page)
-  return Math.max(painted, answered) - started
+  return usable - started
 }

@@ -1,8 +1,6 @@
 import { join } from 'node:path'
 import { app } from 'electron'
-import { profileChoices } from '#main/browser/profiles.ts'
 import { isUiLanguage, setUiLocale } from '#shared/language/locale.ts'
-import { BrowserBridge } from './browser/bridge.ts'
 import { deviceLanguage } from './device/settings.ts'
 import { currentOs } from './openers/current-os.ts'
 
@@ -18,10 +16,9 @@ app.commandLine.appendSwitch('lang', launchLanguage)
 setUiLocale(launchLanguage)
 
 if (app.requestSingleInstanceLock()) {
-  const bridge = new BrowserBridge(profileChoices)
   // The greater part of the app loads only now, while the first window's process comes up; a second launch does without.
   const loaded = import('./app/start.ts')
-  app.whenReady().then(async () => (await loaded).startApp({ language, bridge }))
+  app.whenReady().then(async () => (await loaded).startApp(language))
 } else {
   app.quit()
 }

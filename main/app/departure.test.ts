@@ -9,7 +9,7 @@ type Answer = { ok: true } | { ok: false; reason: string }
 
 const idle = { state: 'signed-in', phase: 'idle' } as AccountStatus
 const unsaved: Answer = { ok: false, reason: '항목을 저장하거나 취소하세요' }
-const crashed = new Set<unknown>()
+const away = new Set<unknown>()
 let main: TestWindow
 let capture: TestWindow
 let gate: ProfileGate
@@ -23,14 +23,14 @@ let sessionRuns: boolean
 beforeEach(() => {
   vi.useFakeTimers()
   vi.clearAllMocks()
-  crashed.clear()
+  away.clear()
   sessionRuns = false
   main = new TestWindow()
   capture = new TestWindow()
   gate = new ProfileGate({
     windows: () => [main.asWindow, capture.asWindow],
     isMainWindow: page => page === main.webContents,
-    hasCrashed: page => crashed.has(page),
+    isThere: page => !away.has(page),
     bringForward: brought,
     sessionRuns: async () => sessionRuns,
   })
@@ -172,8 +172,8 @@ test('during a change of account a close is dropped, and the account opens the g
   expect(announced).toHaveBeenCalledOnce()
 })
 
-test('a crashed page is not waited for, whether it crashed before the round or during it', async () => {
-  crashed.add(capture.webContents)
+test('a page that has not loaded or has crashed is not waited for, before the round or during it', async () => {
+  away.add(capture.webContents)
   const { closed } = close()
   await settle()
   expect(capture.heard).toEqual([])

@@ -4,7 +4,8 @@ import type { AccountManager } from '#main/account/account-manager.ts'
 import { bootstrapProfile } from '#main/account/bootstrap-profile.ts'
 import { chooseAuthConfig, loadDotEnv } from '#main/account/configuration.ts'
 import { SecureAccountStorage } from '#main/account/storage.ts'
-import type { BrowserBridge } from '#main/browser/bridge.ts'
+import { BrowserBridge } from '#main/browser/bridge.ts'
+import { profileChoices } from '#main/browser/profiles.ts'
 import { type DeviceSetting, deviceAppearance, deviceTrayDisplay } from '#main/device/settings.ts'
 import { ProfileGate, runProfileWork } from '#main/ipc/profile-gate.ts'
 import { registerIpc } from '#main/ipc/registry.ts'
@@ -14,7 +15,7 @@ import { rememberUpdateSession, takeUpdateSession, type UpdateMarker } from '#ma
 import { createUpdater, type Updates } from '#main/updates/updater.ts'
 import { AppWindows } from '#main/windows/app-windows.ts'
 import { captureShortcut } from '#main/windows/options.ts'
-import { hasCrashed } from '#main/windows/page.ts'
+import { isThere } from '#main/windows/page.ts'
 import { restrictPermissions } from '#main/windows/permissions.ts'
 import type { UiLanguage } from '#shared/language/locale.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
@@ -27,13 +28,8 @@ import { startProfileWork } from './profile-work.ts'
 import { showRestartNotice } from './restart-notice.ts'
 import { sessionDisplay } from './session-display.ts'
 
-export interface Launch {
-  language: DeviceSetting<UiLanguage>
-  bridge: BrowserBridge
-}
-
 /** Opens the profile of the remembered account, its windows and everything around them. Runs once. */
-export async function startApp({ language, bridge }: Launch): Promise<void> {
+export async function startApp(language: DeviceSetting<UiLanguage>): Promise<void> {
   const root = app.getPath('userData')
   const inRoot = (file: string) => join(root, file)
   if (process.platform === 'win32') app.setAppUserModelId('com.tavrin.orvanel')
@@ -44,6 +40,7 @@ export async function startApp({ language, bridge }: Launch): Promise<void> {
   loadDotEnv([join(app.getAppPath(), '.env'), inRoot('.env')])
   const config = chooseAuthConfig(!app.isPackaged)
   const storage = new SecureAccountStorage(inRoot('account-session.bin'), safeStorage)
+  const bridge = new BrowserBridge(profileChoices)
 
   // The services come before these, and ask for them at each use.
   const late: { account?: AccountManager; windows?: AppWindows; gate?: ProfileGate } = {}
@@ -74,7 +71,7 @@ export async function startApp({ language, bridge }: Launch): Promise<void> {
     windows: changingProfile =>
       changingProfile && !(windows.main && windows.capture) ? null : windows.all(),
     isMainWindow: page => windows.main?.webContents === page,
-    hasCrashed,
+    isThere,
     bringForward: window => windows.bringForward(window),
     sessionRuns: async () => !!(await services?.sessions.active()),
     activity: services?.activity,

@@ -12,8 +12,8 @@ export interface ProfileGateDeps {
   /** The windows to ask, the main window first; null when a change of account lacks one that it needs. */
   windows(changingProfile: boolean): BrowserWindow[] | null
   isMainWindow(page: WebContents): boolean
-  /** A page that crashed can't answer; what it held is in its drafts. */
-  hasCrashed(page: WebContents): boolean
+  /** Whether a page can answer. One that still loads holds nothing, and what a crashed one held is in its drafts. */
+  isThere(page: WebContents): boolean
   bringForward(window: BrowserWindow): void
   /** Whether a session runs on this device. */
   sessionRuns(): Promise<boolean>
@@ -96,7 +96,7 @@ export class ProfileGate {
     this.deps.activity?.interrupt()
     const results = await Promise.all(
       windows
-        .filter(({ webContents }) => !this.deps.hasCrashed(webContents))
+        .filter(({ webContents }) => this.deps.isThere(webContents))
         .map(window => this.ask(window, round, [changingProfile, preserveDrafts, preserveDrafts])),
     )
     const failed = results.find(result => !result.ok)

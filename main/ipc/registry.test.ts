@@ -14,7 +14,7 @@ const account = { state: 'signed-in', phase: 'idle' }
 const gate = new ProfileGate({
   windows: () => windows,
   isMainWindow: page => page === main.webContents,
-  hasCrashed: () => false,
+  isThere: () => true,
   bringForward: () => {},
   sessionRuns: async () => false,
 })

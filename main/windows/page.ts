@@ -2,10 +2,10 @@ import { join } from 'node:path'
 import type { BrowserWindow, WebContents } from 'electron'
 
 const RELOAD_MS = 60_000
-const crashed = new WeakSet<WebContents>()
+const loaded = new WeakSet<WebContents>()
 
-/** Whether a page has crashed and isn't there again yet. */
-export const hasCrashed = (page: WebContents): boolean => crashed.has(page)
+/** Whether a page can answer: it has loaded, and hasn't crashed since. */
+export const isThere = (page: WebContents): boolean => loaded.has(page)
 
 /** Loads the one page that every window shows; `hash` chooses what it mounts. The page can't lead anywhere else. */
 export function loadRenderer(window: BrowserWindow, hash?: 'capture' | 'floating'): void {
@@ -26,7 +26,7 @@ function reviveAfterCrash(page: WebContents, load: () => void): void {
   let timer: NodeJS.Timeout | undefined
   page.on('render-process-gone', (_event, { reason }) => {
     if (reason === 'clean-exit') return
-    crashed.add(page)
+    loaded.delete(page)
     clearTimeout(timer)
     const wait = Math.max(0, revivedAt + RELOAD_MS - Date.now())
     timer = setTimeout(() => {
@@ -34,7 +34,7 @@ function reviveAfterCrash(page: WebContents, load: () => void): void {
       load()
     }, wait)
   })
-  page.on('did-finish-load', () => crashed.delete(page))
+  page.on('did-finish-load', () => loaded.add(page))
   page.once('destroyed', () => clearTimeout(timer))
 }
 
