@@ -139,6 +139,25 @@ test('every page fits the smallest window and a large screen, and names its cont
   }
 })
 
+test('a list stays where it was scrolled to while an item takes its place in a narrow window', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    for (let n = 10; n < 40; n++) await orvanel.items.create({ title: `${n}쪽 교정` })
+  })
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await page.setViewportSize({ width: 600, height: 400 })
+  const list = page.locator('.items-body')
+  const top = () => list.evaluate(({ scrollTop }) => scrollTop)
+  await page.getByRole('button', { name: '10쪽 교정' }).waitFor()
+  await list.evaluate(element => element.scrollTo(0, 300))
+  await page.getByRole('button', { name: '25쪽 교정' }).click()
+  const close = page.locator('.detail').getByRole('button', { name: '닫기' })
+  await close.click()
+  await close.waitFor({ state: 'detached' })
+  expect(await top()).toBe(300)
+})
+
 /** The controls that stand outside the window or are cut by an edge over which nothing scrolls. */
 function outside(): string[] {
   const reachable = (element: Element) => {
