@@ -290,7 +290,7 @@ function canonicalInline(value: unknown): readonly TextNode[] {
   return run
 }
 
-const sameMarks = (a: readonly Mark[], b: readonly Mark[]): boolean =>
+export const sameMarks = (a: readonly Mark[], b: readonly Mark[]): boolean =>
   a.length === b.length && a.every((mark, index) => sameMark(mark, b[index]!))
 
 const isBlankParagraph = (block: Block): boolean => block.type === 'paragraph' && isBlank(blockText(block))

@@ -9,6 +9,7 @@ import {
   MARK_ORDER,
   type Mark,
   sameMark,
+  sameMarks,
   type TextNode,
 } from './document.ts'
 import { parseInlineLine } from './inline-reader.ts'
@@ -61,8 +62,14 @@ function guardParagraph(text: string): string {
 /** Writes text as it stands where that reads back the same, so that plain copies stay plain; else escaped. */
 export function inlineLine(nodes: readonly TextNode[]): string {
   const minimal = inlineMarkdown(nodes, 0)
-  return looseKey(parseInlineLine(minimal)) === looseKey(nodes) ? minimal : inlineMarkdown(nodes, 1)
+  const read = parseInlineLine(minimal)
+  const same = sameNodes(read, nodes) || looseKey(read) === looseKey(nodes)
+  return same ? minimal : inlineMarkdown(nodes, 1)
 }
+
+const sameNodes = (a: readonly TextNode[], b: readonly TextNode[]) =>
+  a.length === b.length &&
+  a.every(({ text, marks = [] }, index) => text === b[index]!.text && sameMarks(marks, b[index]!.marks ?? []))
 
 const looseKey = (nodes: readonly TextNode[]) => JSON.stringify(looseNodes(nodes))
 
