@@ -21,7 +21,7 @@ import { pointerReleased } from '../ui/pointer.ts'
 import { AddMenu } from './AddMenu.tsx'
 import { BoardDetail } from './BoardDetail.tsx'
 import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from './board-context.ts'
-import { BoardModel } from './board-model.ts'
+import { BoardModel, type KnownBoard } from './board-model.ts'
 import { CardGrid } from './CardGrid.tsx'
 import './board.css'
 
@@ -59,6 +59,9 @@ const TABLES = ['vesk_cards', 'task_sections', 'items', 'resources', 'task_views
 
 const NO_TAGS: Tag[] = []
 
+/** The boards that were left: each stands at once when its vesk is entered again, and reads again. */
+const known = new Map<string, KnownBoard>()
+
 /** The board of one vesk: its tasks, notes, pictures and saved views as cards, in an order of the user's own. */
 export function VeskBoard(props: VeskBoardProps) {
   const { workspace, workspaces, room, itemRev, openItemId, sessionStartedAt, onFlushReady } = props
@@ -74,8 +77,10 @@ export function VeskBoard(props: VeskBoardProps) {
           released: pointerReleased,
         },
         workspaceId,
+        known.get(workspaceId),
       ),
   )
+  useEffect(() => () => void known.set(workspaceId, model.known()), [model, workspaceId])
   const deleted = !workspaces.some(({ id }) => id === workspaceId)
   model.host = {
     workspaceId,

@@ -78,6 +78,12 @@ export interface BoardState {
 
 export type MoveControl = 'menu' | 'grip'
 
+/** What a board showed when it was left. */
+export type KnownBoard = Pick<
+  BoardState,
+  'cards' | 'items' | 'sections' | 'taskViews' | 'noteViews' | 'images' | 'loadedAt'
+>
+
 export interface BoardDeps {
   api: Pick<OrvanelApi, 'items' | 'veskCards' | 'taskViews' | 'noteViews' | 'images' | 'workspaces'>
   confirm(question: string): boolean
@@ -108,9 +114,20 @@ export class BoardModel {
   readonly #orders = new Map<string, string[]>()
   #inPlace: string | null = null
 
-  constructor(deps: BoardDeps, workspaceId: string) {
+  /** Begins with what the window knows of the board already, if it does. */
+  constructor(deps: BoardDeps, workspaceId: string, known?: KnownBoard) {
     this.deps = deps
     this.state = { ...EMPTY, folded: readFolded(workspaceId), today: todayKey() }
+    if (!known) return
+    this.#board = known.cards ?? []
+    this.#show(known)
+    // What has come since then stands by its date as well.
+    this.#orders.clear()
+  }
+
+  known(): KnownBoard {
+    const { items, sections, taskViews, noteViews, images, loadedAt } = this.state
+    return { cards: this.#board, items, sections, taskViews, noteViews, images, loadedAt }
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {

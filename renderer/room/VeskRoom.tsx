@@ -8,7 +8,7 @@ import { useVisitState } from '../shell/navigation.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { BackgroundPicker } from './BackgroundPicker.tsx'
 import { COLOURS, colourOf, PLACES, pictureOf, viewStyle } from './backgrounds.ts'
-import { RoomModel, type RoomState, unsavedLook } from './room-model.ts'
+import { type KnownRoom, RoomModel, type RoomState, unsavedLook } from './room-model.ts'
 import './room.css'
 
 /** What a vesk's page and its board need of the room they stand in. */
@@ -28,9 +28,12 @@ export interface VeskRoomProps {
   children: (room: RoomHandle) => ReactNode
 }
 
+/** The rooms that were left: each is there at once when it is entered again. */
+const known = new Map<string, KnownRoom>()
+
 /** The room of a vesk: its background, with the page on it. Each vesk has a room of its own. */
 export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskRoomProps) {
-  const [model] = useState(() => new RoomModel(orvanel, workspaceId))
+  const [model] = useState(() => new RoomModel(orvanel, workspaceId, known.get(workspaceId)))
   const state = useSyncExternalStore(model.store.subscribe, model.store.get)
   const [visit, setVisit] = useVisitState<Partial<Pick<RoomAppearance, 'detail'>>>(`room:${workspaceId}`, {})
   const [pickerOpen, setPickerOpen] = useState(false)
@@ -48,11 +51,13 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
       (await model.flush()) ? null : t('veskRoom.couldNotSaveThisVeskSBackgroundAndView'),
     )
     return () => {
+      const { saved, image } = model.store.get()
+      known.set(workspaceId, { saved, image })
       stopChecking()
       document.removeEventListener('visibilitychange', onVisibility)
       window.removeEventListener('beforeunload', flush)
     }
-  }, [model])
+  }, [model, workspaceId])
   useEffect(() => {
     if (saved && !visit.detail) setVisit({ detail: saved.detail })
   })

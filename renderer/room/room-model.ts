@@ -28,15 +28,12 @@ interface RoomApi {
   backgroundAi: Pick<OrvanelApi['backgroundAi'], 'apply'>
 }
 
+/** What was stored when a room was last left. Nobody but this window changes it. */
+export type KnownRoom = Pick<RoomState, 'saved' | 'image'>
+
 /** How one vesk's room looks on this device, and the writes that keep it. */
 export class RoomModel {
-  readonly store = new Store<RoomState>({
-    settings: DEFAULT_ROOM_APPEARANCE,
-    saved: null,
-    image: null,
-    error: null,
-    picking: false,
-  })
+  readonly store: Store<RoomState>
   host!: RoomHost
   readonly #api: RoomApi
   readonly #workspaceId: string
@@ -44,7 +41,9 @@ export class RoomModel {
   #writes = Promise.resolve(true)
   #hanging: Promise<unknown> | null = null
 
-  constructor(api: RoomApi, workspaceId: string) {
+  constructor(api: RoomApi, workspaceId: string, { saved, image }: KnownRoom = { saved: null, image: null }) {
+    const settings = saved ?? DEFAULT_ROOM_APPEARANCE
+    this.store = new Store<RoomState>({ settings, saved, image, error: null, picking: false })
     this.#api = api
     this.#workspaceId = workspaceId
   }
@@ -63,6 +62,7 @@ export class RoomModel {
   }
 
   async load(): Promise<void> {
+    if (this.#state.saved) return
     try {
       const { settings, image } = await this.#api.board.appearance(this.#workspaceId)
       const saved = settings ?? DEFAULT_ROOM_APPEARANCE
