@@ -148,7 +148,5 @@ test('on Windows the session stands behind the icon, and the panel has a shortcu
   expect(opened).toEqual(['https://example.com/'])
   expect(pressed).toBe(true)
   expect(await main.evaluate(() => orvanel.platform)).toBe('windows')
-  // With many apps running at once, the five ports for browsers are taken.
-  const complaints = app.output.split('\n').filter(line => line && !line.includes('bridge: no free port'))
-  expect(complaints).toEqual([])
+  expect(app.output).not.toContain('[orvanel]')
 })

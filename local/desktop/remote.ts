@@ -1,6 +1,14 @@
 // The app's end of the line to a story test: hands out the browser and runs the test's functions in here.
+import { Server } from 'node:net'
 import { startChromium } from './chromium.ts'
 import * as electron from './electron.ts'
+
+// Stories run side by side, each as if on a machine of its own: a port that the app asks for by number is free there.
+const { listen } = Server.prototype
+Server.prototype.listen = function (this: Server, ...args: unknown[]) {
+  const [port, ...rest] = args
+  return listen.apply(this, [typeof port === 'number' ? 0 : port, ...rest] as Parameters<typeof listen>)
+} as typeof listen
 
 interface Request {
   id: number
