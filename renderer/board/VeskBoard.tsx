@@ -220,7 +220,7 @@ export function VeskBoard(props: VeskBoardProps) {
       <BoardSceneContext value={{ workspaces, itemRev, openItemId, editor }}>
         <div className={`board ${isPage ? 'is-page' : ''}`} ref={root}>
           <UnsavedInput model={model} />
-          <Notices model={model}>
+          <Notices view={view}>
             <CatalogNotice catalog={catalog} />
           </Notices>
           <Tools view={view} tag={tag} inert={!catalog.ready} />
@@ -263,7 +263,7 @@ function BoardLoading({ problem, onReload }: { problem: string | null; onReload:
   )
 }
 
-function Notices({ model, children }: { model: BoardModel; children: ReactNode }) {
+function Notices({ view: { model, deleted }, children }: { view: BoardView; children: ReactNode }) {
   const error = useBoardState(model, state => state.error)
   const loadError = useBoardState(model, state => state.loadError)
   const notice = useBoardState(model, state => state.notice)
@@ -279,7 +279,7 @@ function Notices({ model, children }: { model: BoardModel; children: ReactNode }
           </button>
         </Notice>
       )}
-      {loadError && (
+      {loadError && !deleted && (
         <Notice wrong>
           {loadError}
           <button type="button" className="link" onClick={model.load}>
