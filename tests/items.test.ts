@@ -258,6 +258,21 @@ test('a view is kept under a name, and a filter follows its tag; what is deleted
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
 })
 
+test('the line stays in sight while one task after the other pushes it down', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.setViewportSize({ width: 900, height: 400 })
+  await button(page, '작업').click()
+  await button(page, '+ 작업').click()
+  for (let n = 1; n <= 12; n++) {
+    await page.keyboard.insertText(`${n}장 교정`)
+    await page.keyboard.press('Enter')
+    await button(page, `${n}장 교정`).waitFor()
+  }
+  const { y, height } = (await page.getByRole('textbox', { name: '작업 추가' }).boundingBox())!
+  expect(y + height).toBeLessThan(400)
+})
+
 test('the keyboard goes on from where it was when a line, a menu, a form or a row is gone', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

@@ -76,13 +76,15 @@ function Page(props: ItemsPageProps) {
   const root = useRef<HTMLDivElement>(null)
   const body = useRef<HTMLDivElement>(null)
   const board = useRef<HTMLDivElement>(null)
+  const fieldOf = (name: string) => root.current?.querySelector<HTMLElement>(`[data-field=${name}]`)
   const [model] = useState(
     () =>
       new ItemsModel(
         {
           api: orvanel,
           released: pointerReleased,
-          focus: field => root.current?.querySelector<HTMLElement>(`[data-field=${field}]`)?.focus(),
+          focus: field => fieldOf(field)?.focus(),
+          reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),
         },
         known,
       ),

@@ -80,7 +80,7 @@ export class AddLine {
     page.set({ error: null })
     if (!(await page.catalogReady())) return
     for (let line: OpenLine | null = first; line; ) {
-      const { at, text } = line
+      const { at, text }: OpenLine = line
       this.#stored = false
       const created = await page.attempt(async () => {
         const { kind, catalog } = page.host
@@ -93,6 +93,8 @@ export class AddLine {
       await page.deps.released()
       this.#settle(line, fold)
       await page.refresh()
+      // The new row has pushed the line down, perhaps out of sight.
+      if (this.#line?.at === at) page.deps.reveal('add')
       page.host.onEdited()
 
       const next: OpenLine | null = this.#next

@@ -64,6 +64,8 @@ export interface ItemsDeps {
   api: Pick<OrvanelApi, 'items'>
   /** Moves the focus to a field of this page. */
   focus(field: 'add' | 'section' | 'view'): void
+  /** Scrolls no further than it has to. */
+  reveal(field: 'add'): void
   /** Waits until rows may move: not under a pressed pointer. */
   released(): Promise<void>
 }

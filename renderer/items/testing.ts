@@ -44,6 +44,7 @@ export function openPage(host: Partial<ItemsHost> = {}) {
   const page = new ItemsModel({
     api: { items } as unknown as ItemsDeps['api'],
     focus: field => focused.push(field),
+    reveal: () => {},
     released: async () => {},
   })
   const catalog = { states: [], tags: [], error: null, ready: true, settled: async () => true }
