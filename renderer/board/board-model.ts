@@ -7,6 +7,7 @@ import { cardKey, type VeskCard } from '#shared/records/vesk-card.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { Catalog } from '../catalog/catalog.ts'
 import { keepSame } from '../items/keep-same.ts'
+import { announceBinnedItem } from '../shell/binned-items.ts'
 import type { Flush } from '../shell/checks.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { todayKey } from '../view/days.ts'
@@ -449,6 +450,7 @@ export class BoardModel {
     if (!(await this.ready())) return
     await this.enqueue(async () => {
       await this.deps.api.items.remove(id)
+      announceBinnedItem(id)
       this.host.onItemsChanged()
       await this.load()
     })
