@@ -67,7 +67,7 @@ export function AddField({ className = 'addline', onKeyClose }: AddFieldProps) {
         }}
         onCancel={() => {
           onKeyClose?.()
-          model.add.close()
+          model.add.cancel()
         }}
         onLeave={() => model.add.leave()}
       />

@@ -49,6 +49,11 @@ export class AddLine {
     this.#set(null)
   }
 
+  /** Gives the line up, and what was wrong with it. */
+  cancel(): void {
+    this.#page.set({ adding: null, error: null })
+  }
+
   /** The focus has left the line. */
   async leave(): Promise<void> {
     const line = this.#line

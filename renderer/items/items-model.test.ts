@@ -67,6 +67,9 @@ test('a refused task keeps its line, which no other line and no other view takes
   expect(page.state).toMatchObject(kept)
   expect(page.host.view.layout).toBe('list')
   expect(focused).toEqual(['add', 'add'])
+
+  page.add.cancel()
+  expect(page.state).toMatchObject({ adding: null, error: null })
 })
 
 test('a click on a row that is being written is not meant for it', async () => {

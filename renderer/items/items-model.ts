@@ -205,7 +205,7 @@ export class ItemsModel {
 
   async #guarded(change: () => void, also: Partial<ItemsState> = {}): Promise<void> {
     if (!(await this.settled(this.flush))) return
-    this.set({ notice: null, adding: null, ...also })
+    this.set({ notice: null, error: null, adding: null, ...also })
     change()
   }
 
