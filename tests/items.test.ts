@@ -258,6 +258,25 @@ test('a view is kept under a name, and a filter follows its tag; what is deleted
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
 })
 
+test('a view on a vesk’s board shows its tasks to be opened and checked off, not to be deleted', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('논문')
+    await orvanel.items.create({ title: '서론 쓰기', workspaceId: id, priority: 'high' })
+    const view = { version: 1, layout: 'list', where: 'all', group: 'none', range: 'all' } as const
+    await orvanel.taskViews.save(null, '모두', { ...view, sort: 'title', status: 'all' }, null)
+  })
+  await button(page, '논문').click()
+  await button(page, '추가').click()
+  await page.getByRole('menuitem', { name: '보기 붙이기' }).click()
+  await page.getByRole('menuitem', { name: '모두' }).click()
+  const card = page.locator('.card', { has: page.getByRole('heading', { name: '모두' }) })
+  await card.getByRole('checkbox', { name: '완료' }).click()
+  await card.getByRole('checkbox', { name: '완료 취소' }).waitFor()
+  expect(await card.getByRole('button', { name: '삭제' }).count()).toBe(0)
+})
+
 test('the line stays in sight while one task after the other pushes it down', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

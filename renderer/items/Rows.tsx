@@ -8,7 +8,7 @@ const STRETCH = 20
 
 /** The rows of one group. `before` counts the rows that stand above it on the page. */
 export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) {
-  const { model, look, openItemId } = useItemsPage()
+  const { model, embedded, look, openItemId } = useItemsPage()
   const dragged = useItemsState(model, state => state.dragging?.item.id ?? null)
   const stretches = useMemo(
     () =>
@@ -24,7 +24,7 @@ export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) 
       items={stretch}
       near={before + at * STRETCH < 2 * STRETCH}
       look={look}
-      actions={model.rowActions}
+      actions={embedded ? model.cardActions : model.rowActions}
       openItemId={openItemId}
       dragged={dragged}
     />

@@ -104,7 +104,8 @@ export class ItemsModel {
     this.deps = deps
     this.state = { ...EMPTY, ...known }
     const { toggle, remove, drag, dragEnd } = this.moves
-    this.rowActions = { open: id => this.host.onOpenItem(id), toggle, remove, drag, dragEnd }
+    this.cardActions = { open: id => this.host.onOpenItem(id), toggle, drag, dragEnd }
+    this.rowActions = { ...this.cardActions, remove }
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -114,6 +115,8 @@ export class ItemsModel {
 
   /** What the rows can do; the same functions for as long as the page is there. */
   readonly rowActions: RowActions
+  /** On a board nothing is deleted in passing. */
+  readonly cardActions: RowActions
 
   set(change: Partial<ItemsState>): void {
     this.state = { ...this.state, ...change }
