@@ -138,6 +138,17 @@ test.each([
   await vi.waitFor(async () => expect(await phone.names()).toEqual(stored), WAIT)
 })
 
+test('a service that refuses again and again is spoken of once', async () => {
+  const phone = await device()
+  const refused = [1, 2, 3].map(() => cloud.faults.refuse('/sync/stream', 503))
+  await phone.signIn()
+  await Promise.all(refused)
+  await phone.settled()
+  expect(vi.mocked(console.error).mock.calls).toEqual([
+    ['[orvanel] sync client:', expect.stringContaining('Service Unavailable')],
+  ])
+})
+
 test('an account that must sign in again stays offline until then', async () => {
   const phone = await device()
   await phone.signIn()

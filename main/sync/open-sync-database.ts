@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { createConsoleLogger, LogLevels, PowerSyncDatabase } from '@powersync/node'
+import { PowerSyncDatabase } from '@powersync/node'
+import { clientLog } from './client-log.ts'
 import { orvanelSchema } from './raw-tables.ts'
 
 export interface SyncDatabaseOptions {
@@ -18,7 +19,7 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
   const workers: Worker[] = []
   const db = new PowerSyncDatabase({
     schema: orvanelSchema(),
-    logger: createConsoleLogger({ minLevel: LogLevels.warn }),
+    logger: clientLog(),
     database: {
       dbFilename: basename(file),
       dbLocation: dirname(file),
