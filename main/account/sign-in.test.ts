@@ -94,6 +94,15 @@ test('a second answer during the exchange is turned away', async () => {
   await result
 })
 
+test('a tab that is closed before its answer has come signs in all the same', async () => {
+  const { result, page } = await begin()
+  void cloud.faults.delay('/auth/v1/token', 200)
+  const body = new URLSearchParams({ email: 'kim@example.com' })
+  const { headers } = await fetch(page, { method: 'POST', body, redirect: 'manual' })
+  await expect(fetch(headers.get('location')!, { signal: AbortSignal.timeout(100) })).rejects.toThrow()
+  expect((await result).principal.email).toBe('kim@example.com')
+})
+
 test.each([
   ['the user says no', '?error=access_denied&error_description=no'],
   ['the code is not known', '?code=made-up'],

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { finished } from 'node:stream'
 import type { Session } from '@supabase/supabase-js'
 import { uiLocale } from '#shared/language/locale.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
@@ -199,7 +200,7 @@ function readCallback(query: string): { code?: string } | null {
   return params.error && known ? {} : null
 }
 
-/** Answers the browser with a page of one sentence; `then` runs once it has been sent. */
+/** Answers the browser with a page of one sentence; `then` runs once it has been sent, or its tab is gone. */
 function respond(response: ServerResponse, status: number, then?: () => void): void {
   response.writeHead(status, {
     'content-type': 'text/html; charset=utf-8',
@@ -209,5 +210,6 @@ function respond(response: ServerResponse, status: number, then?: () => void): v
     connection: 'close',
   })
   const text = t(status === 200 ? 'oauth.confirmed' : 'oauth.failed')
-  response.end(`<!doctype html><html lang="${uiLocale()}"><meta charset="utf-8"><p>${text}</p></html>`, then)
+  if (then) finished(response, then)
+  response.end(`<!doctype html><html lang="${uiLocale()}"><meta charset="utf-8"><p>${text}</p></html>`)
 }
