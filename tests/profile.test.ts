@@ -57,6 +57,12 @@ test('a quit that a window refuses leaves everything running', async () => {
   await onLeave(main)
 })
 
+test('one may quit before the windows have loaded', async () => {
+  await using app = await startSignedIn({ userData })
+  await app.window()
+  expect(await Promise.race([app.quit(), new Promise(late => setTimeout(late, 8000, 'still open'))])).toBe(0)
+})
+
 test('closing the capture panel only puts it away', async () => {
   await using app = await startSignedIn({ userData })
   const [main, capture] = await windows(app)

@@ -163,7 +163,7 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
     time('end_time'),
     rule('필수 열', row => isText(row.title) && isFilled(row.created_at) && isFilled(row.updated_at)),
   ],
-  images: [rule('클라우드 이미지는 이전 로컬 자료에서 옮길 수 없습니다', () => false)],
+  images: [id, rule('클라우드 이미지는 이전 로컬 자료에서 옮길 수 없습니다', () => false)],
   vesk_cards: [
     id,
     inVesk,
