@@ -45,14 +45,15 @@ export function veskChannels({
   identifyProfile,
 }: VeskChannelDeps) {
   /** Session records, and then their calendar events, carry the new name. */
-  async function followRename() {
+  async function followed<Renamed>(renaming: Promise<Renamed>): Promise<Renamed> {
+    const renamed = await renaming
     try {
       await sessionNames.sweep()
+      sync.sweepEdits().catch(() => {})
     } catch (error) {
       console.error('[orvanel] 세션 이름을 따라가지 못했습니다:', error)
-      return
     }
-    sync.sweepEdits().catch(() => {})
+    return renamed
   }
 
   const removeResource = (workspaceId: string, resourceId: string): Promise<WorkspaceView> =>
@@ -67,14 +68,7 @@ export function veskChannels({
     workspaces: {
       list: calls(workspaces, 'list'),
       create: calls(workspaces, 'create', { changes: VESKS }),
-      rename: runs(
-        async (id: string, name: string) => {
-          const renamed = await workspaces.rename(id, name)
-          await followRename()
-          return renamed
-        },
-        { changes: VESKS },
-      ),
+      rename: runs((id: string, name: string) => followed(workspaces.rename(id, name)), { changes: VESKS }),
       delete: calls(workspaces, 'delete', { changes: VESKS }),
       addResource: runs(
         (workspaceId: string, { kind, target, label }: NewResource) =>
@@ -104,14 +98,7 @@ export function veskChannels({
     groups: {
       list: calls(groups, 'list'),
       create: calls(groups, 'create', { changes: GROUPS }),
-      rename: runs(
-        async (id: string, name: string) => {
-          const renamed = await groups.rename(id, name)
-          await followRename()
-          return renamed
-        },
-        { changes: GROUPS },
-      ),
+      rename: runs((id: string, name: string) => followed(groups.rename(id, name)), { changes: GROUPS }),
       assign: calls(groups, 'assign', { changes: GROUPS }),
       delete: calls(groups, 'delete', { changes: GROUPS }),
     },
