@@ -1,4 +1,4 @@
-import { useId, useRef } from 'react'
+import { useId } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
@@ -17,34 +17,18 @@ interface AddRowProps {
 export function AddRow({ slot, label = t('itemsView.addHere'), group }: AddRowProps) {
   const { model, canAdd } = useItemsPage()
   const open = useItemsState(model, ({ adding }) => adding?.at.slot === slot)
-  const closedByKey = useRef(false)
   if (slot === 'kanban:in_progress') return <p className="add-hint">{t('states.chooseVesk')}</p>
   if (!canAdd) return null
-  if (open) return <AddField onKeyClose={() => (closedByKey.current = true)} />
+  if (open) return <AddField />
   return (
-    <button
-      type="button"
-      className="add"
-      // biome-ignore lint/a11y/noAutofocus: it takes back the place that the line had
-      autoFocus={closedByKey.current}
-      onClick={() => {
-        closedByKey.current = false
-        model.add.open({ slot, ...(group && { group }) })
-      }}
-    >
+    <button type="button" className="add" onClick={() => model.add.open({ slot, ...(group && { group }) })}>
       {label}
     </button>
   )
 }
 
-interface AddFieldProps {
-  className?: string
-  /** Enter on an empty line, or Escape, is about to close it. */
-  onKeyClose?: () => void
-}
-
 /** The line that is being written, with what it will set. */
-export function AddField({ className = 'addline', onKeyClose }: AddFieldProps) {
+export function AddField({ className = 'addline' }: { className?: string }) {
   const { model, kind } = useItemsPage()
   const line = useItemsState(model, state => state.adding)
   const hintId = useId()
@@ -61,14 +45,8 @@ export function AddField({ className = 'addline', onKeyClose }: AddFieldProps) {
         aria-describedby={hint ? hintId : undefined}
         value={line.text}
         onChange={text => model.add.type(text)}
-        onSubmit={() => {
-          if (!line.text.trim()) onKeyClose?.()
-          model.add.submit(false)
-        }}
-        onCancel={() => {
-          onKeyClose?.()
-          model.add.cancel()
-        }}
+        onSubmit={() => model.add.submit(false)}
+        onCancel={() => model.add.cancel()}
         onLeave={() => model.add.leave()}
       />
       {hint && (

@@ -18,7 +18,6 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group' | null>(null)
   const [name, setName] = useState('')
   const { busy, error, write } = useWrite()
-  const form = useRef<HTMLDivElement>(null)
   const typed = useRef('')
   typed.current = name
 
@@ -36,9 +35,6 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
   function close() {
     // The field also reports that it lost the focus while it goes.
     typed.current = ''
-    if (form.current?.contains(document.activeElement)) {
-      requestAnimationFrame(() => form.current?.querySelector('button')?.focus())
-    }
     setName('')
     setAdding(null)
   }
@@ -55,7 +51,7 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
   }
 
   return (
-    <div className="side-add" ref={form}>
+    <div className="side-add">
       {adding ? (
         <LineEditor
           autoFocus

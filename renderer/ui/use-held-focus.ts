@@ -1,10 +1,13 @@
 import { type FocusEvent, type RefObject, useLayoutEffect, useRef } from 'react'
 
+type Control = HTMLInputElement | HTMLButtonElement
+
 /**
  * Keeps the keyboard's place around a control that comes and goes: it has the focus again after it was disabled for
- * a while, and gives it back to where it came from when it is taken away. Answers what the control has to report.
+ * a while, and gives it back when it is taken away, to where it came from or to what then stands in its place.
+ * Answers what the control has to report.
  */
-export function useHeldFocus(control: RefObject<HTMLInputElement | HTMLButtonElement | null>) {
+export function useHeldFocus(control: RefObject<Control | null>) {
   const held = useRef(false)
   const from = useRef<Element | null>(null)
 
@@ -12,15 +15,14 @@ export function useHeldFocus(control: RefObject<HTMLInputElement | HTMLButtonEle
     if (held.current && isLost() && !control.current?.disabled)
       control.current?.focus({ preventScroll: true })
   })
-  useLayoutEffect(
-    () => () => {
-      if (!held.current) return
-      queueMicrotask(() => {
-        if (isLost() && from.current instanceof HTMLElement) from.current.focus({ preventScroll: true })
-      })
-    },
-    [],
-  )
+  useLayoutEffect(() => {
+    const element = control.current
+    return () => {
+      if (!held.current || !element) return
+      const successor = successorOf(element)
+      queueMicrotask(() => giveFocus(from.current?.isConnected ? from.current : successor()))
+    }
+  }, [control])
 
   return {
     onFocus({ relatedTarget }: FocusEvent) {
@@ -32,6 +34,31 @@ export function useHeldFocus(control: RefObject<HTMLInputElement | HTMLButtonEle
       held.current = control.current?.disabled ?? false
     },
   }
+}
+
+/** To be asked before an element goes: finds the button that has come in its place, or in that of the line around it. */
+function successorOf(element: Element): () => Element | null | undefined {
+  const places = [element, element.parentElement!].map(({ parentElement, previousElementSibling }) => ({
+    parent: parentElement,
+    before: previousElementSibling,
+  }))
+  return () => {
+    const place = places.find(({ parent }) => parent?.isConnected)
+    const next = place?.before ? place.before.nextElementSibling : place?.parent?.firstElementChild
+    return next?.matches('button') ? next : null
+  }
+}
+
+function giveFocus(to: Element | null | undefined): void {
+  if (!(to instanceof HTMLElement) || !isLost()) return
+  to.focus({ preventScroll: true })
+  if (!to.matches(':disabled')) return
+  // What was asked for is still being written.
+  const enabled = new MutationObserver(() => {
+    enabled.disconnect()
+    if (isLost()) to.focus({ preventScroll: true })
+  })
+  enabled.observe(to, { attributeFilter: ['disabled'] })
 }
 
 const isLost = () => document.activeElement === document.body

@@ -1,10 +1,12 @@
 import { useCallback, useRef, useState } from 'react'
 import { stripIpcError } from './ipc-error.ts'
+import { useKeptFocus } from './use-kept-focus.ts'
 
 /** One write at a time, with what it has to say: a second call while one runs does nothing. */
 export function useWrite() {
   const running = useRef(false)
   const [state, setState] = useState({ busy: false, error: '' })
+  useKeptFocus(state.busy)
 
   /** True once the work has succeeded; its failure shows as `error`. */
   async function write(work: () => Promise<unknown>): Promise<boolean> {

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 
-/** A window that stands still for a moment takes the focus from its controls. It comes back when the window goes on. */
+/** What stands still for a moment takes the focus from its controls. It comes back when things go on. */
 export function useKeptFocus(still: boolean): void {
   const held = useRef<Element | null>(null)
   useLayoutEffect(() => {
