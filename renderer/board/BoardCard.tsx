@@ -106,7 +106,7 @@ function CardMenu({ card, first, last, close }: CardMenuProps) {
       {kind !== 'tasks' && <hr />}
       {kind === 'section' && section && (
         <>
-          {item(t('common.rename'), () => model.startRename(section))}
+          {item(t('common.rename'), () => model.rename.start(section))}
           {item(t('veskBoard.removeSection'), () => model.deleteSection(section), false, 'late')}
         </>
       )}

@@ -89,7 +89,8 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
       onCancel={cancel => {
         if (cancel.target !== dialog.current) return
         cancel.preventDefault()
-        onClose()
+        // Beside the board, Escape in a text only leaves the text.
+        if (modal) onClose()
       }}
       onPointerDown={press => {
         pressedBeside.current = modal && beside(press)

@@ -127,9 +127,9 @@ function SectionName({ model }: { model: BoardModel }) {
       maxLength={120}
       disabled={busy}
       value={name}
-      onChange={text => model.typeName(text)}
-      onSubmit={model.finishRename}
-      onCancel={model.cancelRename}
+      onChange={text => model.rename.type(text)}
+      onSubmit={model.rename.finish}
+      onCancel={model.rename.cancel}
     />
   )
 }

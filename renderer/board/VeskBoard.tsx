@@ -1,8 +1,7 @@
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { toDate } from '#shared/dates/date-key.ts'
-import { type MessageKey, t } from '#shared/language/translate.ts'
+import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
-import { ROOM_DETAILS, type RoomAppearance } from '#shared/records/room-appearance.ts'
 import { type Tag, tagGroups } from '#shared/records/tag.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
@@ -13,16 +12,16 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RowLook } from '../items/ItemRow.tsx'
 import type { RoomHandle } from '../room/VeskRoom.tsx'
 import type { Flush, RegisterFlush, RegisterImageLeave } from '../shell/checks.ts'
-import { useVisitScroll } from '../shell/navigation.ts'
 import type { RevealImage } from '../shell/requests.ts'
 import { reconciledTagKey } from '../tags/follow-tag.ts'
-import { Notice } from '../ui/Notice.tsx'
 import { pointerReleased } from '../ui/pointer.ts'
-import { AddMenu } from './AddMenu.tsx'
 import { BoardDetail } from './BoardDetail.tsx'
+import { BoardLoading, BoardNotices, BoardTools } from './BoardTools.tsx'
 import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from './board-context.ts'
 import { BoardModel, type KnownBoard } from './board-model.ts'
 import { CardGrid } from './CardGrid.tsx'
+import { PlacementChoice } from './PlacementChoice.tsx'
+import { useBodyScroll } from './use-body-scroll.ts'
 import './board.css'
 
 export interface VeskBoardProps {
@@ -220,10 +219,10 @@ export function VeskBoard(props: VeskBoardProps) {
       <BoardSceneContext value={{ workspaces, itemRev, openItemId, editor }}>
         <div className={`board ${isPage ? 'is-page' : ''}`} ref={root}>
           <UnsavedInput model={model} />
-          <Notices view={view}>
+          <BoardNotices view={view}>
             <CatalogNotice catalog={catalog} />
-          </Notices>
-          <Tools view={view} tag={tag} inert={!catalog.ready} />
+          </BoardNotices>
+          <BoardTools view={view} tag={tag} inert={!catalog.ready} />
           <div className="board-stage">
             {openItemId && !editedHere && (
               <div className={`board-over at-${placement}`}>
@@ -250,117 +249,6 @@ export function VeskBoard(props: VeskBoardProps) {
   )
 }
 
-function BoardLoading({ problem, onReload }: { problem: string | null; onReload: () => void }) {
-  return (
-    <div className="sheet room-sheet board-loading" aria-busy={!problem} role={problem ? 'alert' : 'status'}>
-      {problem ?? t('veskBoard.loadingBoard')}
-      {problem && (
-        <button type="button" className="link" onClick={onReload}>
-          {t('common.reload')}
-        </button>
-      )}
-    </div>
-  )
-}
-
-function Notices({ view: { model, deleted }, children }: { view: BoardView; children: ReactNode }) {
-  const error = useBoardState(model, state => state.error)
-  const loadError = useBoardState(model, state => state.loadError)
-  const notice = useBoardState(model, state => state.notice)
-  return (
-    <div className="board-notices">
-      {children}
-      {notice && <Notice>{notice}</Notice>}
-      {error && (
-        <Notice wrong>
-          {error}
-          <button type="button" className="link" onClick={model.flush}>
-            {t('common.saveAgain')}
-          </button>
-        </Notice>
-      )}
-      {loadError && !deleted && (
-        <Notice wrong>
-          {loadError}
-          <button type="button" className="link" onClick={model.load}>
-            {t('common.reload')}
-          </button>
-        </Notice>
-      )}
-    </div>
-  )
-}
-
-interface ToolsProps {
-  view: BoardView
-  tag: string | undefined
-  inert: boolean
-}
-
-function Tools({ view: { model, look, deleted }, tag, inert }: ToolsProps) {
-  const saving = useBoardState(model, state => state.saving)
-  const status = deleted
-    ? t('veskBoard.thisVeskWasDeletedYourDraftWillBeSaved')
-    : saving && t('veskBoard.savingLayout')
-  return (
-    <div className="tools" inert={inert}>
-      {status && (
-        <p className="sheet room-sheet" role="status">
-          {status}
-        </p>
-      )}
-      <div className="sheet room-sheet">
-        <select
-          className="pick bare"
-          aria-label={t('tags.filter')}
-          title={t('tags.title')}
-          value={tag ?? ''}
-          onChange={change => model.chooseTag(change.target.value || undefined)}
-        >
-          <option value="">{t('tags.all')}</option>
-          {look.tags.map(({ key, name }) => (
-            <option key={key} value={key}>
-              {name}
-            </option>
-          ))}
-        </select>
-        <AddMenu />
-      </div>
-    </div>
-  )
-}
-
-const placements = {
-  modal: 'veskBoard.openInModal',
-  side: 'veskBoard.openBesideBoard',
-  focus: 'veskBoard.openAsPage',
-  inline: 'veskBoard.editInPlace',
-} as const satisfies Record<RoomAppearance['detail'], MessageKey>
-
-interface PlacementChoiceProps {
-  value: RoomAppearance['detail']
-  disabled: boolean
-  onChange: (value: RoomAppearance['detail']) => void
-}
-
-/** Where items open in this vesk. */
-const PlacementChoice = ({ value, disabled, onChange }: PlacementChoiceProps) => (
-  <select
-    className="pick bare"
-    aria-label={t('veskBoard.editorView')}
-    title={t('veskBoard.editorView')}
-    disabled={disabled}
-    value={value}
-    onChange={change => onChange(change.target.value as RoomAppearance['detail'])}
-  >
-    {ROOM_DETAILS.map(detail => (
-      <option key={detail} value={detail}>
-        {t(placements[detail])}
-      </option>
-    ))}
-  </select>
-)
-
 /** Keeps what is being written as a draft, without drawing the board at each keystroke. */
 function UnsavedInput({ model }: { model: BoardModel }) {
   const adding = useBoardState(model, state => state.adding)
@@ -368,30 +256,4 @@ function UnsavedInput({ model }: { model: BoardModel }) {
   const { workspaceId } = model.host
   useLocalDraft(t('drafts.board'), adding?.text.trim() || renaming ? { workspaceId, adding, renaming } : null)
   return null
-}
-
-/** The body of the vesk's page scrolls the board. An item shown as a page begins at its top, and leaves it as it was. */
-function useBodyScroll(
-  root: RefObject<HTMLElement | null>,
-  workspaceId: string,
-  isPage: boolean,
-  ready: boolean,
-): void {
-  const body = useRef<HTMLElement>(null)
-  useLayoutEffect(() => {
-    body.current = root.current?.closest<HTMLElement>('.vesk-body') ?? null
-  })
-  const left = useRef<number | null>(null)
-  useLayoutEffect(() => {
-    const scrolled = body.current
-    if (!scrolled) return
-    if (isPage) {
-      left.current = scrolled.scrollTop
-      scrolled.scrollTop = 0
-    } else if (left.current !== null) {
-      scrolled.scrollTop = left.current
-      left.current = null
-    }
-  }, [isPage])
-  useVisitScroll(body, `vesk:${workspaceId}`, ready && !isPage)
 }

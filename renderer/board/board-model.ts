@@ -12,9 +12,10 @@ import type { Flush } from '../shell/checks.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { todayKey } from '../view/days.ts'
 import { byText } from '../view/order.ts'
-import { remember, remembered } from '../view/window-storage.ts'
 import { Composer, type Draft } from './composer.ts'
+import { readFolded, rememberFolded } from './folding.ts'
 import { type Held, hold, homeOf, realPlace, shownCards } from './held-card.ts'
+import { type Renaming, SectionRename } from './section-rename.ts'
 import { veskTaskOrder } from './task-order.ts'
 
 /** What the board was last drawn with. */
@@ -32,12 +33,6 @@ export interface BoardHost {
   onOpenItem: (id: string) => void
   onItemsChanged: () => void
   onResourcesChanged: () => Promise<unknown>
-}
-
-export interface Renaming {
-  /** The section as it was when its renaming began. */
-  section: Section
-  name: string
 }
 
 export interface BoardState {
@@ -102,6 +97,7 @@ export class BoardModel {
   host!: BoardHost
   readonly deps: BoardDeps
   readonly composer = new Composer(this)
+  readonly rename = new SectionRename(this)
   /** False while the open picture's tags hold something unsaved, which they then say. */
   pictureGuard: { current: () => boolean } = { current: () => true }
   readonly #listeners = new Set<() => void>()
@@ -110,7 +106,6 @@ export class BoardModel {
   #answers = 0
   #loads = 0
   #writes: Promise<boolean> = Promise.resolve(true)
-  #renaming: Promise<boolean> | null = null
   readonly #toggling = new Set<string>()
   readonly #orders = new Map<string, string[]>()
   #inPlace: string | null = null
@@ -283,7 +278,7 @@ export class BoardModel {
       !this.host.deleted &&
       this.pictureGuard.current() &&
       (await canLeaveItem()) &&
-      (await this.finishRename()) &&
+      (await this.rename.finish()) &&
       (await this.composer.submit())
     )
   }
@@ -293,7 +288,7 @@ export class BoardModel {
     const settled =
       this.pictureGuard.current() &&
       (await this.host.flushRoom()) &&
-      (await this.finishRename()) &&
+      (await this.rename.finish()) &&
       (await this.composer.submit())
     if (!settled) return false
     await this.#writes
@@ -352,7 +347,7 @@ export class BoardModel {
     const folded = new Set(this.state.folded)
     if (!folded.delete(key)) folded.add(key)
     this.set({ folded })
-    remember(foldedKey(this.host.workspaceId), JSON.stringify([...folded]))
+    rememberFolded(this.host.workspaceId, folded)
   }
 
   /** Brings a card into view, unfolded for as long as the board is open. */
@@ -398,40 +393,6 @@ export class BoardModel {
   }
 
   // ---- Sections, notes and views
-
-  readonly startRename = async (section: Section): Promise<void> => {
-    if (await this.ready()) this.set({ renaming: { section, name: section.name } })
-  }
-
-  typeName(name: string): void {
-    const { renaming, renameBusy } = this.state
-    if (renaming && !renameBusy) this.set({ renaming: { ...renaming, name } })
-  }
-
-  readonly cancelRename = (): void => {
-    if (!this.state.renameBusy) this.set({ renaming: null })
-  }
-
-  readonly finishRename = (): Promise<boolean> => {
-    this.#renaming ??= this.#rename().finally(() => {
-      this.#renaming = null
-      if (this.state.renameBusy) this.set({ renameBusy: false })
-    })
-    return this.#renaming
-  }
-
-  async #rename(): Promise<boolean> {
-    const { renaming } = this.state
-    if (!renaming) return true
-    const { section, name } = renaming
-    if (!name.trim()) return this.fail(t('itemsView.saveTheSectionNameOrCancelEditing'))
-    this.set({ renameBusy: true })
-    return this.enqueue(async () => {
-      await this.deps.api.items.renameSection(section.id, name, section)
-      this.set({ renaming: null })
-      await this.load()
-    })
-  }
 
   readonly deleteSection = async (section: Section): Promise<void> => {
     if (!(await this.ready())) return
@@ -502,18 +463,6 @@ const EMPTY: Omit<BoardState, 'folded' | 'today'> = {
   widgetItem: null,
   reveal: null,
   moved: null,
-}
-
-const foldedKey = (workspaceId: string) => `veskCollapsed:${workspaceId}`
-
-function readFolded(workspaceId: string): Set<string> {
-  try {
-    const keys: unknown = JSON.parse(remembered(foldedKey(workspaceId)) ?? '[]')
-    if (Array.isArray(keys) && keys.every(key => typeof key === 'string')) return new Set(keys)
-  } catch {
-    // Folding is a convenience: what can't be read folds nothing.
-  }
-  return new Set()
 }
 
 /** The rows just read, and what is still needed of those before. */

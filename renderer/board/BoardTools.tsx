@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { AddMenu } from './AddMenu.tsx'
+import { type BoardView, useBoardState } from './board-context.ts'
+
+/** In the place of the board while it can't be shown. */
+export function BoardLoading({ problem, onReload }: { problem: string | null; onReload: () => void }) {
+  return (
+    <div className="sheet room-sheet board-loading" aria-busy={!problem} role={problem ? 'alert' : 'status'}>
+      {problem ?? t('veskBoard.loadingBoard')}
+      {problem && (
+        <button type="button" className="link" onClick={onReload}>
+          {t('common.reload')}
+        </button>
+      )}
+    </div>
+  )
+}
+
+/** What went wrong, above the cards. */
+export function BoardNotices({
+  view: { model, deleted },
+  children,
+}: {
+  view: BoardView
+  children: ReactNode
+}) {
+  const error = useBoardState(model, state => state.error)
+  const loadError = useBoardState(model, state => state.loadError)
+  const notice = useBoardState(model, state => state.notice)
+  return (
+    <div className="board-notices">
+      {children}
+      {notice && <Notice>{notice}</Notice>}
+      {error && (
+        <Notice wrong>
+          {error}
+          <button type="button" className="link" onClick={model.flush}>
+            {t('common.saveAgain')}
+          </button>
+        </Notice>
+      )}
+      {loadError && !deleted && (
+        <Notice wrong>
+          {loadError}
+          <button type="button" className="link" onClick={model.load}>
+            {t('common.reload')}
+          </button>
+        </Notice>
+      )}
+    </div>
+  )
+}
+
+interface ToolsProps {
+  view: BoardView
+  tag: string | undefined
+  inert: boolean
+}
+
+/** The line above the cards: the tag filter, and what can be added. */
+export function BoardTools({ view: { model, look, deleted }, tag, inert }: ToolsProps) {
+  const saving = useBoardState(model, state => state.saving)
+  const status = deleted
+    ? t('veskBoard.thisVeskWasDeletedYourDraftWillBeSaved')
+    : saving && t('veskBoard.savingLayout')
+  return (
+    <div className="tools" inert={inert}>
+      {status && (
+        <p className="sheet room-sheet" role="status">
+          {status}
+        </p>
+      )}
+      <div className="sheet room-sheet">
+        <select
+          className="pick bare"
+          aria-label={t('tags.filter')}
+          title={t('tags.title')}
+          value={tag ?? ''}
+          onChange={change => model.chooseTag(change.target.value || undefined)}
+        >
+          <option value="">{t('tags.all')}</option>
+          {look.tags.map(({ key, name }) => (
+            <option key={key} value={key}>
+              {name}
+            </option>
+          ))}
+        </select>
+        <AddMenu />
+      </div>
+    </div>
+  )
+}

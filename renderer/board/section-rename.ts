@@ -1,0 +1,56 @@
+import { t } from '#shared/language/translate.ts'
+import type { Section } from '#shared/records/section.ts'
+import type { BoardModel } from './board-model.ts'
+
+export interface Renaming {
+  /** The section as it was when its renaming began. */
+  section: Section
+  name: string
+}
+
+/** Renames one section at a time, where its name stands. */
+export class SectionRename {
+  readonly #board: BoardModel
+  #running: Promise<boolean> | null = null
+
+  constructor(board: BoardModel) {
+    this.#board = board
+  }
+
+  readonly start = async (section: Section): Promise<void> => {
+    const board = this.#board
+    if (await board.ready()) board.set({ renaming: { section, name: section.name } })
+  }
+
+  type(name: string): void {
+    const { renaming, renameBusy } = this.#board.state
+    if (renaming && !renameBusy) this.#board.set({ renaming: { ...renaming, name } })
+  }
+
+  readonly cancel = (): void => {
+    if (!this.#board.state.renameBusy) this.#board.set({ renaming: null })
+  }
+
+  /** Stores the new name; true when there is nothing left to store. */
+  readonly finish = (): Promise<boolean> => {
+    this.#running ??= this.#save().finally(() => {
+      this.#running = null
+      if (this.#board.state.renameBusy) this.#board.set({ renameBusy: false })
+    })
+    return this.#running
+  }
+
+  async #save(): Promise<boolean> {
+    const board = this.#board
+    const { renaming } = board.state
+    if (!renaming) return true
+    const { section, name } = renaming
+    if (!name.trim()) return board.fail(t('itemsView.saveTheSectionNameOrCancelEditing'))
+    board.set({ renameBusy: true })
+    return board.enqueue(async () => {
+      await board.deps.api.items.renameSection(section.id, name, section)
+      board.set({ renaming: null })
+      await board.load()
+    })
+  }
+}
