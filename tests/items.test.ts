@@ -330,4 +330,16 @@ test('the keyboard goes on from where it was when a line, a menu, a form or a ro
   await button(page, '시작').press('Enter')
   await expect.poll(focused).toBe('논문')
   await goesBackTo('종료', 'Escape')
+
+  // Held a little too long, the key that asks for the end doesn't also answer what was done.
+  const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
+  await button(page, '종료').focus()
+  await page.keyboard.down('Enter')
+  await page.getByRole('textbox', { name: '세션 기록' }).waitFor()
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await page.keyboard.insertText('표지를 골랐다')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '시작' }).waitFor()
+  expect(await page.evaluate(async id => (await orvanel.sessions.get(id))?.log, id)).toBe('표지를 골랐다')
 })

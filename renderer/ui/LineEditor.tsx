@@ -41,7 +41,8 @@ export function LineEditor({
       onKeyDown={press => {
         if (isSubmit(press)) {
           press.preventDefault()
-          onSubmit()
+          // A key still held from the button that opened the line, or from the line before, says nothing here.
+          if (!press.repeat) onSubmit()
         } else if (isCancel(press)) {
           // A dialog or a pop-up around the field stays open.
           press.preventDefault()
