@@ -25,9 +25,13 @@ export async function benchBoard(): Promise<BenchRow[]> {
     await using app = await startApp({ userData })
     const page = await app.window()
     await page.evaluate(furnish, CARDS)
-    const measured = { small: { opening: 0, dragging: 0 }, large: { opening: 0, dragging: 0 } }
-    for (const name of ['small', 'large', 'small', 'large'] as const) {
-      measured[name].opening = await open(page, name)
+    const measured = {
+      small: { opening: Infinity, dragging: 0 },
+      large: { opening: Infinity, dragging: 0 },
+    }
+    // The fastest is the least disturbed.
+    for (const name of ['small', 'large', 'small', 'large', 'small', 'large'] as const) {
+      measured[name].opening = Math.min(measured[name].opening, await open(page, name))
     }
     const scrolling = await scrollThrough(page, '.vesk-body')
     await page.locator('.vesk-body').evaluate(body => body.scrollTo(0, 0))
