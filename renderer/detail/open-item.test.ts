@@ -4,7 +4,6 @@ import { docKey, parseDocKey } from '#shared/body/document.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
-import type { Item } from '#shared/records/item.ts'
 import { type ItemText, itemText, sameText } from './item-text.ts'
 import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
 
@@ -303,8 +302,6 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
   const { id } = await task()
   const waiting: (() => void)[] = []
   const gate = () => new Promise<void>(open => waiting.push(open))
-  const history: ItemText[] = []
-  const record = (item: Item) => history.push(itemText(item))
   let calm = false
 
   const calls: Partial<TestItems['items']> = {
@@ -318,7 +315,6 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
       if (!calm) await gate()
       if (!calm && random.below(5) === 0) throw new Error('저장하지 못했습니다')
       const result = await app.items.save(id, input)
-      if (result.ok) record(result.item)
       if (!calm) await gate()
       return result
     },
@@ -360,7 +356,7 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
       case 5:
         if (random.below(4) === 0) {
           const item = await app.items.get(id)
-          record(await app.items.setBody(id, `${item!.body}\n${word}`))
+          await app.items.setBody(id, `${item!.body}\n${word}`)
         }
         break
       default:
@@ -376,13 +372,9 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
   }
   const holds = ({ title, body }: ItemText, word: string) =>
     new RegExp(`\\b${word}\\b`).test(`${title} ${body}`)
-  for (const { window, word } of typed) {
-    expect([word, history.some(text => holds(text, word)) || holds(window.state.draft!, word)]).toEqual([
-      word,
-      true,
-    ])
-  }
   const now = itemText((await app.items.get(id))!)
+  const lost = typed.filter(({ window, word }) => !holds(now, word) && !holds(window.state.draft!, word))
+  expect(lost.map(({ word }) => word)).toEqual([])
   for (const { state } of windows) {
     if (!Object.keys(state.held).length) expect(sameText(state.draft!, now)).toBe(true)
     else expect(unsavedInput(state)).not.toBeNull()
