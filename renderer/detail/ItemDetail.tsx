@@ -1,38 +1,27 @@
-import {
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react'
-import { markdownToDoc } from '#shared/body/markdown-reader.ts'
-import { docToPlain } from '#shared/body/plain-text.ts'
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useCatalog } from '../catalog/catalog.ts'
-import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { announceBinnedItem } from '../shell/binned-items.ts'
 import type { RegisterFlush } from '../shell/checks.ts'
 import { useVisitFocus, useVisitScroll } from '../shell/navigation.ts'
-import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../shell/sidebar-state.ts'
 import { useSlice } from '../shell/use-slice.ts'
 import { useGuard } from '../tags/guard.ts'
-import { Fold } from '../ui/Fold.tsx'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { convertLabel } from './convert-label.ts'
 import { ItemHead } from './ItemHead.tsx'
+import { ItemOrigin } from './ItemOrigin.tsx'
 import { ItemProperties } from './ItemProperties.tsx'
 import { ItemText } from './ItemText.tsx'
-import { type OpenItem, type OpenItemState, unsavedInput } from './open-item.ts'
+import type { OpenItem, OpenItemState } from './open-item.ts'
 import { PropertyWrites } from './property-writes.ts'
 import { TaskTimeboxes } from './TaskTimeboxes.tsx'
 import { TaskWorkHistory } from './TaskWorkHistory.tsx'
+import { UnsavedDraft } from './UnsavedDraft.tsx'
 import { useOpenItem } from './use-open-item.ts'
+import { usePageFocus } from './use-page-focus.ts'
 import './detail.css'
 
 /** All but the text: a key press in it draws nothing else again. */
@@ -168,19 +157,10 @@ export function ItemDetail(props: ItemDetailProps) {
         )}
         <ItemText detail={detail} item={item} sourceMissing={sourceMissing} onOpenLink={openLink} />
         {noteOrigin && (
-          <div className="origin">
-            <button
-              type="button"
-              className="link"
-              onClick={() => openRelated(noteOrigin.noteId).catch(failure => detail.fail(failure))}
-            >
-              {t('common.openSource')}
-            </button>
-            <Fold label={t('itemDetail.sourceTextForThisTask')}>
-              <blockquote>{docToPlain(markdownToDoc(noteOrigin.quote))}</blockquote>
-              <p className="sum">{t('itemDetail.thisPassageWasCopiedWhenTheTaskWasAdded')}</p>
-            </Fold>
-          </div>
+          <ItemOrigin
+            quote={noteOrigin.quote}
+            onOpen={() => openRelated(noteOrigin.noteId).catch(failure => detail.fail(failure))}
+          />
         )}
         {kind === 'note' && <ExtractTasks detail={detail} />}
         <ItemProperties
@@ -236,28 +216,6 @@ export function ItemDetail(props: ItemDetailProps) {
   )
 }
 
-/** Keeps what isn't saved yet as a draft on this device. */
-function UnsavedDraft({ detail }: { detail: OpenItem }) {
-  const state = useSyncExternalStore(detail.state.subscribe, detail.state.get)
-  // For a long body it takes a while to say: it is asked for only when the draft is written.
-  const drop = useLocalDraft(
-    t('drafts.item'),
-    useMemo(() => () => unsavedInput(state), [state]),
-  )
-  const latest = useRef(drop)
-  latest.current = drop
-  useEffect(
-    () => () => {
-      // What the detail saves on its way out needs no draft any more.
-      detail.flush().then(async result => {
-        if (result === 'saved' || result === 'closed') await latest.current().catch(() => {})
-      })
-    },
-    [detail],
-  )
-  return null
-}
-
 /** Takes tasks out of a note; the panel for it isn't there yet, and the button says so. */
 function ExtractTasks({ detail }: { detail: OpenItem }) {
   const { draft } = useSlice(detail.state, ['draft'])
@@ -272,25 +230,4 @@ function ExtractTasks({ detail }: { detail: OpenItem }) {
       </p>
     </div>
   )
-}
-
-/** Keeps the focus with the item when it becomes a whole page and when it goes back beside its list. */
-function usePageFocus(
-  fullPage: boolean,
-  root: RefObject<HTMLElement | null>,
-  pageButton: RefObject<HTMLButtonElement | null>,
-): void {
-  const was = useRef(fullPage)
-  useEffect(() => {
-    if (was.current === fullPage) return
-    was.current = fullPage
-    // The window stands still until the move is over.
-    const frame = requestAnimationFrame(() => {
-      const focused = document.activeElement
-      if (root.current?.contains(focused) || focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
-      const target = fullPage ? root.current : pageButton.current
-      target?.focus({ preventScroll: true })
-    })
-    return () => cancelAnimationFrame(frame)
-  }, [fullPage, root, pageButton])
 }

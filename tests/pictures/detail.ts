@@ -10,6 +10,7 @@ export const signedIn = true
 /** A task with all that a detail shows, among others, beside its board. */
 async function openTask(app: App): Promise<Page> {
   const page = await app.window()
+  await page.getByRole('button', { name: '작업', exact: true }).waitFor()
   await page.evaluate(async () => {
     const { items, workspaces } = orvanel
     const day = (shift: number, hour = 12, minute = 0) => {
@@ -53,4 +54,17 @@ async function openTask(app: App): Promise<Page> {
 
 export const pictures: Record<string, Picture> = {
   detail: openTask,
+  'detail-timebox': async app => {
+    const page = await app.window()
+    await page.getByRole('button', { name: '블록 추가' }).click()
+    return page
+  },
+  'small-item': async app => {
+    const page = await app.window()
+    await page.getByRole('button', { name: '취소', exact: true }).click()
+    await page.getByRole('button', { name: '플로팅', exact: true }).click()
+    const window = await app.window('floating')
+    await window.getByRole('combobox', { name: '베스크' }).waitFor()
+    return window
+  },
 }

@@ -1,0 +1,23 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../shell/sidebar-state.ts'
+
+/** Keeps the focus with the item when it becomes a whole page and when it goes back beside its list. */
+export function usePageFocus(
+  fullPage: boolean,
+  root: RefObject<HTMLElement | null>,
+  pageButton: RefObject<HTMLButtonElement | null>,
+): void {
+  const was = useRef(fullPage)
+  useEffect(() => {
+    if (was.current === fullPage) return
+    was.current = fullPage
+    // The window stands still until the move is over.
+    const frame = requestAnimationFrame(() => {
+      const focused = document.activeElement
+      if (root.current?.contains(focused) || focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
+      const target = fullPage ? root.current : pageButton.current
+      target?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [fullPage, root, pageButton])
+}
