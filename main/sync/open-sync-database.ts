@@ -16,7 +16,13 @@ export interface SyncDatabaseOptions {
 /** Opens the sync client's database; its connections live on threads of their own until it is closed. */
 export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<PowerSyncDatabase> {
   const { file, workerFile, extensionPath, readWorkerCount = 1 } = options
-  const workers: Worker[] = []
+  // All at once: each needs a while to get ready, and the client asks for them one after another.
+  const workers = Array.from({ length: 1 + readWorkerCount }, () => {
+    const worker = new Worker(workerFile, { workerData: { extensionPath } })
+    worker.on('error', () => {}) // unheard, it would end the app; the client reports it
+    return worker
+  })
+  const waiting = [...workers]
   const db = new PowerSyncDatabase({
     schema: orvanelSchema(),
     logger: clientLog(),
@@ -24,11 +30,7 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
       dbFilename: basename(file),
       dbLocation: dirname(file),
       readWorkerCount,
-      openWorker: (_script, workerOptions) => {
-        const worker = new Worker(workerFile, { ...workerOptions, workerData: { extensionPath } })
-        workers.push(worker)
-        return worker
-      },
+      openWorker: () => waiting.shift()!,
       initializeConnection: async connection => {
         await connection.execute('PRAGMA foreign_keys = ON')
         // A first sync writes the whole account: taken over into the file every 40 MB, it arrives a third sooner.
