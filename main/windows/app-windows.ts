@@ -126,8 +126,7 @@ export class AppWindows {
     window.once('closed', () => {
       this.capture = null
     })
-    // Both show the same page, and would wait for each other: the main window comes first.
-    this.main?.once('ready-to-show', () => loadRenderer(window, 'capture'))
+    loadRenderer(window, 'capture')
   }
 
   /** The global shortcut: shows the panel where the user is, or puts it away. */
