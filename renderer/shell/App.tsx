@@ -6,13 +6,13 @@ import { currentVisit, moveVisit } from './history.ts'
 import { createMainWindow } from './main-window.ts'
 import { type Navigation, NavigationContext } from './navigation.ts'
 import { COMPACT_PX } from './sidebar-state.ts'
-import { Workbench } from './Workbench.tsx'
 import { handleWindowKey } from './window-keys.ts'
 import { busy } from './window-state.ts'
 
 /** The main window: its entry screen until the account's data is open, then its working layout. */
 export function App() {
   const [main] = useState(createMainWindow)
+  const [layout, setLayout] = useState<typeof import('./Workbench.tsx') | null>(null)
   const { store, navigator, follower } = main
   const state = useSyncExternalStore(store.subscribe, store.get)
   const { account, loaded, dataReady, bootError, history, restoredVisitId } = state
@@ -45,6 +45,11 @@ export function App() {
     }
   }, [main, store, follower])
 
+  // The working layout is most of the code. It loads while the lists are read, after the entry screen is painted.
+  useEffect(() => {
+    if (dataReady) import('./Workbench.tsx').then(setLayout)
+  }, [dataReady])
+
   const open = loaded && dataReady && account !== null
   useEffect(() => {
     if (open) return orvanel.floating.onReveal(main.openers.revealFloating)
@@ -68,16 +73,16 @@ export function App() {
     }
   }, [history, restoredVisitId, disabled, navigating, navigator, store])
 
-  if (!open) {
+  if (!open || !layout) {
     return (
-      <EntryScreen account={account} loaded={loaded} error={bootError} onRetry={main.boot}>
+      <EntryScreen account={account} loaded={loaded && !open} error={bootError} onRetry={main.boot}>
         {account && <AccountControl status={account} sync={null} />}
       </EntryScreen>
     )
   }
   return (
     <NavigationContext value={navigation}>
-      <Workbench main={main} state={state} account={account} />
+      <layout.Workbench main={main} state={state} account={account} />
     </NavigationContext>
   )
 }
