@@ -1,4 +1,4 @@
-import { type DragEvent, memo, type ReactNode } from 'react'
+import { type DragEvent, memo, type ReactNode, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
@@ -27,6 +27,7 @@ export const BoardCard = memo(function BoardCard({ card, first, last, openItemId
   const saving = useBoardState(model, state => state.saving)
   const name = useBoardState(model, state => cardLabel(card, state))
   const label = name ?? workspace.resources.find(({ id }) => id === refId)?.label ?? t('common.note')
+  const moving = useRef(false)
   const marks = `${dragged ? 'is-dragged' : ''} ${target ? 'is-target' : ''} ${editing ? 'is-editing' : ''}`
   return (
     <section className={`sheet room-sheet card is-${kind} ${marks}`}>
@@ -49,7 +50,12 @@ export const BoardCard = memo(function BoardCard({ card, first, last, openItemId
               const step = { ArrowUp: -1, ArrowDown: 1 }[press.key] as -1 | 1 | undefined
               if (!step) return
               press.preventDefault()
-              model.moveBy(key, step, 'grip')
+              // A key held down goes as fast as the card, and stops with it.
+              if (press.repeat && moving.current) return
+              moving.current = true
+              model.moveBy(key, step, 'grip').finally(() => {
+                moving.current = false
+              })
             }}
           >
             <b>⠿</b>

@@ -157,7 +157,8 @@ function useReveal(grid: RefObject<HTMLElement | null>, revealImage: RevealImage
     const frame = requestAnimationFrame(() => {
       const card = cardOf(key)
       if (!card) return
-      card.scrollIntoView({ block: 'nearest', behavior: 'instant' })
+      const wanted = card.querySelector('.composer') ?? card
+      wanted.scrollIntoView({ block: 'nearest', behavior: 'instant' })
       const field = 'input:not([type=checkbox]), textarea'
       const first = card.querySelector<HTMLElement>(field) ?? card.querySelector<HTMLElement>('.title')
       first?.focus({ preventScroll: true })

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId } from 'react'
+import { type KeyboardEvent, useId, useLayoutEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { quickHint } from '../view/schedule.ts'
@@ -21,6 +21,19 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
   const hint = kind === 'task' ? quickHint(text) : null
   const { label, placeholder, rows } = looks[kind]
 
+  const place = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const card = place.current?.closest('.card')
+    const board = place.current?.closest('.board')
+    return () =>
+      queueMicrotask(() => {
+        // One thing written, the next is one key away.
+        const again = kind === 'task' ? card?.querySelector('.add') : board?.querySelector('.tools .btn')
+        const lost = document.activeElement === document.body
+        if (lost && again instanceof HTMLElement) again.focus({ preventScroll: true })
+      })
+  }, [kind])
+
   function onKeyDown(press: KeyboardEvent) {
     if (isCancel(press)) {
       press.preventDefault()
@@ -32,7 +45,8 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     const submits = kind === 'note' ? press.ctrlKey || press.metaKey : true
     if (!isSubmit(press) || press.shiftKey || !submits) return
     press.preventDefault()
-    composer.submit()
+    // A key still held from the button that opened the field says nothing yet.
+    if (!press.repeat) composer.submit()
   }
   const field = {
     className: 'field',
@@ -46,7 +60,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
   }
 
   return (
-    <div className={`composer is-${kind}`}>
+    <div ref={place} className={`composer is-${kind}`}>
       {kind === 'section' ? (
         <input {...field} maxLength={120} />
       ) : (

@@ -133,6 +133,13 @@ test('writes go one after another, and a failed one does not stop the next', asy
   expect([await stored(), board.state.error]).toEqual([['tasks:', 'note:b', 'note:a'], null])
 })
 
+test('a card goes one place on for each key press, however fast they come', async () => {
+  await addNotes('a', 'b', 'c')
+  const board = await openBoard()
+  await Promise.all([1, 1, 1, -1].map(step => board.moveBy('tasks:', step as 1 | -1, 'grip')))
+  expect(await stored()).toEqual(['note:a', 'note:b', 'tasks:', 'note:c'])
+})
+
 test('a double click finishes a task once', async () => {
   await add('원고')
   const board = await openBoard()

@@ -14,7 +14,7 @@ import { todayKey } from '../view/days.ts'
 import { byText } from '../view/order.ts'
 import { Composer, type Draft } from './composer.ts'
 import { readFolded, rememberFolded } from './folding.ts'
-import { type Held, hold, homeOf, realPlace, shownCards } from './held-card.ts'
+import { type CardSide, type Held, hold, homeOf, realPlace, shownCards } from './held-card.ts'
 import { type Renaming, SectionRename } from './section-rename.ts'
 import { veskTaskOrder } from './task-order.ts'
 
@@ -296,13 +296,15 @@ export class BoardModel {
   }
 
   /** Moves a card beside another one. */
-  readonly move = async (
-    key: string,
-    place: { before: string } | { after: string },
-    control: MoveControl = 'menu',
-  ): Promise<void> => {
+  readonly move = (key: string, place: CardSide, control?: MoveControl): Promise<void> =>
+    this.#arrange(key, () => place, control)
+
+  /** Finds the place only when its turn has come: the moves before it may have changed the neighbours. */
+  async #arrange(key: string, find: () => CardSide | null, control: MoveControl = 'menu'): Promise<void> {
     if (this.state.tag || !(await this.ready())) return
     await this.enqueue(async () => {
+      const place = find()
+      if (!place) return
       const seen = this.#board.map(card => card.key)
       const shown = (this.state.cards ?? []).map(card => card.key)
       const to = realPlace(place, key, shown, seen)
@@ -320,14 +322,20 @@ export class BoardModel {
   }
 
   /** Moves a card past the one above or below it. */
-  readonly moveBy = async (key: string, step: -1 | 1, control?: MoveControl): Promise<void> => {
-    const cards = this.state.cards ?? []
-    // A card that is only left over is no neighbour to change places with.
-    const real = ({ key: other }: VeskCard) => other === key || this.#board.some(card => card.key === other)
-    const order = cards.filter(real)
-    const beside = order[order.findIndex(card => card.key === key) + step]
-    if (beside) await this.move(key, step < 0 ? { before: beside.key } : { after: beside.key }, control)
-  }
+  readonly moveBy = (key: string, step: -1 | 1, control?: MoveControl): Promise<void> =>
+    this.#arrange(
+      key,
+      () => {
+        const cards = this.state.cards ?? []
+        // A card that is only left over is no neighbour to change places with.
+        const real = ({ key: other }: VeskCard) =>
+          other === key || this.#board.some(card => card.key === other)
+        const order = cards.filter(real)
+        const beside = order[order.findIndex(card => card.key === key) + step]
+        return beside ? (step < 0 ? { before: beside.key } : { after: beside.key }) : null
+      },
+      control,
+    )
 
   /** A drop in the upper half of a card goes above it. */
   readonly drop = async (target: string, upperHalf: boolean): Promise<void> => {

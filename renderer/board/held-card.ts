@@ -32,12 +32,15 @@ export function shownCards(board: VeskCard[], before: readonly VeskCard[], held:
   return cards
 }
 
+/** Beside which card another one goes. */
+export type CardSide = { before: string } | { after: string }
+
 /**
  * The same place in terms of cards that the board really has: one beside a card that is only left over lies beside
  * its nearest real neighbour. Null when there is none.
  */
 export function realPlace(
-  place: { before: string } | { after: string },
+  place: CardSide,
   moved: string,
   shown: readonly string[],
   board: readonly string[],

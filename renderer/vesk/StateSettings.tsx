@@ -41,6 +41,8 @@ interface Removal {
   count: number
   /** Another state, or `todo`. */
   destination: string
+  /** The button that asked. */
+  from: HTMLElement
 }
 
 /** The states between a vesk's to-do and done, its names for those two, and the task fields it hides. */
@@ -98,13 +100,13 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
     )
 
   /** Asks where the tasks of a state go; a state that no task stands at is gone at once. */
-  const remove = (state: TaskState) =>
+  const remove = (state: TaskState, from: HTMLElement) =>
     write(async () => {
       const [open, trashed] = await Promise.all([orvanel.items.list(), orvanel.items.trashed()])
       const at = ({ stateId }: { stateId?: string | null }) => stateId === state.id
       if (open.some(at) || trashed.some(at)) {
         const unfinished = open.filter(item => at(item) && stateOf(item, states).kind !== 'done')
-        setRemoval({ state, count: unfinished.length, destination: 'todo' })
+        setRemoval({ state, count: unfinished.length, destination: 'todo', from })
         return
       }
       await orvanel.taskStates.remove(state.id, { seen: state, moveTo: { kind: 'todo' } })
@@ -173,7 +175,11 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
                   >
                     ↓
                   </button>
-                  <button type="button" disabled={off} onClick={() => remove(state)}>
+                  <button
+                    type="button"
+                    disabled={off}
+                    onClick={({ currentTarget }) => remove(state, currentTarget)}
+                  >
                     {t('catalog.delete')}
                   </button>
                 </span>
@@ -221,6 +227,8 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
             <span className="label">{t('states.moveBeforeDelete')}</span>
             <select
               className="pick"
+              // biome-ignore lint/a11y/noAutofocus: the question stands below the row that it is about
+              autoFocus
               value={removal.destination}
               onChange={({ target }) => setRemoval({ ...removal, destination: target.value })}
             >
@@ -249,7 +257,10 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
               type="button"
               className="btn"
               disabled={!catalog.ready || busy}
-              onClick={() => setRemoval(null)}
+              onClick={() => {
+                removal.from.focus()
+                setRemoval(null)
+              }}
             >
               {t('catalog.cancel')}
             </button>

@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { startSignedIn } from './signed-in.ts'
+
+declare const orvanel: OrvanelApi
+
+const userData = mkdtempSync(join(tmpdir(), 'orvanel-vesk-keys-'))
+afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+
+test('tasks are added and task states arranged by keyboard alone, which never loses its place', async () => {
+  await using app = await startSignedIn({ userData })
+  const page = await app.window()
+  const { keyboard } = page
+  await page.evaluate(() => orvanel.workspaces.create('봄호'))
+  await page.getByRole('button', { name: '봄호', exact: true }).press('Enter')
+  const focused = () =>
+    page.evaluate(() => {
+      const { ariaLabel, textContent } = document.activeElement!
+      return document.activeElement === document.body ? 'nothing' : ariaLabel || textContent
+    })
+  const at = (name: string) => expect.poll(focused).toBe(name)
+
+  await page.getByRole('button', { name: '+ 할 일 추가' }).focus()
+  for (const title of ['차례 정하기', '표지 고르기']) {
+    await keyboard.press('Enter')
+    await at('새 할 일')
+    await keyboard.insertText(title)
+    await keyboard.press('Enter')
+    await at('+ 할 일 추가')
+  }
+  expect(await page.locator('.card .title').allTextContents()).toEqual(['차례 정하기', '표지 고르기'])
+
+  await page.getByRole('button', { name: '베스크 설정' }).press('Enter')
+  await page.getByRole('button', { name: '상태 추가' }).focus()
+  for (const name of ['교정', '검토']) {
+    await keyboard.press('Enter')
+    await at('상태 이름')
+    await keyboard.insertText(name)
+    await keyboard.press('Enter')
+    await at('+ 상태 추가')
+  }
+  const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
+  const states = () => page.locator('.vset li > .cut').allTextContents()
+  await row('검토').getByRole('button', { name: '상태 위로' }).press('Enter')
+  await expect.poll(states).toEqual(['할 일', '진행 중', '검토', '교정', '완료'])
+  await at('상태 위로')
+  await keyboard.press('Enter')
+  await at('상태 아래로')
+  await row('검토').getByRole('button', { name: '삭제' }).press('Enter')
+  await expect.poll(states).toEqual(['할 일', '진행 중', '교정', '완료'])
+  await at('이름 바꾸기')
+}, 60_000)
