@@ -6,6 +6,7 @@ import {
   isTaskPriority,
   readNoteOrigin,
 } from '#shared/records/item.ts'
+import { parseJson } from '#shared/records/reading.ts'
 import type { Section } from '#shared/records/section.ts'
 import { readStoredTagIds } from '#shared/records/tag-ids.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
@@ -392,13 +393,5 @@ const UNREADABLE_CATEGORY = '노트 분류를 읽지 못했습니다'
 function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {
   if (!tagIds) return stored
   const text = JSON.stringify(tagIds)
-  return compact(stored ?? '[]') === text ? stored : text
-}
-
-function compact(json: string): string | null {
-  try {
-    return JSON.stringify(JSON.parse(json))
-  } catch {
-    return null
-  }
+  return JSON.stringify(parseJson(stored ?? '[]')) === text ? stored : text
 }
