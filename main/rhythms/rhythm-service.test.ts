@@ -59,7 +59,9 @@ test('a run outlives its set but not its session', async () => {
   // As device sync leaves it when the session ended elsewhere.
   await here.db.execute("UPDATE sessions SET status = 'completed', stopped_at = started_at")
   expect(await here.rhythm.current()).toMatchObject({ run: null })
-  await expect(here.rhythm.start(session, 'preset:50-10')).rejects.toThrow('이 세션은 이미 종료되었습니다')
+  for (const ended of [session, undefined as never]) {
+    await expect(here.rhythm.start(ended, 'preset:50-10')).rejects.toThrow('이 세션은 이미 종료되었습니다')
+  }
   expect(await here.rows('kv')).not.toContainEqual(expect.objectContaining({ key: 'rhythm.run' }))
 })
 

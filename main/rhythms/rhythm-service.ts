@@ -75,7 +75,7 @@ export class RhythmService {
 
   start(sessionId: string, setId: string): Promise<CurrentRhythm> {
     return this.db.transaction(async () => {
-      if (sessionId !== (await this.active())) throw refusal('thisSessionHasAlreadyEnded')
+      if (!sessionId || sessionId !== (await this.active())) throw refusal('thisSessionHasAlreadyEnded')
       const set = (await this.list()).find(({ id }) => id === setId)
       if (!set) throw refusal('couldNotFindTheRhythm')
       const startedAt = this.now()
