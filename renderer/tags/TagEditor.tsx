@@ -1,6 +1,7 @@
 import { useId, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
@@ -38,7 +39,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
 
   const carried = tagsFor({ tagIds }, tags)
   // Ids of deleted tags belong to no group, so the next write drops them.
-  const kept = tagIds.filter(tagId => carried.some(({ ids }) => ids.includes(tagId)))
+  const kept = tagIds.filter(tagId => carried.some(({ ids }) => shareTag(ids, [tagId])))
 
   function save(change: Omit<TagInput, 'seen'>) {
     if (disabled) return
@@ -52,7 +53,8 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
     const name = text.trim()
     if (name) save({ keep: kept, names: [name] })
   }
-  const remove = ({ ids }: TagGroup) => save({ keep: kept.filter(tagId => !ids.includes(tagId)), names: [] })
+  const remove = ({ ids }: TagGroup) =>
+    save({ keep: kept.filter(tagId => !shareTag(ids, [tagId])), names: [] })
   function cancel() {
     setText('')
     clearError()

@@ -10,6 +10,10 @@ export function readTagIds(raw: unknown): string[] {
   return [...new Set(list.filter(entry => typeof entry === 'string'))]
 }
 
+/** Whether two lists name one tag alike. Another device may have written its ids in capitals. */
+export const shareTag = (ids: readonly string[], others: readonly string[]): boolean =>
+  ids.some(id => others.some(other => other.toLowerCase() === id.toLowerCase()))
+
 /** A list of at most 20 different tag ids, in lower case; refuses anything else. */
 export function validateTagIds(value: unknown): string[] {
   if (!Array.isArray(value) || value.length > 20) throw new Error(DAMAGED_TAGS)
