@@ -63,6 +63,20 @@ test('one may quit before the windows have loaded', async () => {
   expect(await app.quit()).toBe(0)
 })
 
+test('one may quit at the moment a window has loaded, before its screen stands', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  await main.getByRole('button', { name: '설정', exact: true }).waitFor()
+  await app.run(({ app }) => {
+    app.once('browser-window-created', (_, window) =>
+      window.webContents.once('did-finish-load', () => setImmediate(() => app.quit())),
+    )
+  })
+  const { id: itemId } = await main.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  await main.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
+  expect(await app.ended()).toBe(0)
+})
+
 test('the app goes on without its main window, which the menu brings back with the settings', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()

@@ -9,8 +9,8 @@ type Listener = (...args: never[]) => void
 /** Requests that a window which is getting ready to leave doesn't wait for. */
 const CONTROL = /^(updates|appearance|language|account):|^(schedule:cancelSearch|images:cancelUploads)$/
 
-/** How long a question waits for the first screen of a page that has only just loaded; well within a round's time. */
-const MOUNT_MS = 5_000
+/** How long a question waits for the first screen of a page that has only just loaded; within a round's time. */
+const MOUNT_MS = 8_000
 
 /** The record `orvanel` of one page, with what the page still waits for. */
 export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): OrvanelApi {
