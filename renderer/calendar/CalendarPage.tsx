@@ -35,7 +35,10 @@ export interface CalendarPageProps {
 
 /** Events and planned tasks by day, week and month. */
 export const CalendarPage = (_: CalendarPageProps) => (
-  <header className="head">
-    <h1>{t('common.calendar')}</h1>
-  </header>
+  <>
+    <header className="head">
+      <h1>{t('common.calendar')}</h1>
+    </header>
+    <p className="empty unbuilt">{t('app.noCalendarPage')}</p>
+  </>
 )

@@ -7,7 +7,10 @@ export interface TrashPageProps {
 
 /** What was deleted in the last thirty days. */
 export const TrashPage = (_: TrashPageProps) => (
-  <header className="head">
-    <h1>{t('trashView.title')}</h1>
-  </header>
+  <>
+    <header className="head">
+      <h1>{t('trashView.title')}</h1>
+    </header>
+    <p className="empty unbuilt">{t('app.noTrashPage')}</p>
+  </>
 )
