@@ -105,7 +105,10 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         await orvanel.items.restore(state.binnedItem!, null)
         follower.onItemChanged()
       }}
-      onDone={() => store.set({ binnedItem: null })}
+      onDone={() => {
+        // Another item may have gone while this one was on its way back.
+        if (store.get().binnedItem === state.binnedItem) store.set({ binnedItem: null })
+      }}
     />
   )
   const trashNotice = (

@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react'
 import { dateKey } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
-import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
+import { LostDraftDialog } from '../drafts/LostDraftNotice.tsx'
 import { SettingsDialog } from '../settings/SettingsDialog.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { Icon } from '../ui/Icon.tsx'
+import { TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { SIDEBAR } from '../ui/pane-width.ts'
 import { Splitter } from '../ui/Splitter.tsx'
@@ -19,7 +20,7 @@ import type { CalendarUi } from './requests.ts'
 import { SettingsEntry } from './SettingsEntry.tsx'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
 import { usePaneWidth } from './use-pane-width.ts'
-import { SIDEBAR_KEYS, TYPING, WORK_AREA } from './window-keys.ts'
+import { SIDEBAR_KEYS, WORK_AREA } from './window-keys.ts'
 import { busy, type WindowState } from './window-state.ts'
 import './shell.css'
 
@@ -62,7 +63,6 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
     <div className={`win ${classes(marks)}`}>
       <div className="strip" />
       <div className="window-notices">
-        <LostDraftNotice />
         {(['navigationNotice', 'floatingError'] as const).map(
           name =>
             state[name] && (
@@ -144,6 +144,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         onCancelCalendar={calendar.cancel}
         onClose={() => store.set({ settingsOpen: false, rhythmRequest: null })}
       />
+      <LostDraftDialog />
     </div>
   )
 }

@@ -1,9 +1,10 @@
 import { dateKey } from '#shared/dates/date-key.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { DataChange } from '#window-api/api.ts'
+import { isReady } from '../account/ready.ts'
 import type { Checks } from './checks.ts'
 import type { Lists } from './lists.ts'
-import { busy, isReady, type WindowStore } from './window-state.ts'
+import { busy, type WindowStore } from './window-state.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
