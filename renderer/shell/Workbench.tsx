@@ -44,6 +44,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   useHeadingFocus(state.restoredVisitId, state.threshold)
 
   const shown = sidebarShown(state)
+  useOverlayFocus(state.compact && shown)
   const calendarUi: CalendarUi = {
     status: state.calendarStatus,
     connecting: state.connecting,
@@ -207,6 +208,19 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
     })
     return () => cancelAnimationFrame(frame)
   }, [threshold])
+}
+
+/** A choice in the sidebar over a narrow window puts it away: the keyboard goes on from the button that brings it back. */
+function useOverlayFocus(overlay: boolean): void {
+  useEffect(() => {
+    if (!overlay) return
+    return () => {
+      requestAnimationFrame(() => {
+        const lost = document.activeElement === document.body || !document.activeElement?.checkVisibility()
+        if (lost) document.getElementById(SIDEBAR_BUTTON_ID)?.focus()
+      })
+    }
+  }, [overlay])
 }
 
 function focusHeading(): void {
