@@ -3,8 +3,8 @@ import { dateKey } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { LostDraftDialog } from '../drafts/LostDraftNotice.tsx'
-import { SettingsDialog } from '../settings/SettingsDialog.tsx'
-import { Sidebar } from '../sidebar/Sidebar.tsx'
+import { SettingsPanel } from '../settings/SettingsPanel.tsx'
+import { WorkspaceList } from '../sidebar/WorkspaceList.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -87,7 +87,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       </div>
 
       <div id={SIDEBAR_ID} className="side-region" inert={!shown}>
-        <Sidebar
+        <WorkspaceList
           workspaces={state.workspaces}
           groups={state.groups}
           selectedId={mainView === 'vesk' ? selectedId : null}
@@ -134,7 +134,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
 
       <MainRegion main={main} account={account} sidebarSlot={sidebarSlot} />
 
-      <SettingsDialog
+      <SettingsPanel
         open={state.settingsOpen}
         rhythmRequest={state.rhythmRequest}
         update={state.update}

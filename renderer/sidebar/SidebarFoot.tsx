@@ -1,9 +1,9 @@
 import { t } from '#shared/language/translate.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
-import type { SidebarProps } from './Sidebar.tsx'
+import type { WorkspaceListProps } from './WorkspaceList.tsx'
 
 type SidebarFootProps = Pick<
-  SidebarProps,
+  WorkspaceListProps,
   'calendar' | 'unsyncedCount' | 'sync' | 'onRetrySync' | 'onConnectCalendar' | 'onOpenConflicts'
 > & { moveError: string }
 

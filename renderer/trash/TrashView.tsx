@@ -1,12 +1,12 @@
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 
-export interface TrashPageProps {
+export interface TrashViewProps {
   workspaces: WorkspaceView[]
 }
 
 /** What was deleted in the last thirty days. */
-export const TrashPage = (_: TrashPageProps) => (
+export const TrashView = (_: TrashViewProps) => (
   <>
     <header className="head">
       <h1>{t('trashView.title')}</h1>

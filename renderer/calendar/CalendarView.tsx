@@ -16,7 +16,7 @@ export interface CalendarMemory {
   monthScroll?: number
 }
 
-export interface CalendarPageProps {
+export interface CalendarViewProps {
   status: CalendarStatus | null
   workspaces: WorkspaceView[]
   /** Changes whenever items changed somewhere: a reason to read the tasks again. */
@@ -34,7 +34,7 @@ export interface CalendarPageProps {
 }
 
 /** Events and planned tasks by day, week and month. */
-export const CalendarPage = (_: CalendarPageProps) => (
+export const CalendarView = (_: CalendarViewProps) => (
   <>
     <header className="head">
       <h1>{t('common.calendar')}</h1>
