@@ -46,5 +46,3 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
     },
   }
 }
-
-export type CalendarConnectionDriver = ReturnType<typeof createCalendarConnection>
