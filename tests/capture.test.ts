@@ -115,7 +115,8 @@ test('drafts that cannot be written hold the app back until one lets them go, wi
   // The question lies over the settings, which hold the draft.
   await main.getByRole('button', { name: '초안 없이 나가기' }).click()
   await main.locator('main:not([inert])').waitFor()
-  await panel.getByRole('button', { name: '닫기' }).press('Enter')
+  await line(panel).fill('인쇄소에 다시 전화')
+  await panel.getByText('Enter로 담기').waitFor()
   await app.run(({ app }) => app.quit())
   await panel.getByText(refusal).waitFor()
   await panel.getByRole('button', { name: '초안 없이 나가기' }).press('Enter')

@@ -2,7 +2,7 @@ import { useEffect, useId, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CaptureDestination, CaptureDraft } from '#shared/records/ai.ts'
 import { LostDraftNotice, useLostDrafts } from '../drafts/LostDraftNotice.tsx'
-import { registerLeaveCheck } from '../drafts/leave.ts'
+import { lostDrafts, registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Icon } from '../ui/Icon.tsx'
@@ -58,6 +58,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
     setTitle(text)
     setSuggesting(null)
     clearError()
+    lostDrafts.set(null)
   }
 
   function cancel() {
@@ -72,6 +73,8 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
       return
     }
     setSuggesting(null)
+    // The question about the draft stands where a refusal of the line would.
+    lostDrafts.set(null)
     write(async () => {
       await orvanel.items.create({
         title: title.trim(),
