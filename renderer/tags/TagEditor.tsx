@@ -1,6 +1,7 @@
 import { useId, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import { settledTags } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { Icon } from '../ui/Icon.tsx'
@@ -43,8 +44,8 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
     if (disabled) return
     write(async () => {
       // Ids of deleted tags are dropped; one that was just made elsewhere must not be taken for such.
-      const live = await settledTags()
-      const keep = tagIds.filter(tagId => !without.includes(tagId) && live.some(tag => tag.id === tagId))
+      const live = (await settledTags()).map(tag => tag.id)
+      const keep = tagIds.filter(tagId => shareTag(live, [tagId]) && !shareTag(without, [tagId]))
       await onSave({ keep, names, seen: tagIds })
       if (names.length > 0) setText('')
       await onChanged()
