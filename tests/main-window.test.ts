@@ -116,6 +116,32 @@ test('while tags are read again, a list keeps its place and its line, and a writ
   expect(await top()).toBe(before)
 })
 
+test('a menu and the one inside it are walked by keys, which end where they began', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    await orvanel.workspaces.create('논문')
+    const view = { version: 1, layout: 'list', where: 'all', group: 'none', range: 'all' } as const
+    await orvanel.taskViews.save(null, '모두', { ...view, sort: 'title', status: 'all' }, null)
+  })
+  await page.getByRole('button', { name: '논문', exact: true }).click()
+  await page.getByRole('button', { name: '+ 할 일 추가' }).waitFor()
+  await page.getByRole('button', { name: '추가', exact: true }).click()
+  await page.getByRole('menuitem', { name: '보기 붙이기', disabled: false }).waitFor()
+  await expect.poll(() => focused(page)).toBe('할 일 섹션')
+  for (const [key, reached] of [
+    ['ArrowUp', '보기 붙이기'],
+    ['ArrowRight', '모두'],
+    ['ArrowDown', '모두'],
+    ['ArrowLeft', '보기 붙이기'],
+    ['ArrowDown', '할 일 섹션'],
+    ['Escape', '추가'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect.poll(() => focused(page), { message: key }).toBe(reached)
+  }
+})
+
 test('what went to the trash is offered back', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
