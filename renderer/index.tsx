@@ -11,6 +11,8 @@ document.documentElement.lang = uiLocale()
 document.title = t('common.orvanel')
 // A file dropped on a window must not take the place of its page.
 for (const name of ['dragover', 'drop']) addEventListener(name, event => event.preventDefault())
+// An Escape that only ends a Hangul syllable must not close the dialog or the pop-up around its field.
+addEventListener('keydown', press => press.key === 'Escape' && press.isComposing && press.preventDefault())
 
 /** All windows load this page; the hash says which one it is. The small ones load only what they show. */
 const smallWindows: Record<string, () => Promise<ComponentType>> = {
