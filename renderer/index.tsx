@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client'
 import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
 import { App } from './shell/App.tsx'
+import { Failsafe } from './shell/Failsafe.tsx'
 
 document.documentElement.lang = uiLocale()
 document.title = t('common.orvanel')
@@ -21,4 +22,8 @@ const smallWindows: Record<string, () => Promise<ComponentType>> = {
 }
 
 const Root = (await smallWindows[location.hash]?.()) ?? App
-createRoot(document.getElementById('root')!).render(<Root />)
+createRoot(document.getElementById('root')!).render(
+  <Failsafe>
+    <Root />
+  </Failsafe>,
+)

@@ -134,6 +134,21 @@ test('a page that crashed comes back, and meanwhile keeps nobody from leaving', 
   expect(await app.quit()).toBe(0)
 })
 
+test('a screen that fails while it is drawn says so, can be tried again, and lets the app quit', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  // Without days of the week there is no board of dates.
+  const tasks = main.getByRole('button', { name: '작업', exact: true })
+  await tasks.waitFor()
+  await main.evaluate(() => Reflect.deleteProperty(Date.prototype, 'getUTCDay'))
+  await tasks.click()
+  const failure = main.getByRole('alert').filter({ hasText: '화면을 표시하지 못했습니다' })
+  await failure.getByRole('button').click()
+  await tasks.click()
+  await failure.waitFor()
+  expect(await app.quit()).toBe(0)
+})
+
 test('a session runs on across an update', async () => {
   const packaged = join(userData, 'resources')
   mkdirSync(packaged)

@@ -163,6 +163,7 @@ export const en = {
   'app.couldNotCheckGoogleCalendarItWillBeChecked':
     'Could not check Google Calendar. It will be checked again when the connection returns.',
   'app.couldNotOpen': 'Could not read your data: {reason}',
+  'app.couldNotShow': 'Could not show this screen.',
   'app.createAVeskFromTheSidebar': 'Create a Vesk from the sidebar.',
   'app.date': 'date',
   'app.detailWidth': 'Detail width',

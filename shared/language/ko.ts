@@ -160,6 +160,7 @@ export const ko = {
   'app.couldNotCheckGoogleCalendarItWillBeChecked':
     'Google Calendar 상태를 확인하지 못했습니다. 연결이 돌아오면 다시 확인합니다.',
   'app.couldNotOpen': '자료를 읽지 못했습니다: {reason}',
+  'app.couldNotShow': '화면을 표시하지 못했습니다.',
   'app.createAVeskFromTheSidebar': '왼쪽에서 새 베스크를 만드세요.',
   'app.date': '기간 필터',
   'app.detailWidth': '상세 너비',
