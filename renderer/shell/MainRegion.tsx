@@ -7,7 +7,7 @@ import { VeskBoard } from '../board/VeskBoard.tsx'
 import { type CalendarMemory, CalendarPage } from '../calendar/CalendarPage.tsx'
 import { ConflictPane } from '../conflicts/ConflictPane.tsx'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
-import { GroupPage } from '../group/GroupPage.tsx'
+import { GroupDetail } from '../group/GroupDetail.tsx'
 import { ItemsPage, type ScrollMemory } from '../items/ItemsPage.tsx'
 import { ResumePanel } from '../resume/ResumePanel.tsx'
 import { VeskRoom } from '../room/VeskRoom.tsx'
@@ -17,7 +17,7 @@ import { TrashPage } from '../trash/TrashPage.tsx'
 import { DETAIL } from '../ui/pane-width.ts'
 import { Splitter } from '../ui/Splitter.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
-import { VeskPage } from '../vesk/VeskPage.tsx'
+import { WorkspaceDetail } from '../vesk/WorkspaceDetail.tsx'
 import { type NoteViewConfig, readNoteView, saveNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import { classes } from './classes.ts'
@@ -197,7 +197,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     if (mainView === 'trash') return <TrashPage workspaces={workspaces} />
     if (group) {
       return (
-        <GroupPage
+        <GroupDetail
           key={group.id}
           group={group}
           groups={groups}
@@ -228,7 +228,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
       return (
         <VeskRoom key={id} workspaceId={id} removed={veskRemoved} canLeaveItem={checks.canLeaveItem}>
           {room => (
-            <VeskPage
+            <WorkspaceDetail
               workspace={vesk}
               removed={veskRemoved}
               calendarStatus={state.calendarStatus}
@@ -282,7 +282,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
                 onItemFlushReady={checks.onItemFlush}
                 onImageLeaveReady={checks.onImageLeave}
               />
-            </VeskPage>
+            </WorkspaceDetail>
           )}
         </VeskRoom>
       )

@@ -6,11 +6,11 @@ import { LineEditor } from '../ui/LineEditor.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { argsHere, profileArg, type ResourceInputs } from './resource-inputs.ts'
 import type { Guarded } from './use-guard.ts'
-import type { VeskPageProps } from './VeskPage.tsx'
+import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
 interface ResourceSettingsProps
   extends Pick<
-    VeskPageProps,
+    WorkspaceDetailProps,
     'onAddResource' | 'onRemoveResource' | 'onSetResourceOpenOnStart' | 'onBindResource' | 'onResourceOpened'
   > {
   workspace: WorkspaceView

@@ -9,9 +9,9 @@ import { ResourceSettings } from './ResourceSettings.tsx'
 import type { ResourceInputs } from './resource-inputs.ts'
 import { type LeaveReason, StateSettings } from './StateSettings.tsx'
 import type { Guarded } from './use-guard.ts'
-import type { VeskPageProps } from './VeskPage.tsx'
+import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
-interface VeskSettingsProps extends VeskPageProps {
+interface VeskSettingsProps extends WorkspaceDetailProps {
   guarded: Guarded
   inputs: ResourceInputs
   plans: PlanRules
