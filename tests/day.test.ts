@@ -2,17 +2,21 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import { localTime } from '#renderer/session/allocation.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from './app.ts'
+import { type App, startApp } from './app.ts'
 import { signIn } from './sign-in.ts'
+import { rememberSession } from './signed-in.ts'
+import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './time.ts'
 
 declare const orvanel: OrvanelApi
 
+vi.setConfig({ testTimeout: LONG_STORY })
+
 const folder = mkdtempSync(join(tmpdir(), 'orvanel-day-'))
 const email = 'haneul@example.com'
-const soon = { timeout: 15_000 }
 let cloud: Cloud
 beforeAll(async () => {
   cloud = await startCloud({ folder: join(folder, 'cloud') })
@@ -25,9 +29,18 @@ afterAll(async () => {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const clock = (page: Page) => page.getByRole('timer', { name: '세션 경과 시간' })
 
+/** A device on which someone signed in earlier. */
+function device(name: string, email: string, os?: 'windows'): Promise<App> {
+  const userData = join(folder, name)
+  rememberSession(userData, cloud, email)
+  return startApp({ userData, os, env: cloud.environment })
+}
+
 test('a working day: a vesk, its session through a crash and on a second device, and the record that stays', async () => {
   await using app = await startApp({ userData: join(folder, 'desk'), env: cloud.environment })
-  let page = await signIn(app, cloud, email, '김하늘')
+  await patiently(app)
+  await signIn(app, cloud, email, '김하늘')
+  let page = await patiently(app)
 
   await page.getByRole('button', { name: '새 베스크' }).click()
   await page.keyboard.insertText('봄호 편집')
@@ -38,6 +51,13 @@ test('a working day: a vesk, its session through a crash and on a second device,
   await page.keyboard.insertText('https://www.example.com/layout')
   await page.keyboard.press('Enter')
   await button(page, 'example.com').waitFor()
+  await app.run(({ desktop }) =>
+    desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }, { filePaths: ['/원고/차례.txt'] }),
+  )
+  await button(page, '+ 앱').click()
+  await button(page, 'Notes').waitFor()
+  await button(page, '+ 파일·폴더').click()
+  await button(page, '차례.txt').waitFor()
   await button(page, '베스크 설정 닫기').click()
   const task = await page.evaluate(async () => {
     const [vesk] = await orvanel.workspaces.list()
@@ -47,50 +67,61 @@ test('a working day: a vesk, its session through a crash and on a second device,
   await button(page, '시작').click()
   await clock(page).waitFor()
   const opened = () => app.run(({ desktop }) => desktop.programs.filter(([command]) => command === 'open'))
-  expect(await opened()).toEqual([['open', 'https://www.example.com/layout']])
+  expect(await opened()).toEqual([
+    ['open', 'https://www.example.com/layout'],
+    ['open', '-b', 'com.example.notes'],
+    ['open', '/원고/차례.txt'],
+  ])
   const session = (await page.evaluate(() => orvanel.sessions.active()))!
   const picker = page.getByLabel('시간을 기록할 작업')
   await picker.selectOption({ label: '여는 글 쓰기' })
-  await expect.poll(() => picker.inputValue()).toBe(task.id)
+  await expect.poll(() => picker.inputValue(), soon).toBe(task.id)
 
   await button(page, '종료').click()
   await page.getByRole('textbox', { name: '세션 기록' }).fill('여는 글 절반')
   const drafts = (window: Page) =>
     window.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => JSON.parse(content)))
-  await expect.poll(() => drafts(page)).toEqual([{ sessionId: session.id, log: '여는 글 절반', edit: null }])
+  await expect
+    .poll(() => drafts(page), soon)
+    .toEqual([{ sessionId: session.id, log: '여는 글 절반', edit: null }])
   await app.kill()
   await app.start()
-  page = await app.window()
+  page = await patiently(app)
   await page.getByRole('region', { name: '세션 복구' }).waitFor()
   expect(await drafts(page)).toMatchObject([{ log: '여는 글 절반' }])
   await button(page, '계속').click()
 
   await button(page, '리듬 · 뽀모도로 25/5').click()
   await page.getByRole('button', { name: /^리듬 · 작업 · 2\d:\d\d 남음$/ }).waitFor()
-  await page.evaluate(() => {
-    const rung: string[] = []
-    Object.assign(globalThis, {
-      rung,
-      Notification: function ring(text: string) {
-        rung.push(text)
-      },
-    })
-  })
+  await button(page, '타이머 플로팅').click()
+  const floating = await app.window('floating')
+  await button(floating, '다음').waitFor()
   // The device slept for three hours: no timer has run, the clock has.
-  const slept = Date.parse(session.startedAt) + 3 * 3_600_000 + 5000
-  await page.clock.setFixedTime(slept)
-  await expect.poll(() => clock(page).textContent()).toBe('3:00:05')
-  await page.getByRole('button', { name: /^리듬 · 작업 · 2:3\d:\d\d 넘김$/ }).waitFor()
-  expect(await page.evaluate(() => Reflect.get(globalThis, 'rung'))).toEqual(['작업 25분 끝'])
-  await page.clock.setSystemTime(Date.now())
+  await setClock(app, Date.parse(session.startedAt) + 3 * 3_600_000 + 5000)
+  for (const window of [page, floating]) {
+    await expect.poll(() => clock(window).textContent(), soon).toBe('3:00:05')
+  }
+  await expect.poll(() => menuBar(app), soon).toMatch(/^봄호 편집 3:00:05 · 작업 \+2:\d\d:\d\d$/)
+  await page.getByRole('button', { name: /^리듬 · 작업 · 2:\d\d:\d\d 넘김$/ }).waitFor()
+  await button(floating, '다음').click()
+  await button(page, '리듬 · 쉼 · 5:00 남음').waitFor()
+  await expect.poll(() => bells(app), soon).toEqual(['작업 25분 끝'])
+  // The second device should find the day as it is.
+  await setClock(app, null)
 
-  await using laptop = await startApp({ userData: join(folder, 'laptop'), env: cloud.environment })
-  const other = await signIn(laptop, cloud, email)
-  await button(other, '봄호 편집').click(soon)
+  await using laptop = await device('laptop', email, 'windows')
+  const other = await patiently(laptop)
+  await button(other, '봄호 편집').click()
   const elsewhere = other.getByText('다른 기기에서 진행 중')
-  await elsewhere.waitFor(soon)
+  await elsewhere.waitFor()
   expect(await clock(other).count()).toBe(0)
-  await expect(other.evaluate(id => orvanel.sessions.stop(id, ''), session.id)).rejects.toThrow()
+  await expect(other.evaluate(id => orvanel.sessions.stop(id, ''), session.id)).rejects.toThrow(
+    '다른 기기의 세션입니다',
+  )
+  await button(other, '베스크 설정').click()
+  await button(other, '모두 열기').click()
+  await other.getByRole('alert').getByText('2개를 열지 못했습니다').waitFor()
+  expect(await laptop.run(({ desktop }) => desktop.opened)).toEqual(['https://www.example.com/layout'])
 
   await page.evaluate(id => orvanel.items.toggle(id), task.id)
   await button(page, '종료').click()
@@ -105,16 +136,17 @@ test('a working day: a vesk, its session through a crash and on a second device,
     log: '여는 글 쓰기, 차례',
     taskIntervals: [{ itemId: task.id, title: '여는 글 쓰기', stoppedAt: expect.any(String) }],
   })
-  await elsewhere.waitFor({ state: 'detached', ...soon })
+  await elsewhere.waitFor({ state: 'detached' })
   expect(await other.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
     status: 'completed',
     log: '여는 글 쓰기, 차례',
   })
-}, 120_000)
+})
 
 test('a group session counts for the vesk that is worked on, and its division can be corrected at the end', async () => {
-  await using app = await startApp({ userData: join(folder, 'group'), env: cloud.environment })
-  const page = await signIn(app, cloud, 'group@example.com')
+  await using app = await device('group', 'group@example.com')
+  const page = await patiently(app)
+  await button(page, '+ 새 베스크').waitFor()
   // Written in another window, so that this one hears of it.
   await (await app.window('capture')).evaluate(async () => {
     const group = await orvanel.groups.create('잡지 일')
@@ -124,14 +156,14 @@ test('a group session counts for the vesk that is worked on, and its division ca
     }
   })
   await button(page, '잡지 일').click()
-  await button(page, '시작').click()
-  await clock(page).waitFor()
   const members = page.getByRole('group', { name: '잡지 일 그룹' })
+  await members.getByRole('button', { name: '시작' }).click()
+  await clock(page).waitFor()
   await members.getByRole('button', { name: '봄호 편집', exact: true }).click()
   await button(page, '진행 중인 베스크로 돌아가기').click()
   const target = page.getByLabel('시간을 기록할 베스크')
   const chosen = () => target.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text)
-  await expect.poll(chosen).toBe('봄호 편집')
+  await expect.poll(chosen, soon).toBe('봄호 편집')
   await members.getByRole('button', { name: /봄호 편집 기록 중/ }).waitFor()
 
   await button(page, '종료').click()
@@ -152,6 +184,19 @@ test('a group session counts for the vesk that is worked on, and its division ca
   await button(page, '시간 배분 수정').click()
   await page.getByLabel('구간 1 베스크').selectOption({ label: '봄호 편집' })
   await button(page, '앞 구간과 합치기').first().click()
+
+  const begun = Date.parse(session.startedAt)
+  await setClock(app, begun + 5 * 3_600_000)
+  await expect.poll(() => clock(page).textContent(), soon).toBe('5:00:00')
+  const start = page.getByLabel('구간 2 시작')
+  const typed = Math.floor(begun / 60_000) * 60_000 + 3_630_000
+  // The browser forgets a half-typed number whenever one of the field's attributes is set.
+  await start.focus()
+  const before = await start.evaluate(field => field.outerHTML)
+  await start.fill(localTime(new Date(typed).toISOString()))
+  await setClock(app, begun + 6 * 3_600_000)
+  await expect.poll(() => clock(page).textContent(), soon).toBe('6:00:00')
+  expect(await start.evaluate(field => field.outerHTML)).toBe(before)
   await button(page, '기록').click()
   await clock(page).waitFor({ state: 'detached' })
   expect(await page.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
@@ -159,14 +204,14 @@ test('a group session counts for the vesk that is worked on, and its division ca
     log: '',
     segments: [
       { workspaceName: '봄호 편집', startedAt: session.startedAt, source: 'corrected' },
-      { workspaceName: '인터뷰 정리', source: 'corrected' },
+      { workspaceName: '인터뷰 정리', startedAt: new Date(typed).toISOString(), source: 'corrected' },
     ],
   })
-}, 60_000)
+})
 
 test('a vesk keeps its page until what is being typed in its settings is settled', async () => {
-  await using app = await startApp({ userData: join(folder, 'settings'), env: cloud.environment })
-  const page = await signIn(app, cloud, 'settings@example.com')
+  await using app = await device('settings', 'settings@example.com')
+  const page = await patiently(app)
   await page.getByRole('button', { name: '새 베스크' }).click()
   await page.keyboard.insertText('봄호 편집')
   await page.keyboard.press('Enter')
@@ -205,9 +250,9 @@ test('a vesk keeps its page until what is being typed in its settings is settled
 
   await settings.getByLabel('마감').click()
   await expect
-    .poll(() => page.evaluate(async () => (await orvanel.workspaces.list())[0]!.hiddenFields))
+    .poll(() => page.evaluate(async () => (await orvanel.workspaces.list())[0]!.hiddenFields), soon)
     .toBe('["deadline"]')
   await button(page, '베스크 설정 닫기').click()
   await button(page, '작업').click()
   await page.getByRole('heading', { level: 1, name: '작업' }).waitFor()
-}, 60_000)
+})

@@ -14,7 +14,7 @@ declare global {
 export async function openEditorPage(): Promise<{ page: Page; close: () => Promise<void> }> {
   const [browser, script] = await Promise.all([
     chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 }),
-    bundle(),
+    bundle('renderer/body/editor-page.tsx'),
   ])
   const page = await browser.newPage({ locale: 'ko-KR' })
   await page.setContent('<!doctype html><html lang="ko"><body></body></html>')
@@ -22,7 +22,8 @@ export async function openEditorPage(): Promise<{ page: Page; close: () => Promi
   return { page, close: () => browser.close() }
 }
 
-async function bundle(): Promise<string> {
+/** A file of the windows, with all it imports, as one script. */
+export async function bundle(input: string): Promise<string> {
   const result = (await build({
     configFile: false,
     logLevel: 'warn',
@@ -30,7 +31,7 @@ async function bundle(): Promise<string> {
     build: {
       write: false,
       minify: false,
-      rollupOptions: { input: 'renderer/body/editor-page.tsx', output: { format: 'iife' } },
+      rollupOptions: { input, output: { format: 'iife' } },
     },
   })) as Rolldown.RolldownOutput
   return result.output[0].code

@@ -52,4 +52,27 @@ test('tasks are added and task states arranged by keyboard alone, which never lo
   await row('검토').getByRole('button', { name: '삭제' }).press('Enter')
   await expect.poll(states).toEqual(['할 일', '진행 중', '교정', '완료'])
   await at('이름 바꾸기')
-}, 60_000)
+
+  await app.run(({ desktop }) => desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }))
+  await page.getByRole('button', { name: '+ 앱' }).press('Enter')
+  await page.getByRole('button', { name: '인자' }).focus()
+  for (const [text, key] of [
+    ['--kept', 'Enter'],
+    ['--dropped', 'Escape'],
+  ] as const) {
+    await keyboard.press('Enter')
+    await at('앱 실행 인자')
+    await keyboard.insertText(text)
+    await keyboard.press(key)
+    await at('인자')
+  }
+  await page.getByRole('button', { name: '선반으로' }).press('Enter')
+  await at('벽으로')
+  const [vesk] = await page.evaluate(() => orvanel.workspaces.list())
+  expect(vesk!.resources).toMatchObject([{ args: '--kept', openOnStart: false }])
+
+  // No click has closed the settings: they go with the head, and must not keep the page's error line.
+  await page.getByRole('button', { name: '시작', exact: true }).press('Enter')
+  await page.getByRole('timer').waitFor()
+  await page.getByRole('button', { name: '베스크 설정', expanded: false }).waitFor()
+}, 120_000)

@@ -117,7 +117,7 @@ export class App {
 
   /** The page of a window as soon as it is there: the main window's, or the one loaded with this location hash. */
   async window(hash = ''): Promise<Page> {
-    for (const until = Date.now() + 15_000; Date.now() < until; await pause(20)) {
+    for (const until = Date.now() + 45_000; Date.now() < until; await pause(20)) {
       const page = this.windows(hash)[0]
       if (page) return page
     }

@@ -24,7 +24,7 @@ export function sessionTitle(
 /** The beat and its clock, without the words around them. */
 function beatTitle(run: RhythmRun, now: number): string {
   const localized = { ...run, set: localizeRhythm(run.set, uiLocale()) }
-  return rhythmLabel(localized, positionAt(localized, now))
+  return rhythmLabel(localized, positionAt(localized, now), uiLocale())
     .replace(' · ', ' ')
     .replace(/ (남음|left)$/, '')
 }

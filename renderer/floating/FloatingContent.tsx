@@ -3,7 +3,7 @@ import type { FloatingTarget } from '#shared/records/floating.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { ImageCard } from '../board/ImageCard.tsx'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
-import { RhythmControls } from '../session/RhythmControls.tsx'
+import { FloatingRhythm } from '../session/RhythmControls.tsx'
 import { SessionTask } from '../session/SessionTask.tsx'
 import { pictureOf } from './floating-title.ts'
 import type { Content } from './use-floating-content.ts'
@@ -60,12 +60,7 @@ export function FloatingContent({
       <div className="big" role="timer" aria-label={t('common.sessionElapsedTime')}>
         {formatElapsed(elapsed)}
       </div>
-      <RhythmControls
-        sessionId={session.id}
-        now={Date.parse(session.startedAt) + elapsed}
-        floating
-        disabled={disabled}
-      />
+      <FloatingRhythm session={session} disabled={disabled} />
       <button type="button" className="btn" disabled={disabled} onClick={() => onReveal(true)}>
         {t('floatingApp.endSession')}
       </button>

@@ -1,9 +1,10 @@
-import { useEffect, useRef } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AllocationEdit, Session } from '#shared/records/session.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 import {
   allocationTotals,
   asSegments,
@@ -30,13 +31,14 @@ interface AllocationReviewProps {
 export function AllocationReview({ session, workspaces, edit, onEdit, now }: AllocationReviewProps) {
   const { segments } = session
   const place = useRef<HTMLElement>(null)
+  const refocus = useRefocus()
   if (!session.groupId || !segments?.length) return null
   const names = knownVesks(session, workspaces)
   const totals = asSegments(edit?.segments ?? segments, names)
   /** The button that was pressed goes: what has come in its place has the focus. */
   function turnTo(next: AllocationEdit | null) {
     onEdit(next)
-    requestAnimationFrame(() => place.current?.querySelector<HTMLElement>('select, .btn')?.focus())
+    refocus(() => place.current?.querySelector<HTMLElement>('select, .btn'))
   }
 
   return (
@@ -44,8 +46,9 @@ export function AllocationReview({ session, workspaces, edit, onEdit, now }: All
       <h3>{t('common.timeAllocation')}</h3>
       <p className="share">
         {totals &&
-          allocationTotals({ segments: totals }, now).map(({ name, ms }) => (
-            <span key={name}>
+          allocationTotals({ segments: totals }, now).map(({ name, ms }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two vesks can have the same name
+            <span key={index}>
               {name} <b>{formatElapsed(ms)}</b>
             </span>
           ))}
@@ -77,13 +80,19 @@ function AllocationEditor({ session, edit, onEdit, onCancel, now, names }: Alloc
   const become = (next: EditedSegment[]) => onEdit({ ...edit, segments: next })
   const change = (index: number, patch: Partial<EditedSegment>) =>
     become(segments.with(index, { ...segments[index]!, ...patch }))
+  const rows = useRef<HTMLOListElement>(null)
+  const refocus = useRefocus()
+  function merge(index: number) {
+    become(segments.toSpliced(index, 1))
+    refocus(() => rows.current?.children[index - 1]?.querySelector('select'))
+  }
 
   return (
     <>
       {outdated && (
         <Notice wrong>{t('allocationReview.theAllocationChangedInAnotherWindowCancelEditingAnd')}</Notice>
       )}
-      <ol className="cuts">
+      <ol ref={rows} className="cuts">
         {segments.map(({ startedAt, workspaceId }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is its place in the row; two can begin at once
           <li key={index}>
@@ -121,12 +130,7 @@ function AllocationEditor({ session, edit, onEdit, onCancel, now, names }: Alloc
                 {t('allocationReview.split')}
               </button>
               {index > 0 && (
-                <button
-                  type="button"
-                  className="btn bare"
-                  disabled={outdated}
-                  onClick={() => become(segments.toSpliced(index, 1))}
-                >
+                <button type="button" className="btn bare" disabled={outdated} onClick={() => merge(index)}>
                   {t('allocationReview.mergeWithPreviousInterval')}
                 </button>
               )}
@@ -151,23 +155,29 @@ interface TimeFieldProps {
   onChange: (value: string) => void
 }
 
-/** A local date and time to the second. The field keeps its own text: setting it anew would end a half-typed number. */
-function TimeField({ label, value, onChange, ...limits }: TimeFieldProps) {
+/**
+ * A local date and time to the second. The field keeps its own text, and its limit while it has the focus: setting
+ * either anew would end a half-typed number.
+ */
+function TimeField({ label, value, max, onChange, ...rest }: TimeFieldProps) {
   const field = useRef<HTMLInputElement>(null)
+  const [heldMax, holdMax] = useState<string | null>(null)
   const shown = localTime(value)
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { current } = field
     if (current && localTime(fromLocalTime(current.value)) !== shown) current.value = shown
   }, [shown])
   return (
     <input
-      {...limits}
+      {...rest}
       ref={field}
       type="datetime-local"
       step={1}
       className="field"
       aria-label={label}
-      defaultValue={shown}
+      max={heldMax ?? max}
+      onFocus={() => holdMax(max)}
+      onBlur={() => holdMax(null)}
       onChange={({ target }) => onChange(fromLocalTime(target.value))}
     />
   )

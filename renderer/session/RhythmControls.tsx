@@ -1,22 +1,20 @@
+import { useId } from 'react'
 import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
-import type { Beat, Rhythm } from '#shared/records/rhythm.ts'
+import type { Beat, CurrentRhythm, Rhythm } from '#shared/records/rhythm.ts'
+import type { Session } from '#shared/records/session.ts'
 import { rhythmLabel, summarize } from '#shared/rhythm/labels.ts'
 import type { RhythmPosition } from '#shared/rhythm/position.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 import { displayRhythm } from '../view/rhythm.ts'
-import { useRhythmBell } from './rhythm-bell.ts'
-import { useRhythm } from './use-rhythm.ts'
+import { type SessionRhythm, useRhythm } from './use-rhythm.ts'
 import './rhythm.css'
 
 interface RhythmControlsProps {
-  sessionId: string
-  /** The session's clock. */
-  now: number
-  /** Rings for this window; one view at a time is armed. */
-  armed?: boolean
+  rhythm: SessionRhythm
   /** As the floating timer has it: a disc, and no way into the settings. */
   floating?: boolean
   disabled?: boolean
@@ -26,15 +24,18 @@ interface RhythmControlsProps {
 
 /** Work and rest by the clock, beside a session. */
 export function RhythmControls({
-  sessionId,
-  now,
-  armed = false,
+  rhythm,
   floating = false,
   disabled = false,
   onManage,
 }: RhythmControlsProps) {
-  const { run, last, sets, busy, error, change } = useRhythm(sessionId)
-  const position = useRhythmBell(run, now, armed)
+  const { sessionId, run, position, last, sets, busy, error } = rhythm
+  const place = useId()
+  const refocus = useRefocus()
+  async function change(operation: () => Promise<CurrentRhythm>) {
+    await rhythm.change(operation)
+    refocus(() => document.getElementById(place)?.querySelector('button'))
+  }
   const off = busy || disabled
   const start = ({ id }: Rhythm) => change(() => orvanel.rhythm.start(sessionId, id))
   const said = error && <Notice wrong>{error}</Notice>
@@ -42,7 +43,7 @@ export function RhythmControls({
   if (!run || !position) {
     return (
       <>
-        <span className="rhythm-start">
+        <span id={place} className="rhythm-keys">
           <button
             type="button"
             className="btn bare"
@@ -102,7 +103,7 @@ export function RhythmControls({
     const following = set.beats[position.index + 1] ?? (set.repeat ? set.beats[0] : undefined)
     return (
       <>
-        <div className="beat-now">
+        <div id={place} className="beat-now">
           <Disc
             label={label}
             left={leftOf(set.beats[position.index]!, position)}
@@ -141,36 +142,43 @@ export function RhythmControls({
   return (
     <>
       <BeatBar set={set} position={position} />
-      <Menu
-        className="btn bare"
-        disabled={off}
-        label={
-          <>
-            <span className="cut">
-              {t('rhythmControls.rhythm')}
-              {label}
-            </span>
-            <Icon name="down" className="s14" />
-          </>
-        }
-      >
-        {close => (
-          <>
-            {set.advance === 'manual' && (
-              <MenuItem close={close} onSelect={next}>
-                {t('rhythmControls.next')}
+      <span id={place} className="rhythm-keys">
+        <Menu
+          className="btn bare"
+          disabled={off}
+          label={
+            <>
+              <span className="cut">
+                {t('rhythmControls.rhythm')}
+                {label}
+              </span>
+              <Icon name="down" className="s14" />
+            </>
+          }
+        >
+          {close => (
+            <>
+              {set.advance === 'manual' && (
+                <MenuItem close={close} onSelect={next}>
+                  {t('rhythmControls.next')}
+                </MenuItem>
+              )}
+              <MenuItem close={close} onSelect={stop}>
+                {t('rhythmControls.stopRhythm')}
               </MenuItem>
-            )}
-            <MenuItem close={close} onSelect={stop}>
-              {t('rhythmControls.stopRhythm')}
-            </MenuItem>
-          </>
-        )}
-      </Menu>
+            </>
+          )}
+        </Menu>
+      </span>
       {said}
     </>
   )
 }
+
+/** The rhythm in the floating timer, which leaves the ringing to the main window. */
+export const FloatingRhythm = ({ session, disabled }: { session: Session; disabled: boolean }) => (
+  <RhythmControls rhythm={useRhythm(session, false)} floating disabled={disabled} />
+)
 
 /** The whole set as one line: work is a thick stroke, rest a thin one, filled as far as time has come. */
 function BeatBar({ set, position }: { set: Rhythm; position: RhythmPosition }) {

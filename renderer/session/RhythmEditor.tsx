@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react'
+import { type FormEvent, useEffect, useRef } from 'react'
 import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Beat, Rhythm, RhythmInput } from '#shared/records/rhythm.ts'
@@ -45,11 +45,26 @@ export function RhythmEditor({
   const setBeats = (next: Beat[]) => onChange({ ...draft, beats: next })
   const changeBeat = (index: number, patch: Partial<Beat>) =>
     setBeats(beats.with(index, { ...beats[index]!, ...patch }))
-  const swap = (index: number) =>
-    setBeats(beats.with(index, beats[index + 1]!).with(index + 1, beats[index]!))
+  const form = useRef<HTMLFormElement>(null)
+
+  /** The focus goes along, so that the next press moves the same beat. */
+  function move(from: number, by: -1 | 1) {
+    const to = from + by
+    setBeats(beats.with(from, beats[to]!).with(to, beats[from]!))
+    const [up, down] = form.current!.querySelectorAll('.mv')[to]!.querySelectorAll('button')
+    const [onward, back] = by < 0 ? [up, down] : [down, up]
+    const next = beats[to + by] ? onward : back
+    next?.focus()
+  }
+
+  // A new set begins with its name. A dialog that opens with it first takes the focus for itself.
+  const fresh = !preset && !saved
+  useEffect(() => {
+    if (fresh) queueMicrotask(() => form.current?.querySelector('input')?.focus())
+  }, [fresh])
 
   return (
-    <form onSubmit={onSubmit} aria-label={t('rhythmSettings.rhythmSettings')}>
+    <form ref={form} onSubmit={onSubmit} aria-label={t('rhythmSettings.rhythmSettings')}>
       <label>
         <span className="label">{t('common.name')}</span>
         <input
@@ -105,7 +120,7 @@ export function RhythmEditor({
                   className="icon-btn"
                   aria-label={t('rhythmSettings.beatMoveUp', { index })}
                   disabled={off || at === 0}
-                  onClick={() => swap(at - 1)}
+                  onClick={() => move(at, -1)}
                 >
                   ↑
                 </button>
@@ -114,7 +129,7 @@ export function RhythmEditor({
                   className="icon-btn"
                   aria-label={t('rhythmSettings.beatMoveDown', { index })}
                   disabled={off || index === beats.length}
-                  onClick={() => swap(at)}
+                  onClick={() => move(at, 1)}
                 >
                   ↓
                 </button>

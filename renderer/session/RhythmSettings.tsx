@@ -14,6 +14,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { displayRhythm } from '../view/rhythm.ts'
 import { RhythmEditor } from './RhythmEditor.tsx'
@@ -41,6 +42,14 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
   const [editing, setEditing] = useState<Editing | null>(() =>
     create ? { base: null, draft: newRhythm() } : null,
   )
+  const place = useRef<HTMLDivElement>(null)
+  const refocus = useRefocus()
+  const backToLibrary = () => refocus(() => place.current?.querySelector<HTMLElement>('.lib .add'))
+
+  // The reason stands under the editor, which may be longer than the dialog.
+  useEffect(() => {
+    if (error) place.current?.querySelector('[role=alert]')?.scrollIntoView({ block: 'nearest' })
+  }, [error])
 
   const unsaved = editing !== null && isUnsaved(editing)
   const clearDraft = useLocalDraft(
@@ -65,6 +74,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
   function edit(next: Editing | null) {
     clearError()
     setEditing(next)
+    if (!next) backToLibrary()
   }
 
   function choose(base: Rhythm | null) {
@@ -81,6 +91,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
         throw new Error(t('rhythmSettings.thisRhythmChangedOnAnotherDeviceReviewTheCurrent'))
       }
       setEditing(null)
+      backToLibrary()
       await clearDraft()
       await readSets()
     })
@@ -92,7 +103,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
   }
 
   return (
-    <div className="rhythm">
+    <div ref={place} className="rhythm">
       <div className="lib">
         <h2>{t('common.rhythms')}</h2>
         {sets.map(set => {

@@ -27,7 +27,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
   // A vesk can hold thousands of tasks, and the session is drawn every second.
   const options = useMemo(
     () =>
-      tasks
+      (tasks ?? [])
         .filter(({ workspaceId }) => vesk && workspaceId === vesk)
         .map(({ id, title }) => (
           <option key={id} value={id}>
@@ -62,7 +62,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
         {timed && !options.some(({ key }) => key === timed.itemId) && (
           <option value={timed.itemId} disabled>
             {timed.title}
-            {t('sessionTask.previousTask')}
+            {tasks && t('sessionTask.previousTask')}
           </option>
         )}
         {options}
@@ -77,9 +77,9 @@ const TaskClock = ({ startedAt }: { startedAt: string }) => (
   <span className="count">{t('sessionTask.task', { elapsed: formatElapsed(useElapsed(startedAt)) })}</span>
 )
 
-/** The tasks that time can count for, of all vesks, read again whenever an item changes. */
-function useTasks(fail: (error: string) => void): Item[] {
-  const [tasks, setTasks] = useState<Item[]>([])
+/** The tasks that time can count for, of all vesks, read again whenever an item changes; null before the first answer. */
+function useTasks(fail: (error: string) => void): Item[] | null {
+  const [tasks, setTasks] = useState<Item[] | null>(null)
   useEffect(() => followTable('items', () => orvanel.items.calendarTasks(), setTasks, fail), [fail])
   return tasks
 }

@@ -19,6 +19,7 @@ import { SessionTask } from './SessionTask.tsx'
 import { StopPrompt } from './StopPrompt.tsx'
 import { loggedVesks } from './session-log.ts'
 import { useElapsed } from './use-elapsed.ts'
+import { useRhythm } from './use-rhythm.ts'
 
 export interface SessionViewProps {
   session: Session
@@ -71,6 +72,8 @@ export function SessionView({
 }: SessionViewProps) {
   const elapsed = useElapsed(session.startedAt)
   const now = Date.parse(session.startedAt) + elapsed
+  // Held here: what is drawn is made anew whenever the view moves to another place.
+  const rhythm = useRhythm(session, mode !== 'recover')
   const [log, setLog] = useState('')
   const [edit, setEdit] = useState<AllocationEdit | null>(null)
   const { busy, error, write, fail, clearError } = useWrite()
@@ -114,33 +117,29 @@ export function SessionView({
       {onReturn && (
         <button
           type="button"
-          className="btn bare"
+          className="btn bare is-return"
           aria-label={t('sessionView.returnToTheActiveVesk')}
           onClick={onReturn}
         >
           <Icon name="left" />
-          {t('sessionView.toTheActiveVesk')}
+          <span className="cut">{t('sessionView.toTheActiveVesk')}</span>
         </button>
       )}
-      <span className="grow" />
       {running && <span className="live">{t('sessionView.recording')}</span>}
       <span className="clock" role="timer" aria-label={t('common.sessionElapsedTime')}>
         {formatElapsed(elapsed)}
       </span>
       <i className="vr" />
-      <RhythmControls
-        sessionId={session.id}
-        now={now}
-        armed={mode !== 'recover'}
-        disabled={mode === 'recover' || busy}
-        onManage={onManageRhythms}
-      />
+      <RhythmControls rhythm={rhythm} disabled={mode === 'recover' || busy} onManage={onManageRhythms} />
       <button
         type="button"
         className="icon-btn is-float"
         aria-label={t('sessionView.floatingTimer')}
         title={t('sessionView.showTheTimerAboveOtherApps')}
-        onClick={() => write(() => orvanel.floating.open({ kind: 'timer', sessionId: session.id }))}
+        onClick={({ detail }) => {
+          // After the first half of a double click on the end, this button stands in its place.
+          if (detail < 2) write(() => orvanel.floating.open({ kind: 'timer', sessionId: session.id }))
+        }}
       >
         <Icon name="float" />
       </button>

@@ -1,23 +1,24 @@
 import { useEffect, useState } from 'react'
 
-/**
- * The time since an instant, by the clock of the device: read again at each full second, and at once when the
- * window comes back into sight. Before the instant it is 0, and so it is without one.
- */
+/** The time since an instant, by the clock of the device. Before the instant it is 0, and so it is without one. */
 export function useElapsed(startedAt: string | null | undefined): number {
-  const [now, setNow] = useState(Date.now)
+  const now = useClock(startedAt)
+  return startedAt ? Math.max(0, now - Date.parse(startedAt)) : 0
+}
 
+/** The clock of the device: read at each full second after an instant, and at once when the window comes back. */
+export function useClock(startedAt: string | null | undefined): number {
+  const [reading, setReading] = useState(() => ({ startedAt, now: Date.now() }))
+  if (reading.startedAt !== startedAt) setReading({ startedAt, now: Date.now() })
+
+  // Each second is asked for after the last one was drawn. A timer that sets the next one itself runs only once a
+  // minute in a window that lies behind others, as it does during a session, and the bell would be that late.
   useEffect(() => {
+    const { startedAt, now } = reading
     if (!startedAt) return
-    const start = Date.parse(startedAt)
-    let timer: ReturnType<typeof setTimeout>
-    const read = () => {
-      clearTimeout(timer)
-      const clock = Date.now()
-      setNow(clock)
-      timer = setTimeout(read, 1000 - (Math.abs(clock - start) % 1000))
-    }
-    read()
+    const read = () => setReading({ startedAt, now: Date.now() })
+    const drawing = Math.max(0, Date.now() - now)
+    const timer = setTimeout(read, 1000 - (Math.abs(now - Date.parse(startedAt)) % 1000) - drawing)
     document.addEventListener('visibilitychange', read)
     window.addEventListener('focus', read)
     return () => {
@@ -25,7 +26,7 @@ export function useElapsed(startedAt: string | null | undefined): number {
       document.removeEventListener('visibilitychange', read)
       window.removeEventListener('focus', read)
     }
-  }, [startedAt])
+  }, [reading])
 
-  return startedAt ? Math.max(0, now - Date.parse(startedAt)) : 0
+  return reading.now
 }

@@ -1,13 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { CurrentRhythm, Rhythm } from '#shared/records/rhythm.ts'
+import type { Session } from '#shared/records/session.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { useWrite } from '../ui/use-write.ts'
+import { useRhythmBell } from './rhythm-bell.ts'
+import { useClock } from './use-elapsed.ts'
 
 /** The tables on which a running rhythm depends: itself, its session and the sets. */
 const TABLES = ['kv', 'sessions', 'rhythms']
 
-/** The rhythm of this device and the sets to choose from, with one way to change the rhythm. */
-export function useRhythm(sessionId: string) {
+/** The rhythm beside a session and the sets to choose from. It rings while `armed`, which one view at a time is. */
+export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean) {
   const [current, setCurrent] = useState<CurrentRhythm | null>(null)
   const [sets, setSets] = useState<Rhythm[]>([])
   const { busy, error, write, fail } = useWrite()
@@ -65,5 +68,9 @@ export function useRhythm(sessionId: string) {
 
   const run = current?.run?.sessionId === sessionId ? current.run : null
   const last = sets.find(({ id }) => id === current?.lastId) ?? sets[0] ?? null
-  return { run, last, sets, busy, error, change }
+  // Not the session's time, which stands still while the clock is set back before its start.
+  const position = useRhythmBell(run, useClock(startedAt), armed)
+  return { sessionId, run, position, last, sets, busy, error, change }
 }
+
+export type SessionRhythm = ReturnType<typeof useRhythm>

@@ -7,7 +7,7 @@ import { VeskBoard } from '../board/VeskBoard.tsx'
 import { type CalendarMemory, CalendarView } from '../calendar/CalendarView.tsx'
 import { ConflictPane } from '../conflicts/ConflictPane.tsx'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
-import { GroupPage } from '../group/GroupPage.tsx'
+import { GroupDetail } from '../group/GroupDetail.tsx'
 import { ItemsPage, type ScrollMemory } from '../items/ItemsPage.tsx'
 import { ResumePanel } from '../resume/ResumePanel.tsx'
 import { VeskRoom } from '../room/VeskRoom.tsx'
@@ -17,7 +17,7 @@ import { TrashView } from '../trash/TrashView.tsx'
 import { DETAIL } from '../ui/pane-width.ts'
 import { Splitter } from '../ui/Splitter.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
-import { VeskPage } from '../vesk/VeskPage.tsx'
+import { WorkspaceDetail } from '../vesk/WorkspaceDetail.tsx'
 import { type NoteViewConfig, readNoteView, saveNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import { classes } from './classes.ts'
@@ -200,7 +200,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     if (mainView === 'trash') return <TrashView workspaces={workspaces} />
     if (group) {
       return (
-        <GroupPage
+        <GroupDetail
           key={group.id}
           group={group}
           groups={groups}
@@ -231,7 +231,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
       return (
         <VeskRoom key={id} workspaceId={id} removed={veskRemoved} canLeaveItem={checks.canLeaveItem}>
           {room => (
-            <VeskPage
+            <WorkspaceDetail
               workspace={vesk}
               removed={veskRemoved}
               calendarStatus={state.calendarStatus}
@@ -285,7 +285,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
                 onItemFlushReady={checks.onItemFlush}
                 onImageLeaveReady={checks.onImageLeave}
               />
-            </VeskPage>
+            </WorkspaceDetail>
           )}
         </VeskRoom>
       )

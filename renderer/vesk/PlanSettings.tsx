@@ -13,8 +13,10 @@ interface PlanSettingsProps {
 
 /** The hours of the week that are meant for a vesk. */
 export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsProps) {
-  const { rules, loading, hint, expanded, setExpanded, form, setForm, submit, cancel, remove } = plans
-  const editor = form && <PlanEditor form={form} onChange={setForm} onSubmit={submit} onCancel={cancel} />
+  const { rules, loading, hint, expanded, setExpanded, form, setForm, show, submit, remove } = plans
+  const editor = form && (
+    <PlanEditor form={form} onChange={setForm} onSubmit={submit} onCancel={() => show(null)} />
+  )
   return (
     <>
       <div className="set-row">
@@ -51,7 +53,7 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
                     type="button"
                     className="grow"
                     title={t('workspaceDetail.clickToEdit')}
-                    onClick={() => setForm({ id, days: weekdays, start: startTime, end: endTime })}
+                    onClick={() => show({ id, days: weekdays, start: startTime, end: endTime })}
                   >
                     {weekdaysLabel(weekdays)}{' '}
                     <span>
@@ -75,7 +77,7 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
             <button
               type="button"
               className="add"
-              onClick={() => setForm({ id: null, days: [], start: '09:00', end: '18:00' })}
+              onClick={() => show({ id: null, days: [], start: '09:00', end: '18:00' })}
             >
               {t('workspaceDetail.plan')}
             </button>

@@ -1,14 +1,16 @@
+import { useId } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { OpenResult, ResourceView, WorkspaceView } from '#shared/records/workspace.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 import { argsHere, profileArg, type ResourceInputs } from './resource-inputs.ts'
 import type { Guarded } from './use-guard.ts'
-import type { VeskPageProps } from './VeskPage.tsx'
+import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
 interface ResourceSettingsProps
   extends Pick<
-    VeskPageProps,
+    WorkspaceDetailProps,
     'onAddResource' | 'onRemoveResource' | 'onSetResourceOpenOnStart' | 'onBindResource' | 'onResourceOpened'
   > {
   workspace: WorkspaceView
@@ -29,6 +31,11 @@ export function ResourceSettings({
 }: ResourceSettingsProps) {
   const { resources } = workspace
   const onMac = orvanel.platform === 'macos'
+  const place = useId()
+  const refocus = useRefocus()
+  /** A row is drawn anew after its arguments were edited, and in its other list. */
+  const backTo = (id: string, key: 'args' | 'move') =>
+    refocus(() => document.getElementById(place + key + id))
 
   const open = ({ id }: ResourceView) =>
     guarded(async () => {
@@ -53,9 +60,15 @@ export function ResourceSettings({
       if (picked) await onBindResource(id, picked.target)
     })
 
+  const move = async ({ id, openOnStart }: ResourceView) => {
+    await guarded(() => onSetResourceOpenOnStart(id, !openOnStart))
+    backTo(id, 'move')
+  }
+
   const row = (resource: ResourceView) => {
     const { id, kind, target, label, localTarget, boundHere, openOnStart } = resource
-    if (inputs.args?.id === id) return <ArgumentsRow key={id} inputs={inputs} />
+    if (inputs.args?.id === id)
+      return <ArgumentsRow key={id} inputs={inputs} onDone={() => backTo(id, 'args')} />
     const args = argsHere(resource)
     return (
       <li key={id} className={boundHere ? undefined : 'is-away'} title={target}>
@@ -77,7 +90,7 @@ export function ResourceSettings({
           {boundHere ? (
             <>
               {kind === 'app' && (
-                <button type="button" onClick={() => inputs.editArgs(resource)}>
+                <button type="button" id={`${place}args${id}`} onClick={() => inputs.editArgs(resource)}>
                   {t('common.arguments')}
                 </button>
               )}
@@ -86,7 +99,7 @@ export function ResourceSettings({
                   {t('common.disconnect')}
                 </button>
               )}
-              <button type="button" onClick={() => guarded(() => onSetResourceOpenOnStart(id, !openOnStart))}>
+              <button type="button" id={`${place}move${id}`} onClick={() => move(resource)}>
                 {t(openOnStart ? 'workspaceDetail.moveToShelf' : 'workspaceDetail.openOnStart')}
               </button>
             </>
@@ -165,7 +178,7 @@ export function ResourceSettings({
   )
 }
 
-function ArgumentsRow({ inputs }: { inputs: ResourceInputs }) {
+function ArgumentsRow({ inputs, onDone }: { inputs: ResourceInputs; onDone: () => void }) {
   const { args, setArgs, submitArgs, cancelArgs, profiles } = inputs
   if (!args) return null
   return (
@@ -178,8 +191,8 @@ function ArgumentsRow({ inputs }: { inputs: ResourceInputs }) {
           autoFocus
           value={args.text}
           onChange={text => setArgs({ ...args, text })}
-          onSubmit={submitArgs}
-          onCancel={cancelArgs}
+          onSubmit={() => submitArgs().then(onDone)}
+          onCancel={() => cancelArgs().then(onDone)}
           onLeave={submitArgs}
         />
         {profiles.length > 0 && (

@@ -122,7 +122,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
 
   const endRow = (end: 'todo' | 'done') => (
     <li>
-      <span className="grow cut">{labels[end] ?? t(`taskStatus.${end}`)}</span>
+      <span className="grow cut">{labels[end] || t(`taskStatus.${end}`)}</span>
       <span className="acts">
         <button
           type="button"
@@ -232,7 +232,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
               value={removal.destination}
               onChange={({ target }) => setRemoval({ ...removal, destination: target.value })}
             >
-              <option value="todo">{labels.todo ?? t('taskStatus.todo')}</option>
+              <option value="todo">{labels.todo || t('taskStatus.todo')}</option>
               {states
                 .filter(({ id }) => id !== removal.state.id)
                 .map(({ id, name }) => (

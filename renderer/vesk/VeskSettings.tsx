@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useId, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useId, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { SessionAverage } from '#shared/records/session.ts'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
@@ -9,9 +9,9 @@ import { ResourceSettings } from './ResourceSettings.tsx'
 import type { ResourceInputs } from './resource-inputs.ts'
 import { type LeaveReason, StateSettings } from './StateSettings.tsx'
 import type { Guarded } from './use-guard.ts'
-import type { VeskPageProps } from './VeskPage.tsx'
+import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
-interface VeskSettingsProps extends VeskPageProps {
+interface VeskSettingsProps extends WorkspaceDetailProps {
   guarded: Guarded
   inputs: ResourceInputs
   plans: PlanRules
@@ -31,6 +31,8 @@ export function VeskSettings(props: VeskSettingsProps) {
   const id = useId()
   // From its first opening on the sheet keeps what is being typed in it.
   const [mounted, setMounted] = useState(false)
+  // The sheet goes with the head it hangs from, as when a session starts, and no event says so.
+  useEffect(() => () => onToggle(false), [onToggle])
   return (
     <>
       <button
@@ -69,7 +71,6 @@ export function VeskSettings(props: VeskSettingsProps) {
                 <Icon name="close" />
               </button>
             </header>
-            {open && notice}
             <div className="cols">
               <div>
                 {backgroundButton && (
@@ -96,6 +97,7 @@ export function VeskSettings(props: VeskSettingsProps) {
               </div>
             </div>
             <footer>
+              {open && notice}
               <ConfirmButton
                 className="btn bare late"
                 label={t('common.delete')}

@@ -72,9 +72,10 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       onChanged()
     })
 
-  const cancel = () => guarded(async () => setForm(null))
+  /** Opens the form, or closes it; what was refused before goes. */
+  const show = (next: PlanForm | null) => guarded(async () => setForm(next))
 
-  return { rules, loading, hint, expanded, setExpanded, form, setForm, submit, cancel, remove }
+  return { rules, loading, hint, expanded, setExpanded, form, setForm, show, submit, remove }
 }
 
 export type PlanRules = ReturnType<typeof usePlanRules>

@@ -32,38 +32,44 @@ export function useResourceInputs({
   const [url, setUrl] = useState<string | null>(null)
   const [args, setArgs] = useState<{ id: string; text: string } | null>(null)
   const [profiles, setProfiles] = useState<BrowserProfile[]>([])
-  const storing = useRef(false)
+  const storing = useRef(new Set<string>())
+  const profilesOf = useRef('')
   const find = (id?: string) => workspace.resources.find(resource => resource.id === id)
 
   /** Enter and the leaving of the field that follows it are one submission. */
-  async function once(store: () => Promise<boolean>): Promise<boolean> {
-    if (storing.current) return false
-    storing.current = true
-    const stored = await store()
-    storing.current = false
+  async function once(input: unknown, store: () => Promise<void>): Promise<boolean> {
+    const key = JSON.stringify(input)
+    if (storing.current.has(key)) return false
+    storing.current.add(key)
+    const stored = await guarded(store)
+    storing.current.delete(key)
     return stored
   }
 
   async function submitUrl() {
     const target = url?.trim()
     if (!target) return
-    const added = await once(() =>
-      guarded(() => onAddResource({ kind: 'url', target, label: urlLabel(target) })),
-    )
+    const added = await once(target, () => onAddResource({ kind: 'url', target, label: urlLabel(target) }))
     if (added) setUrl(now => (now === url ? null : now))
   }
 
   function editArgs(resource: ResourceView) {
     setArgs({ id: resource.id, text: argsHere(resource) })
     setProfiles([])
-    orvanel.browser.profiles(resource.localTarget ?? resource.target).then(setProfiles, () => {})
+    profilesOf.current = resource.id
+    orvanel.browser.profiles(resource.localTarget ?? resource.target).then(
+      list => profilesOf.current === resource.id && setProfiles(list),
+      () => {},
+    )
   }
 
   async function submitArgs() {
     if (!args) return
-    const close = () => setArgs(now => (now?.id === args.id && now.text === args.text ? null : now))
-    if (args.text.trim() === argsHere(find(args.id))) return close()
-    if (await once(() => guarded(() => onSetResourceArgs(args.id, args.text)))) close()
+    const { id, text } = args
+    const stored = await once(args, async () => {
+      if (text.trim() !== argsHere(find(id))) await onSetResourceArgs(id, text)
+    })
+    if (stored) setArgs(now => (now?.id === id && now.text === text ? null : now))
   }
 
   // What was refused goes with the input.

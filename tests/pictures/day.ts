@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { App } from '../app.ts'
+import { setClock } from '../time.ts'
 import type { Picture } from './take.ts'
 
 declare const orvanel: OrvanelApi
@@ -76,7 +77,7 @@ async function openVesk(app: App): Promise<Page> {
   return page
 }
 
-/** Three quarters of an hour into a session, with the rhythm begun anew a while ago. */
+/** A quarter of an hour into a session and its rhythm. */
 async function work(app: App, name: string): Promise<Page> {
   const page = await desk(app)
   await button(page, name).first().click()
@@ -87,15 +88,15 @@ async function work(app: App, name: string): Promise<Page> {
   await task.selectOption({ label: '여는 글 초고 쓰기' })
   await page.getByRole('button', { name: '리듬 · 뽀모도로 25/5' }).click()
   await page.getByRole('button', { name: /리듬 · 작업/ }).waitFor()
-  await page.clock.setFixedTime(Date.now() + 13.5 * 60_000)
+  await setClock(app, Date.now() + 13.5 * 60_000)
   await page.getByText('13:3', { exact: false }).first().waitFor()
   return page
 }
 
 /** Back to no session and to the time of day. */
-async function rest(page: Page): Promise<void> {
-  await page.clock.setSystemTime(Date.now())
-  await page.evaluate(async () => orvanel.sessions.active())
+async function rest(app: App, page: Page): Promise<void> {
+  await setClock(app, null)
+  if (await button(page, '종료').isVisible()) await button(page, '종료').click()
   await page.getByRole('textbox', { name: '세션 기록' }).press('Enter')
   await page.getByRole('timer').waitFor({ state: 'detached' })
 }
@@ -136,9 +137,12 @@ export const pictures: Record<string, Picture> = {
   },
   allocation: async app => {
     const page = await app.window()
-    if (await page.getByRole('textbox', { name: '세션 기록' }).isVisible()) await rest(page)
+    if (await page.getByRole('timer').isVisible()) await rest(app, page)
     await work(app, '잡지 일')
     await page.getByLabel('시간을 기록할 베스크').selectOption({ label: '인터뷰 정리' })
+    await page.getByRole('button', { name: /인터뷰 정리 기록 중/ }).waitFor()
+    await setClock(app, Date.now() + 22 * 60_000)
+    await page.getByText('22:0').first().waitFor()
     await stop(page, '여는 글 초고 마침, 녹취 앞부분 정리')
     await button(page, '시간 배분 수정').click()
     return page

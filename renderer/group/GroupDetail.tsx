@@ -15,7 +15,7 @@ import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
 
-export interface GroupPageProps {
+export interface GroupDetailProps {
   group: Group
   groups: Group[]
   workspaces: WorkspaceView[]
@@ -38,7 +38,7 @@ export interface GroupPageProps {
 }
 
 /** A group's contents page: the vesks that belong together, and a session that moves between them. */
-export function GroupPage({
+export function GroupDetail({
   group,
   groups,
   workspaces,
@@ -52,7 +52,7 @@ export function GroupPage({
   onChanged,
   onDeleted,
   onSelect,
-}: GroupPageProps) {
+}: GroupDetailProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   const name = useGroupName({ group, onFlushReady, onChanged, fail, clearError })
   const body = useRef<HTMLDivElement>(null)
@@ -188,7 +188,7 @@ export function GroupPage({
   )
 }
 
-type GroupNameDeps = Pick<GroupPageProps, 'group' | 'onFlushReady' | 'onChanged'> & {
+type GroupNameDeps = Pick<GroupDetailProps, 'group' | 'onFlushReady' | 'onChanged'> & {
   fail: (error: string) => void
   clearError: () => void
 }

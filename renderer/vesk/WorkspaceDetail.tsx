@@ -21,7 +21,7 @@ import './vesk.css'
 type AddResource = typeof orvanel.workspaces.addResource
 type BindResource = typeof orvanel.workspaces.bindResource
 
-export interface VeskPageProps {
+export interface WorkspaceDetailProps {
   workspace: WorkspaceView
   /** The vesk was deleted while its page is shown. */
   removed: boolean
@@ -55,7 +55,7 @@ export interface VeskPageProps {
 }
 
 /** A vesk: its name, its settings and the way into a session, above its board. Each vesk has a page of its own. */
-export function VeskPage(props: VeskPageProps) {
+export function WorkspaceDetail(props: WorkspaceDetailProps) {
   const { workspace, removed, calendarStatus, sessionControls, conflict, activeElsewhere, children } = props
   const { error, setError, guarded } = useGuard()
   const [renaming, setRenaming] = useState<string | null>(null)

@@ -1,0 +1,154 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { App } from './app.ts'
+import { startSignedIn } from './signed-in.ts'
+import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './time.ts'
+
+declare const orvanel: OrvanelApi
+
+vi.setConfig({ testTimeout: LONG_STORY })
+
+const MINUTE = 60_000
+let userData = ''
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvanel-rhythm-'))
+})
+afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const onWindows = () => startSignedIn({ userData, os: 'windows', args: ['--lang=en-US'] })
+
+/** Starts a group's session, on a vesk and a task with long names. */
+async function work(app: App): Promise<Page> {
+  const page = await patiently(app)
+  await button(page, 'Settings').waitFor()
+  await (await app.window('capture')).evaluate(async () => {
+    const group = await orvanel.groups.create('Magazine')
+    const { id } = await orvanel.workspaces.create('The spring issue, with all of its interviews')
+    await orvanel.groups.assign(id, group.id)
+    await orvanel.items.create({
+      kind: 'task',
+      title: 'Narrow the cover lines down to three',
+      workspaceId: id,
+    })
+  })
+  await button(page, 'Magazine').click()
+  await page.getByRole('group', { name: 'Magazine group' }).getByRole('button', { name: 'Start' }).click()
+  await page.getByLabel('Vesk to track').selectOption({ index: 1 })
+  await page.getByLabel('Task to track').selectOption({ index: 1 })
+  await page.getByText(/^Task \d/).waitFor()
+  return page
+}
+
+test('a rhythm of one’s own rings by the clock, also one that was set back, but never during recovery', async () => {
+  await using app = await onWindows()
+  let page = await work(app)
+  await button(page, 'Rhythm list').click()
+  await page.getByRole('menuitem', { name: 'New rhythm…' }).click()
+  await page.getByLabel('Rhythm name').and(page.locator(':focus')).fill('Short')
+  await button(page, '+ Beat').click()
+  await page.getByLabel('When time runs out').selectOption('auto')
+  await page.getByLabel('Repeat from the beginning').uncheck()
+  await button(page, 'Save').click()
+  await page.getByRole('button', { name: /^Short Work 25 min · Rest 5 min · Work 25 min/ }).waitFor()
+  await page.getByLabel('Rhythm name').waitFor({ state: 'detached' })
+  await button(page, 'New rhythm').and(page.locator(':focus')).waitFor()
+  // The dialog stays until the saving is quite over.
+  const closed = async () => {
+    await page.keyboard.press('Escape')
+    return page.getByRole('dialog').isHidden()
+  }
+  await expect.poll(closed, soon).toBe(true)
+
+  // Two hours before the session began, its own time stands still.
+  const start = Date.now() - 120 * MINUTE
+  await setClock(app, start)
+  await button(page, 'Rhythm list').click()
+  await page.getByRole('menuitem', { name: /^Short/ }).click()
+  await button(page, 'Rhythm · Work · 25:00 left').and(page.locator(':focus')).waitFor()
+  expect(await page.getByRole('timer').textContent()).toBe('0:00')
+
+  // The beat ends in the moment in which the session's head moves to another page.
+  await page.evaluate(() => {
+    new MutationObserver(() => {
+      if (/Rhythm · Loading|previous task/.test(document.body.textContent))
+        document.body.dataset.flickered = ''
+    }).observe(document.body, { subtree: true, childList: true })
+  })
+  await Promise.all([button(page, 'Tasks').click(), setClock(app, start + 26 * MINUTE)])
+  await button(page, 'Return to the active Vesk').waitFor()
+  await expect.poll(() => bells(app), soon).toEqual(['Rest 5 min'])
+  expect(await page.locator('[data-flickered]').count()).toBe(0)
+
+  await app.restart()
+  page = await patiently(app)
+  await button(page, 'Continue').waitFor()
+  for (const [minutes, label] of [
+    [27, 'Rest · 3:00'],
+    [31, 'Work · 24:00'],
+  ] as const) {
+    await setClock(app, start + minutes * MINUTE)
+    await button(page, `Rhythm · ${label} left`).waitFor()
+  }
+  await button(page, 'Continue').click()
+  await button(page, 'End').waitFor()
+  await setClock(app, start + 56 * MINUTE)
+  await expect.poll(() => bells(app), soon).toEqual(['Work 25 min finished'])
+  await expect.poll(() => menuBar(app), soon).toMatch(/ 0:00 · Work finished$/)
+})
+
+test('long names leave every control of the session in reach, in each width and in the floating timer', async () => {
+  await using app = await onWindows()
+  const page = await work(app)
+  /** What lies under something else, or outside the window. */
+  const outOfReach = (window: Page, controls: string) =>
+    window.locator(controls).evaluateAll(all =>
+      all.flatMap(control => {
+        const { left, right, top, bottom } = control.getBoundingClientRect()
+        const hit = (x: number) => control.contains(document.elementFromPoint(x, (top + bottom) / 2))
+        return hit(left + 4) && hit(right - 4) ? [] : [control.ariaLabel ?? control.textContent]
+      }),
+    )
+  for (const width of [1280, 900, 560]) {
+    await page.setViewportSize({ width, height: 600 })
+    await expect.poll(() => outOfReach(page, '.sess :is(button, select)'), soon).toEqual([])
+  }
+
+  await button(page, 'Floating timer').click()
+  const floating = await app.window('floating')
+  await button(floating, 'Rhythm list').click()
+  await floating.getByRole('menuitem', { name: /^90\/20/ }).waitFor()
+  await expect.poll(() => outOfReach(floating, '[role=menuitem]'), soon).toEqual([])
+})
+
+test('a rhythm that changed elsewhere is overwritten only after one has seen it', async () => {
+  await using app = await onWindows()
+  const page = await patiently(app)
+  await button(page, 'Settings').click()
+  await button(page, 'Rhythms').click()
+  await page.getByRole('button', { name: /^50\/10/ }).click()
+  expect(await page.getByLabel('Rhythm name').isDisabled()).toBe(true)
+  await button(page, 'Duplicate').click()
+  await button(page, 'Save').click()
+  await button(page, 'New rhythm').and(page.locator(':focus')).waitFor()
+  const opened = async () => {
+    await page.getByRole('button', { name: /^50\/10 copy/ }).click()
+    return page.getByLabel('Rhythm name').isVisible()
+  }
+  await expect.poll(opened, soon).toBe(true)
+  await page.getByLabel('Rhythm name').fill('Mine')
+
+  const own = () => page.evaluate(async () => (await orvanel.rhythm.list()).slice(3))
+  const [seen] = await own()
+  await page.evaluate(seen => orvanel.rhythm.save(seen.id, { ...seen, name: 'Theirs' }, seen), seen!)
+  await button(page, 'Save').click()
+  await page.getByText('Current: Theirs').waitFor()
+  expect(await own()).toMatchObject([{ name: 'Theirs' }])
+  await button(page, 'Use current version as base · keep my draft').click()
+  await button(page, 'Save').click()
+  await expect.poll(own, soon).toMatchObject([{ id: seen!.id, name: 'Mine' }])
+})
