@@ -125,6 +125,17 @@ export const withoutIds = (node: BodyDocument | Block): string =>
 export const blockText = (block: Paragraph | Heading): string =>
   block.content?.map(node => node.text).join('') ?? ''
 
+/** Every paragraph and heading in the order of the document: each has one line in its copy. */
+export function textBlocks(doc: BodyDocument): (Paragraph | Heading)[] {
+  const found: (Paragraph | Heading)[] = []
+  const visit = (block: Block) => {
+    if (!isList(block)) found.push(block)
+    else for (const item of block.content) item.content.forEach(visit)
+  }
+  doc.content.forEach(visit)
+  return found
+}
+
 export const isList = (block: Block): block is List =>
   block.type === 'bulletList' || block.type === 'orderedList'
 
@@ -165,7 +176,7 @@ export function canonicalMarks(value: unknown): readonly Mark[] {
     }
   }
   if (found.code) return [found.code]
-  return MARK_ORDER.flatMap(type => found[type] ?? [])
+  return MARK_ORDER.map(type => found[type]).filter(mark => mark !== undefined)
 }
 
 export const highlightColor = (value: unknown): HighlightColor =>
