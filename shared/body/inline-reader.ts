@@ -238,7 +238,7 @@ function applyHighlights(pieces: readonly Piece[]): Piece[] {
       between.at(-1)!.to = marker.to
       paired.add(opener).add(marker)
       opened = -1
-    } else if (pieces[index + 1]?.text[0]!.trim()) {
+    } else if (pieces[index + 1]?.text.charAt(0).trim()) {
       opened = index
     }
   }
