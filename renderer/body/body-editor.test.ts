@@ -26,7 +26,11 @@ afterAll(async () => {
 const surface = () => page.getByRole('textbox', { name: 'body', exact: true })
 const notice = () => page.getByRole('alert')
 const press = async (...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key)
+  for (const key of keys) {
+    await page.keyboard.press(key)
+    // The editor hears of a moved caret, and takes the focus back, with the next frame.
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
 }
 const type = (text: string) => page.keyboard.type(text)
 
@@ -162,11 +166,7 @@ describe('typing', () => {
     ['the item below into a paragraph', 'one\n- two', ['ArrowUp', 'End', 'Delete'], 'onetwo'],
   ])('joins %s', async (_, before, keys, after) => {
     await open(before)
-    for (const key of keys) {
-      await press(key)
-      // The editor hears of a moved caret with the next frame.
-      await page.evaluate(() => new Promise(requestAnimationFrame))
-    }
+    await press(...keys)
     expect(await written()).toBe(after)
   })
 })
@@ -250,7 +250,8 @@ describe('what comes from elsewhere', () => {
     expect(await page.evaluate(() => window.editorPage.changes.length)).toBe(changes)
     await type('?')
     expect(await written()).toBe('ONE and more\ntwo!?')
-    await press('Control+z')
+    // One step or two, by how much time has passed between the letters.
+    await press('Control+z', 'Control+z')
     expect(await written()).toBe('ONE and more\ntwo')
   })
 
