@@ -201,7 +201,7 @@ describe('what comes from elsewhere', () => {
   it.each([
     ['with its empty lines', 'a', 'b\n\nc www.d.com', 'ab\n\nc [www.d.com](https://www.d.com)'],
     ['with all its signs', '', '2 * 3 * 4 == a == b', '2 * 3 * 4 == a == b'],
-    ['with its abbreviations', '', 'Dr. Kim', 'Dr. Kim'],
+    ['with its initials', '', 'J. Kim', 'J. Kim'],
     ['as items of the list it lands in', '- a', 'b\n\nc\n', '- ab\n- c'],
   ])('is taken over from plain text %s', async (_, before, text, after) => {
     await open(before)

@@ -4,7 +4,7 @@ import { Link } from '@tiptap/extension-link'
 import { ListItem, OrderedList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
-import { highlightColor } from '#shared/body/document.ts'
+import { colorOf } from '#shared/body/document.ts'
 import { safeHref } from '#shared/body/link-address.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
@@ -66,7 +66,7 @@ const NumberedList = OrderedList.extend({
       }),
     ]
   },
-  // Its one plugin reads a pasted "Dr. Kim" as a list counted in letters.
+  // Its one plugin reads a pasted "J. Kim" as a list counted in letters.
   addProseMirrorPlugins: () => [],
 })
 
@@ -77,7 +77,7 @@ const NamedHighlight = Highlight.extend({
   addAttributes: () => ({
     color: {
       default: 'yellow',
-      parseHTML: element => highlightColor(element.getAttribute('data-color')),
+      parseHTML: element => colorOf(element.getAttribute('data-color')),
       renderHTML: ({ color }) => ({ 'data-color': color, class: `hl hl-${color}` }),
     },
   }),

@@ -170,7 +170,7 @@ export function canonicalMarks(value: unknown): readonly Mark[] {
       const href = safeHref(attrsOf(mark).href)
       if (href !== null) found.link = { type: 'link', attrs: { href } }
     } else if (mark.type === 'highlight') {
-      found.highlight = { type: 'highlight', attrs: { color: highlightColor(attrsOf(mark).color) } }
+      found.highlight = { type: 'highlight', attrs: { color: colorOf(attrsOf(mark).color) } }
     } else {
       throw badForm()
     }
@@ -179,7 +179,7 @@ export function canonicalMarks(value: unknown): readonly Mark[] {
   return MARK_ORDER.map(type => found[type]).filter(mark => mark !== undefined)
 }
 
-export const highlightColor = (value: unknown): HighlightColor =>
+export const colorOf = (value: unknown): HighlightColor =>
   HIGHLIGHT_COLORS.find(color => color === value) ?? 'yellow'
 
 /**
