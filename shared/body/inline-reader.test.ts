@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { decide } from './decode.ts'
 import { docToPlain } from './plain-text.ts'
 
-// The real parser needs most of a minute for a line that overflows the stack.
+// The real parser needs about a minute for a line that overflows the stack.
 vi.mock('mdast-util-from-markdown', async original => {
   const { fromMarkdown } = await original<typeof import('mdast-util-from-markdown')>()
   return {
