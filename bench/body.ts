@@ -9,12 +9,18 @@ import type { BenchRow } from './row.ts'
 export function benchBody(): BenchRow[] {
   const { body, bodyDoc } = encodeBody(longDoc())
   const floor = fastest(() => JSON.parse(bodyDoc!))
+  const marked = encodeBody(longDoc(1))
   return [
     { name: 'decoding a body of 200 KB', milliseconds: fastest(() => decide(body, bodyDoc)), floor },
     { name: 'the same from its copy alone', milliseconds: fastest(() => decide(body, null)), floor },
     {
       name: 'the same, merged with an edit from elsewhere',
       milliseconds: fastest(() => decide(`${body}!`, bodyDoc)),
+      floor,
+    },
+    {
+      name: 'from its copy alone, with three marks in every line',
+      milliseconds: fastest(() => decide(marked.body, null)),
       floor,
     },
   ]
@@ -55,12 +61,14 @@ export async function benchTyping(): Promise<BenchRow[]> {
   }
 }
 
-function longDoc(): BodyDocument {
+function longDoc(markedEvery = 5): BodyDocument {
   const lines: string[] = []
   for (let size = 0; size < 200_000; size += new TextEncoder().encode(lines.at(-1)).length + 1) {
     const line = `${lines.length}번째 겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. `.repeat(3)
     lines.push(
-      lines.length % 5 ? line : `${line}**굵은 말** 그리고 ==표시한 말== [링크](https://example.com/a)`,
+      lines.length % markedEvery
+        ? line
+        : `${line}**굵은 말** 그리고 ==표시한 말== [링크](https://example.com/a)`,
     )
   }
   return markdownToDoc(lines.join('\n'))

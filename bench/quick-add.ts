@@ -11,12 +11,30 @@ export function benchQuickAdd(): BenchRow[] {
     'A plain title with nothing to read',
   ]
   const keystrokes = typed.flatMap(line => [...line].map((_, at) => line.slice(0, at + 1)))
-  const pasted = ['회의 자료 '.repeat(16_667)]
+  const perKeystroke = row('', keystrokes, 200)
+  const linesASecond = Math.round(1000 / perKeystroke.milliseconds).toLocaleString('en-US')
+  const hard = HARD_LINES.map(line => row('quick add, the slowest such line that we know', [line], 5))
   return [
-    row('quick add, per keystroke', keystrokes, 200),
-    row('quick add, a pasted line of 100,000 characters', pasted, 50),
+    { ...perKeystroke, name: `quick add, per keystroke (${linesASecond} a second)` },
+    row('quick add, a pasted line of 100,000 characters', [long('', '회의 자료 ', ' 내일 3시')], 50),
+    hard.reduce((slowest, next) => (next.milliseconds > slowest.milliseconds ? next : slowest)),
   ]
 }
+
+const long = (start: string, middle: string, end: string) =>
+  start + middle.repeat(100_000 / middle.length) + end
+
+/** Lines that have to be read through again and again: endless lists and gaps, with phrases behind them. */
+const HARD_LINES = [
+  long('x 매주 월', '월', ' 내일 3pm'),
+  long('x 매주 월', '월요일, ', '월 내일 3pm'),
+  long('x every mon ', 'mon ', ' tomorrow 3pm'),
+  long('x every ', 'monday and ', 'x. tomorrow 3pm'),
+  long('x 3', ' ', ' 내일 3pm 매일'),
+  long('x 매주 월', ' ', ',x 내일 3pm'),
+  long('', 'every mon ', '내일 3시'),
+  long('3시 ~', '3 - ', ' 3pm'),
+]
 
 function row(name: string, lines: string[], rounds: number): BenchRow {
   const now = new Date()

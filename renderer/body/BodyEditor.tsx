@@ -61,6 +61,8 @@ export function BodyEditor({
   const [content] = useState(() => toContent(value))
   const editorProps = useMemo(
     () => ({
+      scrollMargin: ABOVE_TOOLS,
+      scrollThreshold: ABOVE_TOOLS,
       attributes: {
         class: `body-text ${className}`,
         'aria-label': ariaLabel,
@@ -76,6 +78,7 @@ export function BodyEditor({
     editorProps,
     editable,
     content,
+    enablePasteRules: PASTE_RULES,
     onUpdate({ editor }) {
       setRefused(false)
       const key = editorKey(editor)
@@ -130,24 +133,32 @@ export function BodyEditor({
       >
         <EditorContent editor={editor} />
       </div>
-      {refused && (
-        <p role="alert" className="notice wrong">
-          {t('body.invalidEdit')}
-        </p>
-      )}
-      {editable && (
-        <BodyToolbar
-          editor={editor}
-          highlight={highlight}
-          link={link}
-          linkOpenings={linkOpenings}
-          onLinkChange={setLink}
-          onLink={openLinkField}
-        />
-      )}
+      <div className="body-foot">
+        {refused && (
+          <p role="alert" className="notice wrong">
+            {t('body.invalidEdit')}
+          </p>
+        )}
+        {editable && (
+          <BodyToolbar
+            editor={editor}
+            highlight={highlight}
+            link={link}
+            linkOpenings={linkOpenings}
+            onLinkChange={setLink}
+            onLink={openLinkField}
+          />
+        )}
+      </div>
     </div>
   )
 }
+
+/** The line being written is kept above the tools, which lie over the foot of a long text. */
+const ABOVE_TOOLS = { top: 5, right: 0, bottom: 56, left: 0 }
+
+/** Only addresses: the other rules would take the signs out of a pasted "2 * 3 * 4" or "__init__". */
+const PASTE_RULES = ['link']
 
 /** The caret leaves the text; a dialog around it then hears of the Escape that the editor kept from it. */
 function leaveEditor() {

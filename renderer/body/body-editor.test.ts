@@ -1,8 +1,9 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { canonicalDoc, docKey, parseDocKey } from '#shared/body/document.ts'
+import { bodyContent, canonicalDoc, docKey, parseDocKey } from '#shared/body/document.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
+import { BodySamples } from '#shared/body/samples.ts'
 import { openEditorPage } from '../../tests/editor-page.ts'
 import { ROW_DRAG } from './row-drag.ts'
 
@@ -25,13 +26,18 @@ afterAll(async () => {
 const surface = () => page.getByRole('textbox', { name: 'body', exact: true })
 const notice = () => page.getByRole('alert')
 const press = async (...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key)
+  for (const key of keys) {
+    await page.keyboard.press(key)
+    // The editor hears of a moved caret, and takes the focus back, with the next frame.
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
 }
 const type = (text: string) => page.keyboard.type(text)
 
 /** Opens a body given as markdown, with the caret at its end. */
-async function open(markdown = '', editable = true) {
-  const key = docKey(markdownToDoc(markdown))
+const open = (markdown = '', editable = true) => openKey(docKey(markdownToDoc(markdown)), editable)
+
+async function openKey(key: string, editable = true) {
   await page.evaluate(([key, editable]) => window.editorPage.show(key, editable), [key, editable] as const)
   if (!editable) return
   await surface().click()
@@ -54,14 +60,17 @@ async function compose(...steps: string[]) {
   await cdp.send('Input.insertText', { text: steps.at(-1)! })
 }
 
-const paste = (html: string) =>
-  page.evaluate(html => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/html', html)
-    document.activeElement!.dispatchEvent(
-      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
-    )
-  }, html)
+const paste = (content: string, kind = 'text/html') =>
+  page.evaluate(
+    ([content, kind]) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData(kind, content)
+      document.activeElement!.dispatchEvent(
+        new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+      )
+    },
+    [content, kind] as const,
+  )
 
 describe('typing', () => {
   it('composes Hangul without a break, from the first letter of an empty body on', async () => {
@@ -86,6 +95,25 @@ describe('typing', () => {
       '열',
       '름',
     ])
+  })
+
+  it('takes composed text back and brings it again, with the blocks made for it', async () => {
+    await open('- 봄')
+    await press('Enter')
+    await compose('ㅇ', '여')
+    await compose('ㄹ', '르', '름')
+    expect(await written()).toBe('- 봄\n- 여름')
+    // A pause, as on a busy machine, begins a step of its own.
+    await press('Control+z', 'Control+z', 'Control+z')
+    expect(await lastKey()).toBe(docKey(markdownToDoc('- 봄')))
+    await press('Control+Shift+z', 'Control+Shift+z', 'Control+Shift+z')
+    expect(await written()).toBe('- 봄\n- 여름')
+  })
+
+  it('begins a list with a number, but not with a year', async () => {
+    await open()
+    await type('2026. 3. 9.\n7. a')
+    expect(await written()).toBe('2026\\. 3. 9.\n7. a')
   })
 
   it('gives the new block an id of its own, and takes a split back in one step', async () => {
@@ -128,15 +156,17 @@ describe('typing', () => {
       ['Home', 'Backspace', 'Backspace'],
       '- onetwo',
     ],
+    [
+      'an empty line between lists',
+      '1. one\n\n1. two',
+      ['ArrowUp', 'Control+Backspace', 'Enter', 'x'],
+      '1. one\n2. x\n1. two',
+    ],
     ['the next item into this one', '- one\n- two', ['ArrowUp', 'End', 'Delete'], '- onetwo'],
     ['the item below into a paragraph', 'one\n- two', ['ArrowUp', 'End', 'Delete'], 'onetwo'],
   ])('joins %s', async (_, before, keys, after) => {
     await open(before)
-    for (const key of keys) {
-      await press(key)
-      // The editor hears of a moved caret with the next frame.
-      await page.evaluate(() => new Promise(requestAnimationFrame))
-    }
+    await press(...keys)
     expect(await written()).toBe(after)
   })
 })
@@ -146,7 +176,7 @@ describe('what comes from elsewhere', () => {
     await open()
     await paste(`
       <h2 style="text-align: center">Title</h2>
-      <p>a<br><b>b</b> <u>c</u> <a href="/d">d</a> <a href="https://e.com/" target="_blank" title="t">e</a>
+      <p>a<br><b>b</b> <u>c</u> <a href="/d">d</a> <a href="\nhttps://e.com/ " target="_blank" title="t">e</a>
       <a href="javascript:alert(1)">f</a></p><blockquote><p>g</p></blockquote><hr><img src="x.png">
       <table><tr><td>h</td><td>i</td></tr></table><pre><code>j\nk</code></pre>
       <ul><li>l<ul><li>m</li></ul></li><li><h3>n</h3></li></ul>last<br><br>line`)
@@ -166,6 +196,17 @@ describe('what comes from elsewhere', () => {
         'line',
       ].join('\n'),
     )
+  })
+
+  it.each([
+    ['with its empty lines', 'a', 'b\n\nc www.d.com', 'ab\n\nc [www.d.com](https://www.d.com)'],
+    ['with all its signs', '', '2 * 3 * 4 == a == b', '2 * 3 * 4 == a == b'],
+    ['with its initials', '', 'J. Kim', 'J. Kim'],
+    ['as items of the list it lands in', '- a', 'b\n\nc\n', '- ab\n- c'],
+  ])('is taken over from plain text %s', async (_, before, text, after) => {
+    await open(before)
+    await paste(text, 'text/plain')
+    expect(await written()).toBe(after)
   })
 
   it('gets new ids where it repeats a block', async () => {
@@ -209,7 +250,8 @@ describe('what comes from elsewhere', () => {
     expect(await page.evaluate(() => window.editorPage.changes.length)).toBe(changes)
     await type('?')
     expect(await written()).toBe('ONE and more\ntwo!?')
-    await press('Control+z')
+    // One step or two, by how much time has passed between the letters.
+    await press('Control+z', 'Control+z')
     expect(await written()).toBe('ONE and more\ntwo')
   })
 
@@ -237,6 +279,9 @@ describe('links', () => {
     await field().fill(`https://a.com/${'x'.repeat(2048)}`)
     await press('Enter')
     expect(await notice().innerText()).toBe('웹 또는 이메일 주소를 입력하세요')
+    await field().fill('두 낱말')
+    await press('Enter')
+    expect(await notice().count()).toBe(1)
     await field().fill(' a.com/b ')
     await press('Enter')
     expect(await written()).toBe('see [a.com/b](https://a.com/b)')
@@ -252,6 +297,16 @@ describe('links', () => {
     expect(await written()).toBe('see a.com/b')
   })
 
+  it.each([
+    ['https://a.com/b', '[word](https://a.com/b)'],
+    ['ftp://a.com/b', 'ftp://a.com/b'],
+  ])('are pasted over a selection, when a body may link there: %s', async (address, after) => {
+    await open('word')
+    await press('Control+a')
+    await paste(address, 'text/plain')
+    expect(await written()).toBe(after)
+  })
+
   it('open with the command key, or by a click where nothing can be written', async () => {
     const opened = () => page.evaluate(() => window.editorPage.opened)
     await open('[there](https://a.com)')
@@ -264,6 +319,29 @@ describe('links', () => {
     await link.click()
     expect(await opened()).toEqual(['https://a.com'])
   })
+})
+
+describe('what is copied', () => {
+  it('has a line for each line in other apps', async () => {
+    await open('# a\n\n- b\n  - c')
+    await press('Control+a')
+    const copied = await surface().evaluate(editor => {
+      const clipboardData = new DataTransfer()
+      editor.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }))
+      return clipboardData.getData('text/plain')
+    })
+    expect(copied).toBe('a\n\nb\nc')
+  })
+
+  it('comes back as it was, whatever it holds', async () => {
+    const samples = new BodySamples(8)
+    for (let round = 0; round < 15; round++) {
+      const key = docKey(samples.doc())
+      await openKey(key)
+      await press('Control+a', 'Control+x', 'Control+v')
+      expect(bodyContent(await lastKey())).toBe(bodyContent(key))
+    }
+  }, 60_000)
 })
 
 it('highlights in the colour used last, by the toolbar and by key', async () => {

@@ -2,8 +2,8 @@ import { type Editor, Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type { HighlightColor } from '#shared/body/document.ts'
+import { copiedText, pastedHtml, pastedText } from './clipboard.ts'
 import { bodyOf } from './content.ts'
-import { pastedHtml } from './pasted.ts'
 import { ROW_DRAG } from './row-drag.ts'
 
 export interface BodyKeysOptions {
@@ -19,15 +19,19 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
     name: 'bodyKeys',
 
     addKeyboardShortcuts() {
+      // An item holds one line: texts are joined, where lists would be given a second one.
+      const joinBack = () => isBesideList(this.editor, -1) && this.editor.commands.joinTextblockBackward()
+      const joinOn = () => isBesideList(this.editor, 1) && this.editor.commands.joinTextblockForward()
       return {
         Escape: () => {
           if (!this.editor.view.composing) onEscape()
           return false
         },
         'Shift-Enter': () => this.editor.commands.keyboardShortcut('Enter'),
-        // An item holds one line: texts are joined, where lists would be given a second one.
-        Backspace: () => isBesideList(this.editor, -1) && this.editor.commands.joinTextblockBackward(),
-        Delete: () => isBesideList(this.editor, 1) && this.editor.commands.joinTextblockForward(),
+        Backspace: joinBack,
+        'Mod-Backspace': joinBack,
+        Delete: joinOn,
+        'Mod-Delete': joinOn,
         'Mod-Shift-h': () => this.editor.commands.toggleHighlight({ color: lastHighlight() }),
       }
     },
@@ -46,6 +50,8 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
         },
         props: {
           transformPastedHTML: pastedHtml,
+          clipboardTextParser: pastedText,
+          clipboardTextSerializer: copiedText,
           handleDOMEvents: {
             drop(_, event) {
               if (!event.dataTransfer?.types.includes(ROW_DRAG)) return false

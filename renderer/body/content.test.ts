@@ -49,6 +49,7 @@ it.each([
   ['http://a.com', 'http://a.com'],
   ['me@a.com', 'mailto:me@a.com'],
   ['two words', null],
+  ['ftp://a.com', null],
   ['javascript:alert(1)', null],
   [' ', null],
 ])('links the typed address %j to %s', (typed, address) => {

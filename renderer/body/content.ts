@@ -108,6 +108,7 @@ export const linkAt = (view: EditorView, position: number): string | undefined =
 export function linkAddress(typed: string): string | null {
   const address = typed.trim()
   if (!address) return null
+  if (/^[a-z]+:\/\//i.test(address)) return safeHref(address)
   const scheme = /^[^\s/:@]+@[^\s/:@]+$/.test(address) ? 'mailto:' : 'https://'
   return safeHref(address) ?? safeHref(scheme + address)
 }

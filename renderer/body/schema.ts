@@ -1,10 +1,10 @@
-import type { Extensions } from '@tiptap/core'
+import { type Extensions, wrappingInputRule } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Link } from '@tiptap/extension-link'
-import { ListItem } from '@tiptap/extension-list'
+import { ListItem, OrderedList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
-import { highlightColor } from '#shared/body/document.ts'
+import { colorOf } from '#shared/body/document.ts'
 import { safeHref } from '#shared/body/link-address.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
@@ -22,11 +22,13 @@ export const bodyExtensions = ({
     underline: false,
     hardBreak: false,
     trailingNode: false,
+    orderedList: false,
     listItem: false,
     link: false,
     heading: { levels: [1, 2, 3] },
   }),
   BodyLink,
+  NumberedList,
   LineListItem,
   NamedHighlight,
   Placeholder.configure({ placeholder }),
@@ -34,7 +36,8 @@ export const bodyExtensions = ({
   bodyKeys(keys),
 ]
 
-const withScheme = (address: string) => (/^[a-z]+:/i.test(address) ? address : `https://${address}`)
+const mayLink = (address: string) =>
+  safeHref(/^[a-z]+:/i.test(address) ? address : `https://${address}`) !== null
 
 const BodyLink = Link.extend({
   addAttributes: () => ({ href: { default: null } }),
@@ -46,7 +49,25 @@ const BodyLink = Link.extend({
   HTMLAttributes: { rel: 'noopener noreferrer', target: null },
   openOnClick: false,
   defaultProtocol: 'https',
-  isAllowedUri: address => safeHref(withScheme(address)) !== null,
+  isAllowedUri: mayLink,
+  // An address pasted over a selection meets only this check.
+  shouldAutoLink: address => mayLink(address) && Link.options.shouldAutoLink(address),
+})
+
+/** A typed number begins a list, unless it is the year of a date as Koreans write it: 2026. 3. 9. */
+const NumberedList = OrderedList.extend({
+  addInputRules() {
+    return [
+      wrappingInputRule({
+        find: /^(\d{1,3})\.\s$/,
+        type: this.type,
+        getAttributes: ([, start]) => ({ start: Number(start) }),
+        joinPredicate: ([, start], above) => above.attrs.start + above.childCount === Number(start),
+      }),
+    ]
+  },
+  // Its one plugin reads a pasted "J. Kim" as a list counted in letters.
+  addProseMirrorPlugins: () => [],
 })
 
 /** An item is one line of text with the lists below it. */
@@ -56,7 +77,7 @@ const NamedHighlight = Highlight.extend({
   addAttributes: () => ({
     color: {
       default: 'yellow',
-      parseHTML: element => highlightColor(element.getAttribute('data-color')),
+      parseHTML: element => colorOf(element.getAttribute('data-color')),
       renderHTML: ({ color }) => ({ 'data-color': color, class: `hl hl-${color}` }),
     },
   }),

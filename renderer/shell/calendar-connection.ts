@@ -1,10 +1,11 @@
+import { refusalText } from '#shared/language/refusal.ts'
 import { messageOf } from '../ui/ipc-error.ts'
 import { quietly } from './follow.ts'
 import type { Lists } from './lists.ts'
 import type { WindowStore } from './window-state.ts'
 
 /** What the connection fails with when the user has called it off. */
-const CANCELLED = 'Google Calendar 연결을 취소했습니다'
+const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
 
 /** The first events are written soon after the connection stands. */
 const FIRST_EVENTS_MS = 2000

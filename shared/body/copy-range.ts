@@ -1,8 +1,7 @@
-import type { BodyDocument } from './document.ts'
+import { type BodyDocument, textBlocks } from './document.ts'
 import { inlineChars, type LineChar } from './inline-reader.ts'
 import { inlineSource } from './markdown-reader.ts'
 import { docToMarkdown } from './markdown-writer.ts'
-import { textBlocks } from './plain-text.ts'
 
 /** A passage of a markdown copy; `end` is the first offset behind it. */
 export interface CopyRange {

@@ -44,11 +44,10 @@ describe('a stored body', () => {
   })
 
   it('has no envelope when it is large and its copy says it all', () => {
-    const paragraphOf = (bytes: number) => paragraph(text('a'.repeat(bytes)))
-    const overhead = utf8Length(encode(paragraphOf(1)).bodyDoc!) - 2
-    const most = Math.floor((BODY_DOC_MAX_BYTES - overhead) / 2)
-    expect(encode(paragraphOf(most)).bodyDoc).not.toBeNull()
-    const large = encode(paragraphOf(BODY_DOC_MAX_BYTES))
+    const longer = (bytes: number) => encode(paragraph(text(`가😀${'a'.repeat(bytes)}`)))
+    const most = BODY_DOC_MAX_BYTES - utf8Length(longer(0).bodyDoc!)
+    expect(longer(most).bodyDoc).not.toBeNull()
+    const large = longer(most + 1)
     expect(large.bodyDoc).toBeNull()
     expect(decodeBody(large).state).toBe('legacy')
   })
@@ -78,6 +77,12 @@ describe('a copy that was edited elsewhere', () => {
     expect(decoded.state).toBe(state)
     expect(lines(decoded)).toEqual(expected)
     expect(decoded.key.includes('green')).toBe(keepsGreen)
+  })
+
+  it('takes the colour of an untouched line that had to be escaped, and says so', () => {
+    const escaped = encode(paragraph(text('a_b '), text('c', 'green')), paragraph(text('x')))
+    const { state, key } = decide(`${escaped.body}!`, escaped.bodyDoc)
+    expect([state, key.includes('yellow')]).toEqual(['lossy', true])
   })
 
   it('gives untouched blocks their ids and new ones the same on every device', () => {
@@ -142,6 +147,14 @@ describe('the cache', () => {
     for (let other = 2; other < 301; other++) read(`cache ${other}`)
     expect(read('cache 0')).toBe(first)
     expect(read('cache 1')).not.toBe(second)
+  })
+
+  it('keeps a body that fills it alone, until another is read', () => {
+    const huge = { body: 'a'.repeat(4_000_001) }
+    const first = decodeBody(huge)
+    expect(decodeBody(huge) === first).toBe(true)
+    decodeBody({ body: 'small' })
+    expect(decodeBody(huge) === first).toBe(false)
   })
 })
 

@@ -125,6 +125,17 @@ export const withoutIds = (node: BodyDocument | Block): string =>
 export const blockText = (block: Paragraph | Heading): string =>
   block.content?.map(node => node.text).join('') ?? ''
 
+/** Every paragraph and heading in the order of the document: each has one line in its copy. */
+export function textBlocks(doc: BodyDocument): (Paragraph | Heading)[] {
+  const found: (Paragraph | Heading)[] = []
+  const visit = (block: Block) => {
+    if (!isList(block)) found.push(block)
+    else for (const item of block.content) item.content.forEach(visit)
+  }
+  doc.content.forEach(visit)
+  return found
+}
+
 export const isList = (block: Block): block is List =>
   block.type === 'bulletList' || block.type === 'orderedList'
 
@@ -159,16 +170,16 @@ export function canonicalMarks(value: unknown): readonly Mark[] {
       const href = safeHref(attrsOf(mark).href)
       if (href !== null) found.link = { type: 'link', attrs: { href } }
     } else if (mark.type === 'highlight') {
-      found.highlight = { type: 'highlight', attrs: { color: highlightColor(attrsOf(mark).color) } }
+      found.highlight = { type: 'highlight', attrs: { color: colorOf(attrsOf(mark).color) } }
     } else {
       throw badForm()
     }
   }
   if (found.code) return [found.code]
-  return MARK_ORDER.flatMap(type => found[type] ?? [])
+  return MARK_ORDER.map(type => found[type]).filter(mark => mark !== undefined)
 }
 
-export const highlightColor = (value: unknown): HighlightColor =>
+export const colorOf = (value: unknown): HighlightColor =>
   HIGHLIGHT_COLORS.find(color => color === value) ?? 'yellow'
 
 /**

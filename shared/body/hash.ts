@@ -6,8 +6,10 @@ export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes
 
 /** 32-bit FNV-1a in base 36: a short name for a text, not a proof. */
 export function shortHash(text: string): string {
-  let hash = 2166136261
-  for (const byte of utf8ToBytes(text)) hash = Math.imul(hash ^ byte, 16777619)
+  const bytes = utf8ToBytes(text)
+  let hash = 2166136261 | 0
+  // By index, which takes a third of the time of an iterator.
+  for (let at = 0; at < bytes.length; at++) hash = Math.imul(hash ^ bytes[at]!, 16777619)
   return (hash >>> 0).toString(36)
 }
 

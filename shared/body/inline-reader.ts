@@ -1,6 +1,5 @@
-import { parse, postprocess, preprocess } from 'micromark'
-import { gfmAutolinkLiteral } from 'micromark-extension-gfm-autolink-literal'
 import { appendText, canonicalMarks, type Mark, type TextNode } from './document.ts'
+import { endOf, type MarkdownNode, type ParsedLine, parseLines, startOf } from './inline-parser.ts'
 import { safeHref } from './link-address.ts'
 
 /** One visible character of a line of markdown, and the stretch of source it stands for. */
@@ -15,222 +14,194 @@ export interface LineChar {
 }
 
 export function inlineChars(line: string): LineChar[] {
-  // The parser drops spaces, tabs and a byte order mark in front of its text.
-  const start = line.search(/[^ \t\ufeff]/)
-  if (start < 0) return plainChars(line, 0, line.length)
-  let end = line.length
-  while (line[end - 1] === ' ' || line[end - 1] === '\t') end--
-  const core = line.slice(start, end)
-  return [
-    ...plainChars(line, 0, start),
-    ...(isPlain(core) ? plainChars(line, start, end) : new LineParser(core, start).read()),
-    ...plainChars(line, end, line.length),
-  ]
+  const pieces = isPlain(line) ? plainPiece(line, 0, line.length) : readPieces([line])[0]!
+  return pieces.flatMap(({ text, isMarker, marks, at, from, to }) => {
+    const chars = isMarker ? [text] : [...text]
+    let next = at
+    return chars.map((char, index) => {
+      const at = next
+      next += char.length
+      return { char, marks, at, from: index ? at : from, to: index < chars.length - 1 ? next : to }
+    })
+  })
 }
 
-export function parseInlineLine(line: string): TextNode[] {
+export const parseInlineLine = (line: string): readonly TextNode[] => new InlineReader().read(line)
+
+/** Reads the lines of one body, each of them once: a merge meets most lines three times. */
+export class InlineReader {
+  #known = new Map<string, readonly TextNode[]>()
+
+  read(line: string): readonly TextNode[] {
+    if (isPlain(line)) return line ? [{ type: 'text', text: line }] : []
+    this.readAhead([line])
+    return this.#known.get(line)!
+  }
+
+  /** Reads lines that will be asked for together, which takes less time than one by one. */
+  readAhead(lines: readonly string[]): void {
+    const unknown = lines.filter(line => !isPlain(line) && !this.#known.has(line))
+    for (let first = 0; first < unknown.length; first += LINES_AT_ONCE) {
+      const some = unknown.slice(first, first + LINES_AT_ONCE)
+      for (const [index, pieces] of readPieces(some).entries()) this.#known.set(some[index]!, toNodes(pieces))
+    }
+  }
+}
+
+/** Each call of the parser has a price of its own, but with hundreds of lines it gets slower for each. */
+const LINES_AT_ONCE = 20
+
+/** Text without anything that could be markup or a link: most lines, which need no parser. */
+const isPlain = (text: string) => !MARKUP.test(text)
+
+const MARKUP = /[\\`*_<@\0\r\n]|\]\(|==|:\/\/|www\./i
+/** Also the two ends of a link, which are no markup without its middle. */
+const MAY_BE_MARKUP = new RegExp(`${MARKUP.source}|[[)]`, 'gi')
+
+/** Characters with the same marks that follow each other in the source; `from` and `to` as for one of them. */
+interface Piece {
+  readonly text: string
+  /** The "==" of a highlight, as long as it has no partner. */
+  readonly isMarker?: boolean
+  marks: readonly Mark[]
+  readonly at: number
+  from: number
+  to: number
+}
+
+const plainPiece = (line: string, at: number, to: number): Piece[] =>
+  at < to ? [{ text: line.slice(at, to), marks: [], at, from: at, to }] : []
+
+function toNodes(pieces: readonly Piece[]): TextNode[] {
   const run: TextNode[] = []
-  if (isPlain(line)) {
-    appendText(run, line, [])
-    return run
-  }
-  const chars = inlineChars(line)
-  for (let index = 0; index < chars.length; ) {
-    const { marks } = chars[index]!
-    let text = ''
-    while (chars[index]?.marks === marks) text += chars[index++]!.char
-    appendText(run, text.replace(/[\r\n]/g, ' '), canonicalMarks(marks))
-  }
+  for (const { text, marks } of pieces) appendText(run, text.replace(/[\r\n]/g, ' '), canonicalMarks(marks))
   return run
 }
 
-/** Text without any character that could open markup or a link: most lines, which need no parser. */
-const isPlain = (text: string) => !/[\\`*_[<@\0\r\n]|==|:\/\/|www\./i.test(text)
+function readPieces(lines: readonly string[]): Piece[][] {
+  try {
+    const marked = lines.map(line => new MarkedLine(line))
+    return parseLines(marked.map(({ text }) => text)).map((parsed, index) => marked[index]!.read(parsed))
+  } catch {
+    // Marks nested by the thousand overflow the stack. Such a line is plain text: a body must always be readable.
+    return lines.map(line => (lines.length > 1 ? readPieces([line])[0]! : plainPiece(line, 0, line.length)))
+  }
+}
 
-const NO_MARKS: readonly Mark[] = []
+const CODE: readonly Mark[] = [{ type: 'code' }]
 const HIGHLIGHT: Mark = { type: 'highlight', attrs: { color: 'yellow' } }
 const HIGHLIGHT_MARKER = /(?<![\\=])==(?!=)/g
 
-function plainChars(line: string, start: number, end: number): LineChar[] {
-  const chars: LineChar[] = []
-  for (let at = start; at < end; ) {
-    const char = String.fromCodePoint(line.codePointAt(at)!)
-    chars.push({ char, marks: NO_MARKS, at, from: at, to: at + char.length })
-    at += char.length
-  }
-  return chars
-}
-
-// Made once: putting the constructs together takes longer than reading a line with them.
-const parser = parse({
-  extensions: [
-    { disable: { null: ['htmlText', 'characterReference', 'hardBreakEscape'] } },
-    gfmAutolinkLiteral(),
-  ],
-})
-const LINE_START = { line: 1, column: 1, offset: 0, _index: 0, _bufferIndex: -1 }
-
-type Token = ReturnType<typeof postprocess>[number][1]
-
-/** What stands in front of the text of an address that links itself. */
-const AUTOLINKS: { [token in Token['type']]?: string } = {
-  autolinkProtocol: '',
-  autolinkEmail: 'mailto:',
-  literalAutolinkHttp: '',
-  literalAutolinkWww: 'http://',
-  literalAutolinkEmail: 'mailto:',
-}
-
 /**
- * Reads one line with the markdown parser. The parser doesn't know highlights: each marker goes through it as
- * one placeholder character, and the pairs are found afterwards.
+ * A line on its way through the parser. The parser doesn't know highlights: each marker goes through it as one
+ * placeholder character, and the pairs are found afterwards.
  */
-class LineParser {
+class MarkedLine {
+  /** What the parser is given. */
+  readonly text: string
+  #line: string
+  /** The stretch of the line that `text` stands for. */
   #start: number
+  #end: number
   #placeholder: string
-  #text: string
-  /** Where the markers stand in the parsed text; each is one character longer in the source. */
+  /** Where the markers stand in `text`; each is one character longer in the line. */
   #markers: number[] = []
-  #chars: LineChar[] = []
-  #marks = NO_MARKS
-  /** The marked runs around the present place: where each began, and the marks outside it. */
-  #open: { first: number; outside: readonly Mark[] }[] = []
-  #address = ''
+  #base = 0
+  #pieces: Piece[] = []
 
-  constructor(core: string, start: number) {
-    this.#start = start
-    this.#placeholder = unusedCharacter(core)
-    this.#text = core.replaceAll('\0', '\ufffd').replace(HIGHLIGHT_MARKER, (_, offset) => {
-      this.#markers.push(offset - this.#markers.length)
-      return this.#placeholder
-    })
+  constructor(line: string) {
+    ;[this.#start, this.#end] = markedWords(line)
+    this.#line = line
+    this.#placeholder = unusedCharacter(line)
+    this.text = line
+      .slice(this.#start, this.#end)
+      .replaceAll('\0', '\ufffd')
+      .replace(HIGHLIGHT_MARKER, (_, offset) => {
+        this.#markers.push(offset - this.#markers.length)
+        return this.#placeholder
+      })
   }
 
-  read(): LineChar[] {
-    const events = postprocess(parser.text(LINE_START).write(preprocess()(this.#text, undefined, true)))
-    // Stands for a token whose inside isn't read any further.
-    let whole: Token | null = null
-    for (const [kind, token] of events) {
-      if (whole) {
-        if (kind === 'exit' && token === whole) whole = null
-      } else if (kind === 'exit') {
-        this.#exit(token)
-      } else if (this.#enter(token)) {
-        whole = token
-      }
+  read({ nodes, base }: ParsedLine): Piece[] {
+    this.#base = base
+    for (const node of nodes) this.#walk(node, [])
+    return [
+      ...plainPiece(this.#line, 0, this.#start),
+      ...applyHighlights(this.#pieces),
+      ...plainPiece(this.#line, this.#end, this.#line.length),
+    ]
+  }
+
+  #walk(node: MarkdownNode, marks: readonly Mark[]): void {
+    const start = startOf(node) - this.#base
+    const end = endOf(node) - this.#base
+    const first = this.#pieces.length
+    if (node.type === 'text') {
+      this.#pushText(node.value, start, end, marks)
+    } else if (node.type === 'inlineCode') {
+      this.#pushCode(node.value, start)
+    } else if ('children' in node) {
+      const inside = [...marks, ...this.#markOf(node)]
+      for (const child of node.children) this.#walk(child, inside)
+    } else {
+      for (let index = start; index < end; index++) this.#push(this.text[index]!, marks, index)
     }
-    return this.#markers.length ? this.#pairHighlights() : this.#chars
+    if (this.#pieces.length === first) return
+    // Delimiters belong to the first and the last character between them.
+    if (node.type === 'text' || node.type === 'paragraph') return
+    this.#pieces[first]!.from = this.#offset(start)
+    this.#pieces.at(-1)!.to = this.#offset(end)
   }
 
-  /** True when all of the token has been read. */
-  #enter(token: Token): boolean {
-    const start = token.start.offset
-    const end = token.end.offset
-    const prefix = AUTOLINKS[token.type]
-    if (prefix !== undefined) this.#address = prefix + this.#text.slice(start, end)
-    switch (token.type) {
-      case 'strong':
-        this.#mark([...this.#marks, { type: 'bold' }])
-        return false
-      case 'emphasis':
-        this.#mark([...this.#marks, { type: 'italic' }])
-        return false
-      case 'codeText':
-        this.#mark([{ type: 'code' }])
-        return false
-      case 'link':
-      case 'autolink':
-      case 'literalAutolink':
-        // Its address is known at its end; until then its text only needs marks of its own.
-        this.#mark([...this.#marks])
-        return false
-      case 'resourceDestinationString':
-        this.#address = this.#text.slice(start, end).replace(/\\([!-/:-@[-`{-~])/g, '$1')
-        return true
-      case 'characterEscapeValue':
-        this.#push(this.#text[start]!, start, start - 1)
-        return true
-      case 'codeTextData':
-        this.#pushCode(start, end)
-        return true
-      case 'image':
-        for (let at = start; at < end; at++) this.#push(this.#text[at]!, at)
-        return true
-      case 'data':
-      case 'autolinkProtocol':
-      case 'autolinkEmail':
-      case 'literalAutolinkHttp':
-      case 'literalAutolinkWww':
-      case 'literalAutolinkEmail':
-        this.#pushText(start, end)
-        return true
-      default:
-        return token.type === 'resourceTitle'
+  #markOf(node: MarkdownNode): Mark[] {
+    if (node.type === 'strong') return [{ type: 'bold' }]
+    if (node.type === 'emphasis') return [{ type: 'italic' }]
+    const href = node.type === 'link' ? safeHref(node.url.replaceAll(this.#placeholder, '==')) : null
+    return href === null ? [] : [{ type: 'link', attrs: { href } }]
+  }
+
+  #pushText(value: string, start: number, end: number, marks: readonly Mark[]): void {
+    // Only text with escapes has to be looked for character by character.
+    const parts = value.length === end - start ? this.#aroundMarkers(value) : value
+    let from = start
+    for (const part of parts) {
+      const found = this.text.indexOf(part, from)
+      const at = found < 0 || found >= end ? from : found
+      this.#push(part, marks, at, from)
+      from = at + part.length
     }
   }
 
-  #exit(token: Token): void {
-    const isLink = token.type === 'link' || token.type === 'autolink' || token.type === 'literalAutolink'
-    if (!isLink && token.type !== 'strong' && token.type !== 'emphasis' && token.type !== 'codeText') return
-    const { first, outside } = this.#open.pop()!
-    this.#marks = outside
-    if (this.#chars.length === first) return
-    const href = isLink ? safeHref(this.#address.replaceAll(this.#placeholder, '==')) : null
-    // In front, so that a link inside this one keeps its own address.
-    if (href !== null)
-      this.#addMark(first, this.#chars.length, marks => [{ type: 'link', attrs: { href } }, ...marks])
-    this.#chars[first] = { ...this.#chars[first]!, from: this.#offset(token.start.offset) }
-    this.#chars.push({ ...this.#chars.pop()!, to: this.#offset(token.end.offset) })
+  #aroundMarkers(text: string): string[] {
+    const parts = text.split(this.#placeholder).flatMap(part => [this.#placeholder, part])
+    return parts.slice(1).filter(part => part !== '')
   }
 
-  #mark(marks: readonly Mark[]): void {
-    this.#open.push({ first: this.#chars.length, outside: this.#marks })
-    this.#marks = marks
-  }
-
-  #addMark(first: number, end: number, add: (marks: readonly Mark[]) => readonly Mark[]): void {
-    // Characters of one run share their marks, so that the run is read as one.
-    const added = new Map<readonly Mark[], readonly Mark[]>()
-    for (let index = first; index < end; index++) {
-      const char = this.#chars[index]!
-      if (char.marks[0]?.type === 'code') continue
-      if (!added.has(char.marks)) added.set(char.marks, add(char.marks))
-      this.#chars[index] = { ...char, marks: added.get(char.marks)! }
-    }
-  }
-
-  #pushText(start: number, end: number): void {
-    for (const char of this.#text.slice(start, end)) {
-      this.#push(char, start)
-      start += char.length
-    }
-  }
-
-  #pushCode(start: number, end: number): void {
-    for (let index = start; index < end; index++) {
-      if (this.#text[index] !== this.#placeholder) {
-        this.#push(this.#text[index]!, index)
-        continue
-      }
+  #pushCode(value: string, start: number): void {
+    let opened = start
+    while (this.text[opened] === '`') opened++
+    const first = Math.max(this.text.indexOf(value, opened), start)
+    for (let index = first; index < first + value.length; index++) {
       const at = this.#offset(index)
-      this.#chars.push({ char: '=', marks: this.#marks, at, from: at, to: at + 1 })
-      this.#chars.push({ char: '=', marks: this.#marks, at: at + 1, from: at + 1, to: at + 2 })
+      const text = this.text[index] === this.#placeholder ? '==' : this.text[index]!
+      this.#pieces.push({ text, marks: CODE, at, from: at, to: at + text.length })
     }
   }
 
-  /** `from` is where its source begins, when that isn't the character itself. */
-  #push(char: string, index: number, from = index): void {
-    const at = this.#offset(index)
-    this.#chars.push({
-      char,
-      marks: this.#marks,
-      at,
-      from: from === index ? at : this.#offset(from),
-      to: this.#offset(index + char.length),
+  /** `from` is where its source begins, when that isn't the text itself. */
+  #push(text: string, marks: readonly Mark[], index: number, from = index): void {
+    const isMarker = text === this.#placeholder
+    this.#pieces.push({
+      text: isMarker ? '==' : text,
+      isMarker,
+      marks,
+      at: this.#offset(index),
+      from: this.#offset(from),
+      to: this.#offset(index + text.length),
     })
   }
 
-  /** Where a place in the parsed text stands in the line. */
+  /** Where a place in `text` stands in the line. */
   #offset(index: number): number {
     let low = 0
     let high = this.#markers.length
@@ -241,35 +212,38 @@ class LineParser {
     }
     return this.#start + index + low
   }
-
-  #pairHighlights(): LineChar[] {
-    const chars = this.#chars
-    const paired = new Set<number>()
-    let opener = -1
-    for (const [index, { char }] of chars.entries()) {
-      if (char !== this.#placeholder) continue
-      if (opener >= 0 && index - opener > 1 && !isSpace(chars[index - 1]!)) {
-        this.#highlight(opener, index)
-        paired.add(opener).add(index)
-        opener = -1
-      } else if (index + 1 < chars.length && !isSpace(chars[index + 1]!)) {
-        opener = index
-      }
-    }
-    return chars
-      .filter((_, index) => !paired.has(index))
-      .map(char => (char.char === this.#placeholder ? { ...char, char: '==' } : char))
-  }
-
-  #highlight(opener: number, closer: number): void {
-    const chars = this.#chars
-    this.#addMark(opener + 1, closer, marks => [...marks, HIGHLIGHT])
-    chars[opener + 1] = { ...chars[opener + 1]!, from: chars[opener]!.from }
-    chars[closer - 1] = { ...chars[closer - 1]!, to: chars[closer]!.to }
-  }
 }
 
-const isSpace = ({ char }: LineChar) => char.trim() === ''
+/** The stretch of a line from the first to the last word that may hold markup: the rest is spared the parser. */
+function markedWords(line: string): [start: number, end: number] {
+  const marks = [...line.matchAll(MAY_BE_MARKUP)]
+  // The parser would drop spaces and tabs at both ends, and a byte order mark in front.
+  const first = line.slice(0, marks[0]!.index + 1).search(/(?<= )[^ \t\ufeff][^ ]*$/)
+  let end = `${line} `.indexOf(' ', marks.at(-1)!.index)
+  while (line[end - 1] === '\t') end--
+  return [first < 0 ? line.search(/[^ \t\ufeff]/) : first, end]
+}
+
+/** Highlights what stands between two markers that touch it, and takes those markers out. */
+function applyHighlights(pieces: readonly Piece[]): Piece[] {
+  const paired = new Set<Piece>()
+  let opened = -1
+  for (const [index, marker] of pieces.entries()) {
+    if (!marker.isMarker) continue
+    const opener = pieces[opened]
+    if (opener && index - opened > 1 && pieces[index - 1]!.text.at(-1)!.trim()) {
+      const between = pieces.slice(opened + 1, index)
+      for (const piece of between) if (piece.marks !== CODE) piece.marks = [...piece.marks, HIGHLIGHT]
+      between[0]!.from = opener.from
+      between.at(-1)!.to = marker.to
+      paired.add(opener).add(marker)
+      opened = -1
+    } else if (pieces[index + 1]?.text.charAt(0).trim()) {
+      opened = index
+    }
+  }
+  return pieces.filter(piece => !paired.has(piece))
+}
 
 /** One of the 32 characters that Unicode keeps free for uses like this, and that the line doesn't hold. */
 function unusedCharacter(text: string): string {

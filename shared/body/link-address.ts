@@ -1,5 +1,5 @@
 // Node and browsers share this parser; the types of this room leave out whatever only one of them has.
-declare const URL: { parse(text: string): { readonly protocol: string } | null }
+declare const URL: { parse(text: string): { readonly protocol: string; readonly host: string } | null }
 
 const LINK_PROTOCOLS = ['http:', 'https:', 'mailto:']
 const LONGEST_ADDRESS = 2048
@@ -8,5 +8,7 @@ const LONGEST_ADDRESS = 2048
 export function safeHref(value: unknown): string | null {
   if (typeof value !== 'string' || !value || value.length > LONGEST_ADDRESS) return null
   const url = URL.parse(value)
-  return url && LINK_PROTOCOLS.includes(url.protocol) ? value : null
+  if (!url || !LINK_PROTOCOLS.includes(url.protocol)) return null
+  // Chromium lets spaces into a host, against the standard: a window would take a link that saving then drops.
+  return url.host.includes('%20') ? null : value
 }

@@ -1,13 +1,15 @@
 import { type BodyDocument, canonicalDoc, MAX_DEPTH, MAX_LIST_START, type TextNode } from './document.ts'
-import { parseInlineLine } from './inline-reader.ts'
+import { InlineReader } from './inline-reader.ts'
 
 export const HEADING_LINE = /^(#{1,3})(?:$|[ \t](.*)$)/
 export const LIST_LINE = /^([ \t]*)([-*+]|\d{1,9}[.)])(?:$|[ \t](.*)$)/
 
 /** Reads a markdown text line by line: each line is one paragraph, heading or list item. */
-export function markdownToDoc(markdown: string, prefix = 'l'): BodyDocument {
-  const reader = new LineReader(prefix)
-  for (const line of markdown.split(/\r\n|\r|\n/)) reader.read(line)
+export function markdownToDoc(markdown: string, prefix = 'l', inline = new InlineReader()): BodyDocument {
+  const lines = markdown.split(/\r\n|\r|\n/)
+  inline.readAhead(lines.map(line => inlineSource(line).text))
+  const reader = new LineReader(prefix, inline)
+  for (const line of lines) reader.read(line)
   return canonicalDoc({ type: 'doc', content: reader.blocks })
 }
 
@@ -27,7 +29,7 @@ interface RawList {
 interface RawText {
   type: 'paragraph' | 'heading'
   attrs: { id: string; level?: number }
-  content: TextNode[]
+  content: readonly TextNode[]
 }
 
 interface RawItem {
@@ -39,13 +41,15 @@ interface RawItem {
 class LineReader {
   readonly blocks: (RawText | RawList)[] = []
   #prefix: string
+  #inline: InlineReader
   #count = 0
   /** The items that a further indented line can still join, outermost first. */
   #open: { item: RawItem; contentIndent: number }[] = []
   #afterListLine = false
 
-  constructor(prefix: string) {
+  constructor(prefix: string, inline: InlineReader) {
     this.#prefix = prefix
+    this.#inline = inline
   }
 
   read(line: string): void {
@@ -63,9 +67,9 @@ class LineReader {
         ? {
             type: 'heading',
             attrs: { id: this.#nextId(), level: heading[1]!.length },
-            content: parseInlineLine(heading[2] ?? ''),
+            content: this.#inline.read(heading[2] ?? ''),
           }
-        : { type: 'paragraph', attrs: { id: this.#nextId() }, content: parseInlineLine(line) },
+        : { type: 'paragraph', attrs: { id: this.#nextId() }, content: this.#inline.read(line) },
     )
   }
 
@@ -76,7 +80,7 @@ class LineReader {
     const parent = this.#open.at(-1)?.item
 
     const item: RawItem = { type: 'listItem', attrs: { id: this.#nextId() }, content: [] }
-    item.content.push({ type: 'paragraph', attrs: { id: this.#nextId() }, content: parseInlineLine(text) })
+    item.content.push({ type: 'paragraph', attrs: { id: this.#nextId() }, content: this.#inline.read(text) })
 
     const type = /^\d/.test(marker) ? 'orderedList' : 'bulletList'
     const siblings = parent?.content ?? this.blocks

@@ -11,40 +11,44 @@ import {
   sameMark,
   sameMarks,
   type TextNode,
+  textBlocks,
 } from './document.ts'
-import { parseInlineLine } from './inline-reader.ts'
+import { InlineReader } from './inline-reader.ts'
 import { HEADING_LINE, LIST_LINE } from './markdown-reader.ts'
 
 /**
  * The markdown copy of a document: one line for each paragraph, heading and list item. Its hash is stored, so
  * the same document must give the same bytes on every device.
  */
-export const docToMarkdown = (doc: BodyDocument): string => copyOf(doc.content)
+export function docToMarkdown(doc: BodyDocument, reader = new InlineReader()): string {
+  reader.readAhead(textBlocks(doc).map(({ content = [] }) => inlineMarkdown(content, 0)))
+  return copyOf(doc.content, reader)
+}
 
 /** The copy of a document that holds this block alone. */
-export const blockMarkdown = (block: Block): string => copyOf([block])
+export const blockMarkdown = (block: Block, reader = new InlineReader()): string => copyOf([block], reader)
 
-function copyOf(blocks: readonly Block[]): string {
+function copyOf(blocks: readonly Block[], reader: InlineReader): string {
   const lines: string[] = []
-  for (const block of blocks) blockLines(block, lines)
+  for (const block of blocks) blockLines(block, lines, reader)
   return lines.join('\n').trimEnd()
 }
 
-export function blockLines(block: Block, lines: string[]): void {
+function blockLines(block: Block, lines: string[], reader: InlineReader): void {
   if (isList(block)) {
-    listLines(block, '', lines)
+    listLines(block, '', lines, reader)
     return
   }
-  const text = inlineLine(block.content ?? [])
+  const text = inlineLine(block.content ?? [], reader)
   lines.push(block.type === 'paragraph' ? guardParagraph(text) : marked('#'.repeat(block.attrs.level), text))
 }
 
-function listLines(list: List, indent: string, lines: string[]): void {
+function listLines(list: List, indent: string, lines: string[], reader: InlineReader): void {
   for (const [index, item] of list.content.entries()) {
     const marker = list.type === 'bulletList' ? '-' : `${list.attrs.start + index}.`
     const [paragraph, ...nested] = item.content
-    lines.push(indent + marked(marker, inlineLine(paragraph.content ?? [])))
-    for (const child of nested) listLines(child, indent + ' '.repeat(marker.length + 1), lines)
+    lines.push(indent + marked(marker, inlineLine(paragraph.content ?? [], reader)))
+    for (const child of nested) listLines(child, indent + ' '.repeat(marker.length + 1), lines, reader)
   }
 }
 
@@ -60,9 +64,9 @@ function guardParagraph(text: string): string {
 }
 
 /** Writes text as it stands where that reads back the same, so that plain copies stay plain; else escaped. */
-export function inlineLine(nodes: readonly TextNode[]): string {
+function inlineLine(nodes: readonly TextNode[], reader: InlineReader): string {
   const minimal = inlineMarkdown(nodes, 0)
-  const read = parseInlineLine(minimal)
+  const read = reader.read(minimal)
   const same = sameNodes(read, nodes) || looseKey(read) === looseKey(nodes)
   return same ? minimal : inlineMarkdown(nodes, 1)
 }
@@ -90,6 +94,7 @@ const ESCAPE = /[\\`*_[\]<>!=]/g
 const DELIMITER = { bold: '**', italic: '*', highlight: '==' }
 
 export function inlineMarkdown(nodes: readonly TextNode[], level: 0 | 1): string {
+  if (level === 0 && nodes.length === 1 && !nodes[0]!.marks) return nodes[0]!.text
   const effective = nodes.map(node => (hasCode(node) || isBlank(node.text) ? [] : (node.marks ?? [])))
   const has = (index: number, mark: Mark) => effective[index]?.some(other => sameMark(other, mark)) ?? false
   const open: { mark: Mark; bare: boolean }[] = []

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { type BodyDocument, canonicalDoc, type Mark, withoutIds } from './document.ts'
-import { inlineChars, parseInlineLine } from './inline-reader.ts'
+import { InlineReader, inlineChars, parseInlineLine } from './inline-reader.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { blockMarkdown, docToMarkdown } from './markdown-writer.ts'
 import { looseBlock } from './reconcile.ts'
@@ -119,6 +119,8 @@ describe('reading lines', () => {
     ['`==a` ==b==', [text('==a', code), text(' '), text('b', highlight('yellow'))]],
     ['[a](ftp://x) &amp; <b> c\\', [text('a &amp; <b> c\\')]],
     ['![a](https://b.com/x)', [text('![a](https://b.com/x)')]],
+    ['www\\.a.com me\\@b.com', [text('www.a.com me@b.com')]],
+    ['a [b c](https://d.com "e f") g', [text('a '), text('b c', link('https://d.com')), text(' g')]],
     ['me@b.com', [text('me@b.com', link('mailto:me@b.com'))]],
     [
       '\ufeff*a* x\ufdd0y ==b==',
@@ -140,6 +142,14 @@ describe('random bodies', () => {
         expect(withoutIds(looseBlock(back!))).toBe(withoutIds(looseBlock(block)))
       }
     }
+  })
+
+  it('are read line by line, however many lines the parser is given at once', () => {
+    const samples = new BodySamples(7)
+    const lines = Array.from({ length: 500 }, () => samples.many(8, () => samples.pick(ODD_WORDS)).join(''))
+    const together = new InlineReader()
+    together.readAhead(lines)
+    expect(lines.map(line => together.read(line))).toEqual(lines.map(parseInlineLine))
   })
 
   it('are read with every character at its place in the source', () => {

@@ -1,16 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { copyOffset, copyRange, copyText } from './copy-range.ts'
-import { blockText, canonicalDoc, storedDoc } from './document.ts'
+import { blockText, canonicalDoc, storedDoc, textBlocks } from './document.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { docToMarkdown } from './markdown-writer.ts'
-import {
-  bodyLinks,
-  docToPlain,
-  docToPlainWithLinks,
-  firstPlainLine,
-  plainBody,
-  textBlocks,
-} from './plain-text.ts'
+import { bodyLinks, docToPlain, docToPlainWithLinks, firstPlainLine, plainBody } from './plain-text.ts'
 import { BodySamples } from './samples.ts'
 
 describe('plain text', () => {

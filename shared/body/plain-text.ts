@@ -1,5 +1,5 @@
 import { type BodyRow, decodeBody } from './decode.ts'
-import { type Block, type BodyDocument, blockText, type Heading, isList, type Paragraph } from './document.ts'
+import { type BodyDocument, blockText, type Heading, type Paragraph, textBlocks } from './document.ts'
 
 /** One line for each paragraph, heading and list item, without markers, indentation or marks. */
 export const docToPlain = (doc: BodyDocument): string => textBlocks(doc).map(blockText).join('\n').trimEnd()
@@ -22,17 +22,6 @@ export const docToPlainWithLinks = (doc: BodyDocument): string =>
 /** The addresses a body links to, in order, repeats included. */
 export const bodyLinks = (doc: BodyDocument): string[] =>
   textBlocks(doc).flatMap(block => (block.content ?? []).flatMap(node => linkOf(node) ?? []))
-
-/** Every paragraph and heading in the order of the document: each has one line in its copy. */
-export function textBlocks(doc: BodyDocument): (Paragraph | Heading)[] {
-  const found: (Paragraph | Heading)[] = []
-  const visit = (block: Block) => {
-    if (!isList(block)) found.push(block)
-    else for (const item of block.content) item.content.forEach(visit)
-  }
-  doc.content.forEach(visit)
-  return found
-}
 
 function textWithLinks({ content = [] }: Paragraph | Heading): string {
   let text = ''

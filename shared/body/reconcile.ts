@@ -8,6 +8,7 @@ import {
   withoutIds,
 } from './document.ts'
 import { shortHash } from './hash.ts'
+import { InlineReader } from './inline-reader.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { blockMarkdown, looseNodes } from './markdown-writer.ts'
 
@@ -18,9 +19,11 @@ const LARGEST_TABLE = 4_000_000
  * their ids and all formatting, the others come from the copy. `lossy` when that cost formatting.
  */
 export function reconcileDoc(old: BodyDocument, copy: string): { doc: BodyDocument; lossy: boolean } {
+  const reader = new InlineReader()
   // Every device that merges the same two gives the new blocks the same ids.
-  const read = markdownToDoc(copy, `r${shortHash(`${JSON.stringify(old)}\0${copy}`)}-`)
-  const pairs = matches(old.content.map(blockMarkdown), read.content.map(blockMarkdown))
+  const read = markdownToDoc(copy, `r${shortHash(`${JSON.stringify(old)}\0${copy}`)}-`, reader)
+  const written = ({ content }: BodyDocument) => content.map(block => blockMarkdown(block, reader))
+  const pairs = matches(written(old), written(read))
 
   const merged: Block[] = []
   let lossy = false

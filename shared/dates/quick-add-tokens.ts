@@ -58,7 +58,7 @@ function token<F extends Field>(
 }
 
 const atHead = (pattern: string) => new RegExp(`^(?:${pattern})(?!\\S)`, 'i')
-const atTail = (pattern: string) => new RegExp(`(?<!\\S)(?:${pattern})$`, 'gi')
+const atTail = (pattern: string) => new RegExp(`(?<!\\S)(?=\\S)(?:${pattern})$`, 'gi')
 
 // A time at the end of "every weekday at 9am" belongs to a repeat that we can't read, so the title keeps it.
 function endsInUnreadRepeat(before: string): boolean {

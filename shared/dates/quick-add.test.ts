@@ -21,10 +21,12 @@ describe('a line gives its title and', () => {
   test.each<[line: string, title: string, schedule: Schedule]>([
     // days
     ['내일 보고서', '보고서', on('2026-09-10')],
+    ['Today report', 'report', on('2026-09-09')],
     ['보고서 모레', '보고서', on('2026-09-11')],
     ['report the day after tomorrow', 'report', on('2026-09-11')],
     ['수요일 정산', '정산', on('2026-09-16')],
     ['wednesday report', 'report', on('2026-09-16')],
+    ['report on Friday', 'report', on('2026-09-11')],
     ['Enjoy the sun', 'Enjoy the', on('2026-09-13')],
     ['이번 주 월요일 정산', '정산', on('2026-09-07')],
     ['Review this monday', 'Review', on('2026-09-07')],
@@ -44,6 +46,7 @@ describe('a line gives its title and', () => {
     ['Review next week', 'Review', { horizon: '2026-W38' }],
     ['정산 이번달', '정산', { horizon: '2026-09' }],
     ['next month review', 'review', { horizon: '2026-10' }],
+    ['여행 올해', '여행', { horizon: '2026' }],
     ['내년 여행', '여행', { horizon: '2027' }],
     ['Travel this year', 'Travel', { horizon: '2026' }],
 
@@ -71,6 +74,9 @@ describe('a line gives its title and', () => {
     ['report 9:30-11:00', 'report', on('2026-09-10', '09:30', '11:00')],
 
     // repeats, from their first round on
+    ['물 주기 매일', '물 주기', { ...on('2026-09-09'), recur: '매일' }],
+    ['daily walk', 'walk', { ...on('2026-09-09'), recur: 'daily' }],
+    ['walk every day at 7am', 'walk', { ...on('2026-09-09', '07:00'), recur: 'every day' }],
     ['매주 월수금 운동', '운동', { ...on('2026-09-09'), recur: '매주 월수금' }],
     ['월세 매월 31일', '월세', { ...on('2026-09-30'), recur: '매월 31일' }],
     ['필터 교체 완료 후 90일', '필터 교체', { ...on('2026-09-09'), recur: '완료 후 90일' }],
@@ -88,6 +94,8 @@ describe('a line gives its title and', () => {
     ['오늘 보고서 내일', '보고서 내일', on('2026-09-09')],
     ['다음 주 회의 3시', '회의 3시', { horizon: '2026-W38' }],
     ['회의 다음 주 3시', '회의 다음 주', on('2026-09-10', '03:00')],
+    ['13/1 보고서 9/20', '13/1 보고서', on('2026-09-20')],
+    ['주간 회의 내일 오후 3시 매주', '주간 회의 내일 오후 3시 매주', {}],
     ['보고서 13/1 내일', '보고서 13/1', on('2026-09-10')],
   ])('keeps what joins no other phrase: %s', expectLine)
 
@@ -101,6 +109,8 @@ describe('a line gives its title and', () => {
     'Water plants every other day tomorrow',
     'meeting 3 - 4',
     'meeting 3pm to',
+    '3pm to whenever',
+    'meeting 25 - 3pm',
     'call 13pm',
     '회의 25시',
     '회의 9시 60분',
@@ -146,6 +156,7 @@ test.each([
   ['a gap in a range', `3시${' '.repeat(100_000)}x`],
   ['a gap before a time', `x 3${' '.repeat(100_000)}3시`],
   ['a gap in a list', `매주 월${' '.repeat(100_000)},x`],
+  ['a list before other phrases', `x 매주 ${'월'.repeat(100_000)} 내일 3pm`],
   ['a broken list', `every ${'mon '.repeat(25_000)}x`],
   ['repeats', `${'every mon '.repeat(10_000)}3시`],
   ['ends of ranges', `${'3 - '.repeat(25_000)}3시`],

@@ -43,7 +43,7 @@ function occurrenceIn(date: string, day: number, monthsLater: number): string {
 }
 
 export const WEEKDAY_LETTERS = '일월화수목금토'
-export const WEEKDAY_NAMES = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
+const WEEKDAY_NAMES = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
 
 /** Patterns of an English weekday, and of what may stand between two of them in a list. */
 export const WEEKDAY =
@@ -55,7 +55,7 @@ export const weekdayNamed = (name: string): number => WEEKDAY_NAMES.indexOf(name
 function readKorean(phrase: string): RecurRule | null {
   if (phrase === '매일') return { kind: 'daily' }
   const [, letters] = /^매주([일월화수목금토\s,·]+)$/.exec(phrase) ?? []
-  if (letters) return weekly([...letters].map(letter => WEEKDAY_LETTERS.indexOf(letter)))
+  if (letters) return weekly(weekday => letters.includes(WEEKDAY_LETTERS[weekday]!))
   const [, day] = /^매월\s*(\d{1,2})일?$/.exec(phrase) ?? []
   if (day) return monthly(Number(day))
   const [, days] = /^완료\s*후\s*(\d{1,4})일?$/.exec(phrase) ?? []
@@ -66,16 +66,16 @@ const weeklyInEnglish = new RegExp(`^every\\s+(?:week\\s+on\\s+)?(${WEEKDAY_LIST
 
 function readEnglish(phrase: string): RecurRule | null {
   if (/^(?:daily|every\s+day)$/i.test(phrase)) return { kind: 'daily' }
-  const [, names] = weeklyInEnglish.exec(phrase) ?? []
-  if (names) return weekly(names.split(/[\s,·]+/).map(weekdayNamed))
+  const names = weeklyInEnglish.exec(phrase)?.[1]?.toLowerCase()
+  if (names) return weekly(weekday => names.includes(WEEKDAY_NAMES[weekday]!))
   const [, day] = /^every\s+month\s+on\s+(?:the\s+)?(\d{1,2})(?:st|nd|rd|th)?$/i.exec(phrase) ?? []
   if (day) return monthly(Number(day))
   const [, days] = /^(\d{1,4})\s+days?\s+after\s+completion$/i.exec(phrase) ?? []
   return days ? after(Number(days)) : null
 }
 
-function weekly(found: number[]): RecurRule | null {
-  const weekdays = [0, 1, 2, 3, 4, 5, 6].filter(weekday => found.includes(weekday))
+function weekly(isListed: (weekday: number) => boolean): RecurRule | null {
+  const weekdays = [0, 1, 2, 3, 4, 5, 6].filter(isListed)
   return weekdays.length > 0 ? { kind: 'weekly', weekdays } : null
 }
 

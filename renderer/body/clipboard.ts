@@ -1,3 +1,21 @@
+import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+
+/** Plain text line by line, empty lines included; in a list, each line that says something is an item. */
+export function pastedText(text: string, $at: ResolvedPos): Slice {
+  const { schema } = $at.doc.type
+  const lines = text
+    .split(/\r\n|\r|\n/)
+    .map(line => schema.node('paragraph', null, line ? schema.text(line, $at.marks()) : []))
+  const inList = $at.depth > 1 && lines.length > 1
+  const blocks = inList
+    ? lines.filter(line => line.childCount).map(line => schema.node('listItem', null, line))
+    : lines
+  return Slice.maxOpen(Fragment.from(blocks))
+}
+
+/** What other apps get as plain text: one line for each line. */
+export const copiedText = ({ content }: Slice): string => content.textBetween(0, content.size, '\n')
+
 /** Page content as the editor can take it over: a line that a page breaks inside a block becomes a block. */
 export function pastedHtml(html: string): string {
   // What was copied from a body already has the right form.
@@ -13,6 +31,16 @@ export function pastedHtml(html: string): string {
     const paragraph = page.createElement('p')
     paragraph.append(...heading.childNodes)
     heading.replaceWith(paragraph)
+  }
+  // A browser ignores line breaks in an address; in the copy they would tear a line apart.
+  for (const link of content.querySelectorAll('a[href]')) {
+    link.setAttribute(
+      'href',
+      link
+        .getAttribute('href')!
+        .replace(/[\t\r\n]/g, '')
+        .trim(),
+    )
   }
   for (const cell of content.querySelectorAll('td, th')) cell.append(' ')
   for (const code of content.querySelectorAll('pre')) breakLines(code)
