@@ -95,7 +95,7 @@ function Page(props: ItemsPageProps) {
       model.subscribe(() => {
         const { items, sections, loadedAt } = model.state
         if (loadedAt === null) return
-        known = { items, loadedAt, sections: model.host.kind === 'task' ? sections : known.sections }
+        known = { ...known, items, loadedAt, ...(model.host.kind === 'task' && { sections }) }
       }),
     [model],
   )
