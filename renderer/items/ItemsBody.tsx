@@ -85,18 +85,16 @@ function useShown(loaded: boolean) {
 function Tasks({ shown }: { shown: Shown }) {
   const { view, where, workspaces, sections, states, today } = useItemsPage()
   const { layout, group, sort } = view
-  const grouped = layout === 'list' || group === 'section'
+  const grouping = layout === 'kanban' && group !== 'section' ? 'status' : group
   const groups = useMemo(
     () =>
-      grouped && layout !== 'board'
-        ? listGroups(shown, group, workspaces, today, sections, where, sort, states)
-        : [],
-    [shown, grouped, layout, group, workspaces, today, sections, where, sort, states],
+      layout === 'board' ? [] : listGroups(shown, grouping, workspaces, today, sections, where, sort, states),
+    [shown, layout, grouping, workspaces, today, sections, where, sort, states],
   )
   const withLine = useLineGroup(groups)
   if (layout === 'board') return <DateBoard shown={shown} />
   if (layout === 'list') return <GroupList groups={withLine} />
-  return group === 'section' ? <SectionKanban groups={groups} /> : <StatusKanban shown={shown} />
+  return grouping === 'section' ? <SectionKanban groups={withLine} /> : <StatusKanban groups={withLine} />
 }
 
 function Notes({ shown }: { shown: Shown }) {
@@ -108,7 +106,10 @@ function Notes({ shown }: { shown: Shown }) {
   return <NoteCollection groups={useLineGroup(groups)} layout={noteView.layout} />
 }
 
-/** The groups, with the one in which a line is open: it stays in its place though nothing is left in it. */
+/**
+ * The groups, with the one in which a line is open: it stays in its place though it has emptied or was deleted. A line
+ * out of sight could be neither saved nor given up, and would keep the page from being left.
+ */
 function useLineGroup(groups: ListGroup[]): ListGroup[] {
   const line = useItemsState(useItemsPage().model, ({ adding }) => adding?.at ?? null)
   return useMemo(() => withLineGroup(groups, line), [groups, line])
