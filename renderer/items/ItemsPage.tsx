@@ -134,7 +134,6 @@ function Page(props: ItemsPageProps) {
     itemRev,
     onOpenItem: props.onOpenItem,
     onEdited: props.onEdited,
-    now: props.now,
     catalog,
     navigation,
   }

@@ -142,6 +142,7 @@ export class AddLine {
 
   #slotPage(): SlotPage {
     const { host, state } = this.#page
-    return { ...host, sections: state.sections, now: this.#page.now() }
+    // Not the window's clock: that may still say yesterday, just after midnight or after the device has slept.
+    return { ...host, sections: state.sections, now: new Date() }
   }
 }

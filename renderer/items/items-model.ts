@@ -28,7 +28,6 @@ export interface ItemsHost {
   itemRev: number
   onOpenItem: (id: string) => void
   onEdited: () => void
-  now?: number | undefined
   catalog: Catalog
   navigation: Navigation | null
 }
@@ -121,10 +120,6 @@ export class ItemsModel {
   set(change: Partial<ItemsState>): void {
     this.state = { ...this.state, ...change }
     for (const listener of [...this.#listeners]) listener()
-  }
-
-  now(): Date {
-    return new Date(this.host.now ?? Date.now())
   }
 
   hasVesk = (id: string | null | undefined): boolean => this.host.workspaces.some(vesk => vesk.id === id)

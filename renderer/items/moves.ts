@@ -64,7 +64,7 @@ export class Moves {
     const page = this.#page
     const item = page.state.items.find(item => item.id === id && item.kind === 'task')
     if (!item) return
-    const { dueDate, horizon } = columnDefaults(column, page.now())
+    const { dueDate, horizon } = columnDefaults(column)
     if (item.dueDate === dueDate && item.horizon === horizon) return
     await page.op(() => page.deps.api.items.place(id, dueDate, horizon))
   }
