@@ -12,7 +12,7 @@ import { GroupList } from './GroupList.tsx'
 import { NoteCollection } from './NoteCollection.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 import { SectionNameForm } from './SectionNameForm.tsx'
-import { useKeptFocus } from './use-kept-focus.ts'
+import { useRowFocus } from './use-row-focus.ts'
 
 /** What the page has to say, and then its items. */
 export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string | null }) {
@@ -22,11 +22,10 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
   const error = useItemsState(model, state => state.error)
   const loadError = useItemsState(model, state => state.loadError)
   const shown = useShown(loaded)
-  useKeptFocus(body, shown)
+  useRowFocus(body, shown)
   const items = useItemsState(model, state => state.items)
 
   const isTask = kind === 'task'
-  const veskMissing = !embedded && where !== 'all' && where !== 'none' && !model.hasVesk(where)
   const openKind = items.find(({ id }) => id === openItemId)?.kind ?? kind
   const openHidden =
     loaded && openItemId !== null && openKind === kind && !shown.some(({ id }) => id === openItemId)
@@ -36,7 +35,7 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
     <>
       <div className="items-notices">
         <CatalogNotice catalog={catalog} />
-        {veskMissing && <Notice>{t('itemsView.thisViewsVeskWasDeleted')}</Notice>}
+        {!embedded && model.whereMissing && <Notice>{t('itemsView.thisViewsVeskWasDeleted')}</Notice>}
         {scopeMismatch && <Notice>{t('itemsView.theVeskScopeOfThisViewHasChanged')}</Notice>}
         <SectionNameForm />
         {chooseVesk && <p className="sum">{t('itemsView.selectAVeskToAddASection')}</p>}
