@@ -64,7 +64,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
   }
 
   const groups = tagGroups(tags)
-  if (groups.length === 0 && !error) return null
+  if (groups.length === 0 && !edit && !error) return null
   return (
     <NavSection title={t('tags.title')}>
       {groups.map(group => (
@@ -114,18 +114,29 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
         </li>
       )}
       {removal && (
-        <li className="recess">
+        <li key={removal.group.key} className="recess" ref={ask}>
           <p>{t('tags.deleteConfirm', { name: removal.group.name, ...removal })}</p>
           <SaveOrCancel label={t('catalog.delete')} late busy={busy} onSave={remove} onCancel={cancel} />
         </li>
       )}
       {error && (
-        <li>
+        <li ref={reveal}>
           <Notice wrong>{error}</Notice>
         </li>
       )}
     </NavSection>
   )
+}
+
+/** What stands under a long list of tags would go unnoticed. */
+function reveal(row: HTMLElement | null): void {
+  row?.scrollIntoView({ block: 'nearest' })
+}
+
+/** A question takes the focus to its harmless answer. */
+function ask(row: HTMLElement | null): void {
+  reveal(row)
+  row?.querySelector<HTMLElement>('button:last-child')?.focus()
 }
 
 interface SaveOrCancelProps {
