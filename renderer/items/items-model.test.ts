@@ -98,7 +98,14 @@ test('a click on a row that is being written or read again is not meant for it',
   writing.resolve()
   await settle()
   page.moves.toggle('old')
+  // Another reading takes the place of its own.
+  const newer = Promise.withResolvers<void>()
+  server.list = () => newer.promise
+  page.refresh()
   reading.resolve()
+  await settle()
+  page.moves.toggle('old')
+  newer.resolve()
   await first
   await settle()
   expect(calls).toEqual(['toggle ["old"]', 'toggle ["other"]'])

@@ -94,6 +94,7 @@ export class ItemsModel {
   readonly #listeners = new Set<() => void>()
   #savedViews: Flush | null = null
   #loads = 0
+  #reading = Promise.resolve()
 
   /** Begins with the lists that the window knows already, if it does. */
   constructor(deps: ItemsDeps, known: KnownLists = {}) {
@@ -129,8 +130,19 @@ export class ItemsModel {
 
   // ---- Reading
 
-  /** Reads the lists; only the newest read has a say. */
+  /** Reads the lists; only the newest read has a say, and one that it has replaced ends with it. */
   async load(): Promise<void> {
+    let read = this.#read()
+    this.#reading = read
+    await read
+    while (read !== this.#reading) {
+      read = this.#reading
+      // Whoever asked for that one hears of its failure.
+      await read.catch(() => {})
+    }
+  }
+
+  async #read(): Promise<void> {
     const load = ++this.#loads
     const { kind, itemRev } = this.host
     const { items: api } = this.deps.api
