@@ -88,7 +88,7 @@ test('a task is filed by the mouse and by its menu, only within its vesk; a dele
   await page.getByRole('textbox', { name: '섹션 이름' }).fill('1장')
   await button(page, '노트').click()
   await page.getByText('섹션 이름을 저장하거나 취소하세요').waitFor()
-  await page.getByRole('textbox', { name: '섹션 이름' }).press('Enter')
+  await page.getByRole('textbox', { name: '섹션 이름' }).and(page.locator(':focus')).press('Enter')
   await button(page, '1장 섹션 관리').click()
   await page.getByRole('menuitem', { name: '섹션 삭제 · 작업 유지' }).click()
   await expect.poll(() => titles(page, '논문 · 미분류')).toEqual(['서론 쓰기'])

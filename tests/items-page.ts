@@ -37,7 +37,7 @@ export async function hold(page: Page, by: Locator, over: string): Promise<void>
   await page.mouse.down()
   await page.mouse.move(from.x + 14, from.y + 14, { steps: 3 })
   await page.locator('.row.is-dragged').waitFor()
-  await page.mouse.move(target.x + target.width / 2, target.y + 200, { steps: 4 })
+  await page.mouse.move(target.x + target.width / 2, Math.max(target.y, 100) + 200, { steps: 4 })
 }
 
 export async function carry(page: Page, by: Locator, to: string): Promise<void> {

@@ -10,7 +10,8 @@ export const pictures: Record<string, Picture> = {
   /** Rows that are pointed at, open, done and too long, under a notice. */
   states: async app => {
     const page = await app.window()
-    await page.setViewportSize({ width: 1280, height: 800 })
+    // Wide enough for the open task to cover nothing.
+    await page.setViewportSize({ width: 1720, height: 600 })
     await button(page, '작업').click()
     await (await app.window('capture')).evaluate(async () => {
       const { items } = orvanel
@@ -24,13 +25,13 @@ export const pictures: Record<string, Picture> = {
       await items.setTags(id, { keep: [], names: ['전시', '옥인동 이웃들'], seen: [] })
       await items.create({ title: 'Incomprehensibilities-of-the-Donaudampfschifffahrtsgesellschaft.pdf' })
     })
-    await button(page, '연 작업').click()
     await page
       .getByRole('listitem')
       .filter({ hasText: '지울 작업' })
       .getByRole('button', { name: '삭제' })
       .click()
-    await button(page, '위에 올린 작업').hover()
+    await button(page, '연 작업').click({ position: { x: 10, y: 10 } })
+    await button(page, '위에 올린 작업').hover({ position: { x: 10, y: 10 } })
     return page
   },
 }
