@@ -154,8 +154,10 @@ test('a double click checks off one task and deletes one; so does a key that is 
     await first()
     await expect.poll(() => unchecked.count()).toBe(left)
     await second()
-    // Asked after whatever the second press has sent.
-    expect((await page.evaluate(() => orvanel.items.list())).filter(({ done }) => !done)).toHaveLength(left)
+    // Writes keep their order: this one ends after whatever the second press has sent.
+    await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '메모' }))
+    const items = await page.evaluate(() => orvanel.items.list())
+    expect(items.filter(({ kind, done }) => kind === 'task' && !done)).toHaveLength(left)
   }
   const again = async () => {
     await page.mouse.down({ clickCount: 2 })
