@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,7 +7,7 @@ import { openTestAccount } from '#main/sync/testing.ts'
 import { authOrigin, rememberAccount } from '../tests/signed-in.ts'
 
 /** A data folder of its own with someone's tasks, dated from a week ago on, every third without a date. */
-export async function filledProfile(tasks: number): Promise<string> {
+export async function filledProfile(tasks: number, { vesks = 0, tags = 0 } = {}): Promise<string> {
   const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
   const userId = rememberAccount(userData)
   const { directory, database } = profilePaths(userData, { kind: 'account', authOrigin, userId })
@@ -20,6 +21,23 @@ export async function filledProfile(tasks: number): Promise<string> {
        FROM n`,
     [tasks],
   )
+  const made = "'2026-01-01', '2026-01-01'"
+  for (let n = 0; n < vesks; n++) {
+    const id = randomUUID()
+    await db.execute(`INSERT INTO workspaces (id, name, created_at, updated_at) VALUES (?, ?, ${made})`, [
+      id,
+      `Vesk ${n}`,
+    ])
+    await db.execute('UPDATE items SET workspace_id = ? WHERE rowid % ? = ?', [id, vesks, n])
+  }
+  for (let n = 0; n < tags; n++) {
+    const id = randomUUID()
+    await db.execute(`INSERT INTO tags (id, name, created_at, updated_at) VALUES (?, ?, ${made})`, [
+      id,
+      `Tag ${n}`,
+    ])
+    await db.execute('UPDATE items SET tag_ids = json_array(?) WHERE rowid % ? = ?', [id, tags, n])
+  }
   await end()
   return userData
 }

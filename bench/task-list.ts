@@ -2,34 +2,66 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
 import { startApp } from '../tests/app.ts'
 import { filledProfile } from './filled-profile.ts'
 import { keyPress, worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
 
+declare const orvanel: OrvanelApi
+
 /**
- * A list of 5,000 tasks in the real window, all of them scrolled past once: from a key press to the next paint, and
- * from one frame to the next while it scrolls. The floors are a bare field and a page of bare lines.
+ * A list of 5,000 tasks in the real window, beside a sidebar that counts them for 20 vesks and 50 tags: from one frame
+ * to the next while it scrolls, the work for a key press after that, and from a click on a check box to the new count.
+ * The floors are a page of bare lines, a bare field, and the same write with a bare reading after it.
  */
 export async function benchTaskList(): Promise<BenchRow[]> {
-  const userData = await filledProfile(5000)
+  const userData = await filledProfile(5000, { vesks: 20, tags: 50 })
   try {
     await using app = await startApp({ userData })
     const page = await app.window()
     await page.getByRole('button', { name: '작업', exact: true }).click()
-    await page.locator('.row').first().waitFor()
-    const list = { typing: 0, scrolling: await scrollThrough(page, '.items-body') }
+    await page.locator('.items .row').first().waitFor()
+    const scrolling = await scrollThrough(page, '.items-body')
     await page.getByRole('button', { name: '+ 작업 추가' }).click()
-    list.typing = await keyPress(page)
+    const typing = await keyPress(page)
     await page.keyboard.press('Escape')
+    const checking = await page.evaluate(checkOff)
 
     const floor = await bareFloor()
     return [
-      { name: 'a key press in a list of 5,000 tasks', milliseconds: list.typing, floor: floor.typing },
-      { name: 'a frame while 5,000 tasks scroll', milliseconds: list.scrolling, floor: floor.scrolling },
+      { name: 'a key press in a list of 5,000 tasks', milliseconds: typing, floor: floor.typing },
+      { name: 'a frame while 5,000 tasks scroll', milliseconds: scrolling, floor: floor.scrolling },
+      { name: 'checking off one of 5,000 tasks', ...checking },
     ]
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
+  }
+}
+
+/** The fastest of five, which is the least disturbed. */
+async function checkOff(): Promise<Omit<BenchRow, 'name'>> {
+  const count = () => document.querySelector('.head .count')!.textContent
+  const timed = async (work: () => Promise<unknown>) => {
+    const times: number[] = []
+    while (times.length < 5) {
+      await new Promise(rested => setTimeout(rested, 1000))
+      const start = performance.now()
+      await work()
+      times.push(performance.now() - start)
+    }
+    return Math.min(...times)
+  }
+  return {
+    milliseconds: await timed(async () => {
+      const before = count()
+      document.querySelector<HTMLElement>('.items .check')!.click()
+      while (count() === before) await new Promise(requestAnimationFrame)
+    }),
+    floor: await timed(async () => {
+      await orvanel.items.toggle('item-5000')
+      await orvanel.items.list()
+    }),
   }
 }
 
@@ -42,15 +74,20 @@ export async function bareFloor() {
   return { typing: await keyPress(page), scrolling: await scrollThrough(page, 'div') }
 }
 
-/** Scrolls to the end by a screen at a time, a step for each frame. */
+/** Scrolls to the end by 300 px a frame. A frame counts once it shows its rows, not the room kept for them. */
 export async function scrollThrough(page: Page, selector: string): Promise<number> {
   const frames = await page.locator(selector).evaluate(async scrolled => {
     const frame = () => new Promise<number>(requestAnimationFrame)
+    const isBlank = () => {
+      const { x, width, bottom } = scrolled.getBoundingClientRect()
+      return document.elementFromPoint(x + width / 2, bottom - 1)?.matches('.is-far')
+    }
     const times: number[] = []
     let last = await frame()
     while (scrolled.scrollTop + scrolled.clientHeight < scrolled.scrollHeight - 1) {
       scrolled.scrollTop += 300
-      const now = await frame()
+      let now = await frame()
+      while (isBlank()) now = await frame()
       times.push(now - last)
       last = now
     }

@@ -7,20 +7,17 @@ import { AddRow } from './AddRow.tsx'
 import { useItemsPage } from './page-context.ts'
 import { Rows } from './Rows.tsx'
 
+const NO_TASKS: ListGroup[] = [{ id: 'list', label: null, items: [] }]
+
 /** The tasks of a list, group by group, each with a line to write the next one. */
 export function GroupList({ groups }: { groups: ListGroup[] }) {
-  if (groups.every(({ id, items }) => id === 'list' && items.length === 0)) {
-    return (
-      <div className="list">
-        <p className="empty">{t('itemsView.noTasksToShow')}</p>
-        <AddRow slot="list" label={t('itemsView.task')} />
-      </div>
-    )
-  }
+  const isEmpty = groups.every(({ id, items }) => id === 'list' && items.length === 0)
   let before = 0
   return (
     <div className="list">
-      {groups.map((group, index) => {
+      {isEmpty && <p className="empty">{t('itemsView.noTasksToShow')}</p>}
+      {/* The same line before and after the first task: a new field would break off the syllable being typed. */}
+      {(isEmpty ? NO_TASKS : groups).map((group, index) => {
         const above = before
         before += group.items.length
         return <Group key={group.id} group={group} index={index} before={above} />

@@ -35,8 +35,8 @@ export interface RowActions {
   open: (id: string) => void
   toggle: (id: string) => void
   remove?: (id: string) => void
-  drag?: (item: Item) => void
-  dragEnd?: () => void
+  drag: (item: Item) => void
+  dragEnd: () => void
 }
 
 interface ItemRowProps {
@@ -61,7 +61,6 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
       className={`row ${isTask ? '' : 'is-note'} ${done ? 'is-done' : ''} ${open ? 'is-open' : ''} ${dragged ? 'is-dragged' : ''}`}
       draggable={draggable || undefined}
       onDragStart={draggable ? event => startDrag(event, item, actions) : undefined}
-      onDragEnd={actions.dragEnd}
     >
       {isTask && (
         <Check
@@ -118,12 +117,21 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
 })
 
 /** Begins the drag of a task; what is dragged stays in its place, faded, so it may fade only once its picture is taken. */
-export function startDrag(event: DragEvent, item: Item, { drag }: Pick<RowActions, 'drag'>): void {
+export function startDrag(event: DragEvent, item: Item, { drag, dragEnd }: RowActions): void {
   event.stopPropagation()
   event.dataTransfer.effectAllowed = 'move'
   event.dataTransfer.setData('text/plain', item.id)
   event.dataTransfer.setData(ROW_DRAG, item.id)
-  setTimeout(() => drag?.(item))
+  const fading = setTimeout(() => drag(item))
+  const over = new AbortController()
+  const end = () => {
+    over.abort()
+    clearTimeout(fading)
+    dragEnd()
+  }
+  window.addEventListener('dragend', end, { signal: over.signal })
+  // A row that was drawn anew elsewhere meanwhile reports no end; the pointer's own events come back only after it.
+  window.addEventListener('pointermove', ({ buttons }) => buttons === 0 && end(), { signal: over.signal })
 }
 
 /** What a row says of its item beside the title. */

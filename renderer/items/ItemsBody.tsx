@@ -12,7 +12,7 @@ import { GroupList } from './GroupList.tsx'
 import { NoteCollection } from './NoteCollection.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 import { SectionNameForm } from './SectionNameForm.tsx'
-import { useKeptFocus } from './use-kept-focus.ts'
+import { useRowFocus } from './use-row-focus.ts'
 
 /** What the page has to say, and then its items. */
 export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string | null }) {
@@ -22,11 +22,10 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
   const error = useItemsState(model, state => state.error)
   const loadError = useItemsState(model, state => state.loadError)
   const shown = useShown(loaded)
-  useKeptFocus(body, shown)
+  useRowFocus(body, shown)
   const items = useItemsState(model, state => state.items)
 
   const isTask = kind === 'task'
-  const veskMissing = !embedded && where !== 'all' && where !== 'none' && !model.hasVesk(where)
   const openKind = items.find(({ id }) => id === openItemId)?.kind ?? kind
   const openHidden =
     loaded && openItemId !== null && openKind === kind && !shown.some(({ id }) => id === openItemId)
@@ -36,7 +35,7 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
     <>
       <div className="items-notices">
         <CatalogNotice catalog={catalog} />
-        {veskMissing && <Notice>{t('itemsView.thisViewsVeskWasDeleted')}</Notice>}
+        {!embedded && model.whereMissing && <Notice>{t('itemsView.thisViewsVeskWasDeleted')}</Notice>}
         {scopeMismatch && <Notice>{t('itemsView.theVeskScopeOfThisViewHasChanged')}</Notice>}
         <SectionNameForm />
         {chooseVesk && <p className="sum">{t('itemsView.selectAVeskToAddASection')}</p>}
@@ -85,18 +84,16 @@ function useShown(loaded: boolean) {
 function Tasks({ shown }: { shown: Shown }) {
   const { view, where, workspaces, sections, states, today } = useItemsPage()
   const { layout, group, sort } = view
-  const grouped = layout === 'list' || group === 'section'
+  const grouping = layout === 'kanban' && group !== 'section' ? 'status' : group
   const groups = useMemo(
     () =>
-      grouped && layout !== 'board'
-        ? listGroups(shown, group, workspaces, today, sections, where, sort, states)
-        : [],
-    [shown, grouped, layout, group, workspaces, today, sections, where, sort, states],
+      layout === 'board' ? [] : listGroups(shown, grouping, workspaces, today, sections, where, sort, states),
+    [shown, layout, grouping, workspaces, today, sections, where, sort, states],
   )
   const withLine = useLineGroup(groups)
   if (layout === 'board') return <DateBoard shown={shown} />
   if (layout === 'list') return <GroupList groups={withLine} />
-  return group === 'section' ? <SectionKanban groups={groups} /> : <StatusKanban shown={shown} />
+  return grouping === 'section' ? <SectionKanban groups={withLine} /> : <StatusKanban groups={withLine} />
 }
 
 function Notes({ shown }: { shown: Shown }) {
@@ -108,7 +105,10 @@ function Notes({ shown }: { shown: Shown }) {
   return <NoteCollection groups={useLineGroup(groups)} layout={noteView.layout} />
 }
 
-/** The groups, with the one in which a line is open: it stays in its place though nothing is left in it. */
+/**
+ * The groups, with the one in which a line is open: it stays in its place though it has emptied or was deleted. A line
+ * out of sight could be neither saved nor given up, and would keep the page from being left.
+ */
 function useLineGroup(groups: ListGroup[]): ListGroup[] {
   const line = useItemsState(useItemsPage().model, ({ adding }) => adding?.at ?? null)
   return useMemo(() => withLineGroup(groups, line), [groups, line])

@@ -107,7 +107,7 @@ interface PageFrameProps<Config> extends FrameProps {
 function Frame<Config>(props: PageFrameProps<Config>) {
   const { groups, loaded, navigationTarget, saved, counts, count, countSaved, summary, menu } = props
   const { model, kind, workspaces, tags, canAdd, body, noteView } = useItemsPage()
-  const { ready, error } = useCatalog()
+  const { ready } = useCatalog()
   const writing = useItemsState(model, ({ adding }) => adding?.at.slot === 'head')
   const place = saved.seen ? null : props.place
   const isTask = kind === 'task'
@@ -154,7 +154,7 @@ function Frame<Config>(props: PageFrameProps<Config>) {
           </button>
         )}
       </header>
-      <p className="sum">{ready ? summary : (error ?? t('catalog.loading'))}</p>
+      <p className="sum">{ready ? summary : t('catalog.loading')}</p>
       <div className="items-body" ref={body}>
         {navigationTarget === undefined
           ? sidebar

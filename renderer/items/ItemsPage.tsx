@@ -83,7 +83,7 @@ function Page(props: ItemsPageProps) {
         {
           api: orvanel,
           released: pointerReleased,
-          focus: field => fieldOf(field)?.focus(),
+          focus: field => focusWhenAwake(fieldOf(field)),
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),
         },
         known,
@@ -95,7 +95,7 @@ function Page(props: ItemsPageProps) {
       model.subscribe(() => {
         const { items, sections, loadedAt } = model.state
         if (loadedAt === null) return
-        known = { items, loadedAt, sections: model.host.kind === 'task' ? sections : known.sections }
+        known = { ...known, items, loadedAt, ...(model.host.kind === 'task' && { sections }) }
       }),
     [model],
   )
@@ -134,7 +134,6 @@ function Page(props: ItemsPageProps) {
     itemRev,
     onOpenItem: props.onOpenItem,
     onEdited: props.onEdited,
-    now: props.now,
     catalog,
     navigation,
   }
@@ -214,6 +213,18 @@ function Page(props: ItemsPageProps) {
       </div>
     </ItemsPageContext>
   )
+}
+
+/** While the window asks whether the page may be left, the page is inert and takes no focus. */
+function focusWhenAwake(field: HTMLElement | null | undefined): void {
+  const still = field?.closest('[inert]')
+  field?.focus()
+  if (!still) return
+  const awake = new MutationObserver(() => {
+    awake.disconnect()
+    focusWhenAwake(field)
+  })
+  awake.observe(still, { attributeFilter: ['inert'] })
 }
 
 /** The value of the last time while it says the same: what is drawn from it stays. */

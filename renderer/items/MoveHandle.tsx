@@ -25,7 +25,6 @@ export function MoveHandle({ item }: { item: Item }) {
         aria-label={t(bySection ? 'itemsView.dragSection' : 'itemsView.dragStatus', { title })}
         title={locked ? RECUR_LOCKED : hint}
         onDragStart={event => startDrag(event, item, model.rowActions)}
-        onDragEnd={model.moves.dragEnd}
       >
         ⠿
       </button>

@@ -70,7 +70,7 @@ const Stretch = memo(function Stretch({ items, near, look, actions, openItemId, 
   return (
     <ul
       ref={place}
-      className="stretch"
+      className={drawn ? 'stretch' : 'stretch is-far'}
       style={drawn ? undefined : { height: height ?? `calc(${items.length} * var(--row-guess))` }}
     >
       {drawn &&

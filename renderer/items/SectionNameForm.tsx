@@ -11,6 +11,7 @@ export function SectionNameForm() {
   const form = model.section
   return (
     <form
+      key={section?.id}
       className="name-form"
       aria-label={t(section ? 'itemsView.renameSection' : 'itemsView.createSection')}
       onSubmit={submit => {

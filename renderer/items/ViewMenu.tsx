@@ -162,13 +162,12 @@ export const NOTE_SORTS: Option<NoteViewConfig['sort']>[] = [
 
 function VeskFilter({ onChange }: { onChange: (where: string) => void }) {
   const { model, where, workspaces } = useItemsPage()
-  const isGone = where !== 'all' && where !== 'none' && !model.hasVesk(where)
   return (
     <Pick
       caption={t('common.vesk')}
       label={t('itemsView.filterByVesk')}
       options={[
-        ...(isGone ? [{ id: where, label: t('itemsView.deletedVesk') }] : []),
+        ...(model.whereMissing ? [{ id: where, label: t('itemsView.deletedVesk') }] : []),
         { id: 'all', label: t('common.allVesk') },
         { id: 'none', label: t('common.noVesk') },
         ...workspaces.map(({ id, name }) => ({ id, label: name })),

@@ -5,7 +5,7 @@ import { type LineHint, lineHint, newItemDefaults, type SlotPage } from './slots
 /** Where the line was opened. */
 export interface LinePlace {
   slot: string
-  /** In a list: the heading it stands under and the group's place, so that it stays there when the group empties. */
+  /** The heading it stands under and the group's place, so that it stays there when the group empties. */
   group?: { label: string | null; index: number }
 }
 
@@ -142,6 +142,7 @@ export class AddLine {
 
   #slotPage(): SlotPage {
     const { host, state } = this.#page
-    return { ...host, sections: state.sections, now: this.#page.now() }
+    // Not the window's clock: that may still say yesterday, just after midnight or after the device has slept.
+    return { ...host, sections: state.sections, now: new Date() }
   }
 }

@@ -1,7 +1,6 @@
 import { type DragEvent, type ReactNode, useMemo } from 'react'
 import type { Item } from '#shared/records/item.ts'
 import { boardColumns } from '../view/date-board.ts'
-import { kanbanColumns } from '../view/kanban.ts'
 import type { ListGroup } from '../view/task-groups.ts'
 import { listOrder } from '../view/task-order.ts'
 import { statusLocked } from '../view/vocabulary.ts'
@@ -41,28 +40,26 @@ export function DateBoard({ shown }: { shown: Item[] }) {
 }
 
 /** A column for each status; of one vesk, for each of its own. */
-export function StatusKanban({ shown }: { shown: Item[] }) {
-  const { model, view, where, workspaces, states, board } = useItemsPage()
-  const columns = useMemo(() => {
-    const workspace = workspaces.find(({ id }) => id === where)
-    return kanbanColumns(shown, view.sort, workspace ? { workspace, states } : 'all', states)
-  }, [shown, view.sort, where, workspaces, states])
+export function StatusKanban({ groups }: { groups: ListGroup[] }) {
+  const { model, board } = useItemsPage()
   return (
     <div className="dboard kanban" ref={board}>
-      {columns.map(({ id, label, items, status }) => (
+      {groups.map(({ id, label, items, status }, index) => (
         <Column
           key={id}
           id={id}
-          label={label}
+          label={label ?? ''}
           count={items.length}
           accepts={dragged => {
+            // A column without a status is gone, and only stands for the line that is open in it.
+            if (!status) return false
             const task = model.state.items.find(item => item.id === dragged.id)
             return !task || !statusLocked(task) || status === 'done'
           }}
-          onTake={task => model.moves.setStatus(task, id)}
+          onTake={task => model.moves.setStatus(task, id.slice('kanban:'.length))}
         >
           <Rows items={items} />
-          {status !== 'done' && <AddRow slot={`kanban:${id}`} />}
+          {status !== 'done' && <AddRow slot={id} group={{ label, index }} />}
         </Column>
       ))}
     </div>
@@ -115,7 +112,7 @@ export function SectionKanban({ groups }: { groups: ListGroup[] }) {
   return (
     <div className="dboard kanban" ref={board}>
       {groups.map((group, index) => {
-        const accepts = (task: Item) => task.workspaceId === (group.workspaceId ?? null)
+        const accepts = (task: Item) => task.workspaceId === group.workspaceId
         return (
           <Group
             key={group.id}

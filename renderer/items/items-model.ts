@@ -28,7 +28,6 @@ export interface ItemsHost {
   itemRev: number
   onOpenItem: (id: string) => void
   onEdited: () => void
-  now?: number | undefined
   catalog: Catalog
   navigation: Navigation | null
 }
@@ -50,8 +49,6 @@ export interface ItemsState {
   adding: OpenLine | null
   sectionDraft: SectionDraft | null
   dragging: Dragging | null
-  /** Items that a write of this page is changing. */
-  busy: ReadonlySet<string>
   error: string | null
   /** Why the lists couldn't be read again, apart from what a write had to say. */
   loadError: string | null
@@ -79,7 +76,6 @@ const EMPTY: ItemsState = {
   adding: null,
   sectionDraft: null,
   dragging: null,
-  busy: new Set(),
   error: null,
   loadError: null,
   notice: null,
@@ -98,6 +94,7 @@ export class ItemsModel {
   readonly #listeners = new Set<() => void>()
   #savedViews: Flush | null = null
   #loads = 0
+  #reading = Promise.resolve()
 
   /** Begins with the lists that the window knows already, if it does. */
   constructor(deps: ItemsDeps, known: KnownLists = {}) {
@@ -123,22 +120,40 @@ export class ItemsModel {
     for (const listener of [...this.#listeners]) listener()
   }
 
-  now(): Date {
-    return new Date(this.host.now ?? Date.now())
-  }
-
   hasVesk = (id: string | null | undefined): boolean => this.host.workspaces.some(vesk => vesk.id === id)
+
+  /** The page stands on a vesk that was deleted. */
+  get whereMissing(): boolean {
+    const { where } = this.host
+    return where !== 'all' && where !== 'none' && !this.hasVesk(where)
+  }
 
   // ---- Reading
 
-  /** Reads the lists; only the newest read has a say. */
+  /** Reads the lists; only the newest read has a say, and one that it has replaced ends with it. */
   async load(): Promise<void> {
+    let read = this.#read()
+    this.#reading = read
+    await read
+    while (read !== this.#reading) {
+      read = this.#reading
+      // Whoever asked for that one hears of its failure.
+      await read.catch(() => {})
+    }
+  }
+
+  async #read(): Promise<void> {
     const load = ++this.#loads
     const { kind, itemRev } = this.host
     const { items: api } = this.deps.api
-    const [items, sections] = await Promise.all([api.list(), kind === 'task' ? api.listSections() : []])
+    const lists = await Promise.all([api.list(), kind === 'task' ? api.listSections() : []]).catch(
+      failure => {
+        if (load === this.#loads) throw failure
+      },
+    )
     await this.deps.released()
-    if (load !== this.#loads) return
+    if (!lists || load !== this.#loads) return
+    const [items, sections] = lists
     const before = this.state
     this.set({
       items: keepSame(before.items, items),
@@ -201,7 +216,7 @@ export class ItemsModel {
   }
 
   readonly changeTaskView = (patch: Partial<TaskViewConfig>): Promise<void> =>
-    this.#guarded(() => this.applyTaskView({ ...this.host.view, ...patch }), { sectionDraft: null })
+    this.choose(() => this.applyTaskView({ ...this.host.view, ...patch }))
 
   readonly changeNoteView = (patch: Partial<NoteViewConfig>): Promise<void> =>
     this.#guarded(() => this.applyNoteView({ ...this.host.noteView, ...patch }))
@@ -228,11 +243,9 @@ export class ItemsModel {
     else this.set({ localNoteView: noteView })
   }
 
-  /** Goes to a place of the sidebar. */
-  async choose(go: () => void): Promise<void> {
-    if (!(await this.settled(this.flush))) return
-    this.set({ notice: null, adding: null, sectionDraft: null, error: null })
-    go()
+  /** Goes to another view, unless something unsaved would be lost. */
+  choose(go: () => void): Promise<void> {
+    return this.#guarded(go, { sectionDraft: null })
   }
 
   /** Says why a write has to wait; false while task states and tags can't be read. */

@@ -9,6 +9,8 @@ import type { ItemsModel } from './items-model.ts'
 /** What can be done with the items of the page where they stand. */
 export class Moves {
   readonly #page: ItemsModel
+  /** Items that a write of this page is changing. */
+  readonly #busy = new Set<string>()
   #movingStatus = false
 
   constructor(page: ItemsModel) {
@@ -26,10 +28,10 @@ export class Moves {
 
   async #once(id: string, write: (items: ItemsModel['deps']['api']['items']) => Promise<unknown>) {
     const page = this.#page
-    if (page.state.busy.has(id)) return
-    page.set({ busy: new Set([...page.state.busy, id]) })
+    if (this.#busy.has(id)) return
+    this.#busy.add(id)
     await page.op(() => write(page.deps.api.items))
-    page.set({ busy: new Set([...page.state.busy].filter(other => other !== id)) })
+    this.#busy.delete(id)
   }
 
   // ---- Dragging
@@ -64,7 +66,7 @@ export class Moves {
     const page = this.#page
     const item = page.state.items.find(item => item.id === id && item.kind === 'task')
     if (!item) return
-    const { dueDate, horizon } = columnDefaults(column, page.now())
+    const { dueDate, horizon } = columnDefaults(column)
     if (item.dueDate === dueDate && item.horizon === horizon) return
     await page.op(() => page.deps.api.items.place(id, dueDate, horizon))
   }

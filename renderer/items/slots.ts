@@ -5,7 +5,7 @@ import type { Section } from '#shared/records/section.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { type ColumnId, columnDefaults, rangeDefaults } from '../view/date-board.ts'
-import { byText } from '../view/order.ts'
+import { statesOf } from '../view/kanban.ts'
 import { type HintPart, quickHintParts } from '../view/schedule.ts'
 import { inRange } from '../view/shown.ts'
 import type { TaskViewConfig } from '../view/task-view.ts'
@@ -81,9 +81,7 @@ export function newItemDefaults(slot: string, page: SlotPage, states: readonly T
   }
   if (status !== 'in_progress' || defaults.stateId) return defaults
   if (!defaults.workspaceId) throw new Error(t('states.chooseVesk'))
-  const [first] = states
-    .filter(state => state.workspaceId === defaults.workspaceId && state.deletedAt === null)
-    .sort((a, b) => a.sortOrder - b.sortOrder || byText(a.id, b.id))
+  const [first] = statesOf(defaults.workspaceId, states)
   if (!first) throw new Error(t('states.noIntermediate'))
   return { ...defaults, stateId: first.id }
 }

@@ -91,14 +91,17 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
   })
   useEffect(() => onFlushReady(() => flush()), [onFlushReady])
 
-  /** One at a time; false when it was refused, and the form stays. */
+  /** One at a time; the form stays when it is refused. */
   async function write(work: () => Promise<SavedView<Config> | null>): Promise<void> {
     if (running.current) return
     const run = async () => {
       setBusy(true)
       setError('')
       try {
-        onSeen(await work())
+        const saved = await work()
+        // Listed at once: until the list is read again it would pass for one that was changed elsewhere.
+        if (saved) setRows(listed => withRow(listed ?? [], saved))
+        onSeen(saved)
         setForm(null)
         await read()
       } catch (failure) {
@@ -178,5 +181,8 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
     )
   }
 }
+
+const withRow = <Row extends { id: string }>(rows: Row[], row: Row): Row[] =>
+  rows.some(({ id }) => id === row.id) ? rows.map(old => (old.id === row.id ? row : old)) : [...rows, row]
 
 export type SavedViews<Config> = ReturnType<typeof useSavedViews<Config>>

@@ -72,7 +72,8 @@ export function statusDestination(item: Item, column: string, states: readonly T
   return { kind: 'state', id: state.id }
 }
 
-const statesOf = (workspaceId: string | null | undefined, states: readonly TaskState[]) =>
+/** The states of one vesk between its two ends, in their order. */
+export const statesOf = (workspaceId: string | null | undefined, states: readonly TaskState[]) =>
   states
     .filter(state => state.workspaceId === workspaceId && state.deletedAt === null)
     .sort((a, b) => a.sortOrder - b.sortOrder || byText(a.id, b.id))

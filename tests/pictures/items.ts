@@ -1,28 +1,6 @@
-import type { Page } from 'playwright-core'
+import { button, choose, column, hold } from '../items-page.ts'
 import { fillMagazine } from './magazine.ts'
 import type { Picture } from './take.ts'
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const column = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
-
-/** Picks from the view menu: a button, or an entry of a list by its name. */
-async function choose(page: Page, ...picks: (string | [list: string, entry: string])[]): Promise<void> {
-  await button(page, '보기').click()
-  for (const pick of picks) {
-    if (typeof pick === 'string') await button(page, pick).click()
-    else await page.getByRole('combobox', { name: pick[0], exact: true }).selectOption(pick[1])
-  }
-  await page.keyboard.press('Escape')
-}
-
-/** Holds a task over a column. */
-async function hold(page: Page, from: { x: number; y: number }, to: string): Promise<void> {
-  const target = (await column(page, to).boundingBox())!
-  await page.mouse.move(from.x, from.y)
-  await page.mouse.down()
-  await page.mouse.move(from.x + 8, from.y + 8, { steps: 3 })
-  await page.mouse.move(target.x + 120, target.y + 600, { steps: 5 })
-}
 
 export const signedIn = true
 
@@ -51,8 +29,7 @@ export const pictures: Record<string, Picture> = {
     await page.locator('.detail').getByRole('button', { name: '닫기' }).click()
     await column(page, '올해').getByRole('button', { name: '+ 추가' }).click()
     await page.keyboard.insertText('도서전 부스 신청 다음 달')
-    const task = (await button(page, '인쇄소에서 종이 견본 받기').boundingBox())!
-    await hold(page, { x: task.x + 40, y: task.y + 8 }, '오늘')
+    await hold(page, button(page, '인쇄소에서 종이 견본 받기'), '오늘')
     return page
   },
   'kanban-drag': async app => {
@@ -61,8 +38,7 @@ export const pictures: Record<string, Picture> = {
     await page.mouse.up()
     await page.getByRole('button', { name: /^봄호 편집, / }).click()
     await choose(page, '칸반')
-    const grip = (await button(page, '표지 문구 세 가지로 좁히기 상태 끌어 옮기기').boundingBox())!
-    await hold(page, { x: grip.x + 8, y: grip.y + 8 }, '답 기다림')
+    await hold(page, button(page, '표지 문구 세 가지로 좁히기 상태 끌어 옮기기'), '답 기다림')
     return page
   },
   kanban: async app => {

@@ -55,7 +55,9 @@ async function take(app: App, window: Page, name: string): Promise<void> {
   if (new URL(window.url()).hash === '') await window.addStyleTag({ content: windowButtons })
   await window.evaluate(async () => {
     await document.fonts.ready
-    await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
+    // One that follows the scrolling never ends.
+    const timed = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
+    await Promise.all(timed.map(animation => animation.finished.catch(() => {})))
     await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
   })
   await window.screenshot({ path: join(folder, `${name}.png`) })

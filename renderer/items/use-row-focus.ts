@@ -15,7 +15,7 @@ const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('
  * Whoever goes through the rows by keyboard keeps their place when the list changes: with a row that has moved, and
  * at the next one when it is gone. A key that deleted a row and is still held down must not delete that one too.
  */
-export function useKeptFocus(page: RefObject<HTMLElement | null>, list: unknown): void {
+export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown): void {
   const last = useRef<Place | null>(null)
   useEffect(() => {
     const listening = new AbortController()
