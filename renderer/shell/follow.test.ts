@@ -26,6 +26,13 @@ test('each change is read again by what shows it', async () => {
   expect(asked).toContain('workspaces:list')
 })
 
+test('a window that comes back after a night knows the day at once', async () => {
+  const { state, count } = await opened()
+  vi.setSystemTime(Date.now() + 24 * 3_600_000)
+  window.dispatchEvent(new Event('focus'))
+  expect([state().nowTs, count('plan:today')]).toEqual([Date.now(), 1])
+})
+
 test('a run of edits reads the plan once, after the last', async () => {
   const { follower, count, stop } = await opened()
   for (let edit = 0; edit < 3; edit++) {

@@ -53,6 +53,8 @@ export class Follower {
       }),
       every(30 * SECOND, this.#unlessLeaving(lists.refreshCalendar)),
       every(MINUTE, this.tick),
+      // Who opens the lid in the morning shouldn't see yesterday for a minute.
+      on('focus', this.tick),
       every(10 * MINUTE, this.#unlessLeaving(lists.refreshPlan)),
       () => clearTimeout(this.#planTimer),
       reportRunningSession(this.#store),
