@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ItemInput } from '#shared/records/item.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { App } from './app.ts'
+import { secondClick } from './double-click.ts'
 import { startSignedIn } from './signed-in.ts'
 
 declare const orvanel: OrvanelApi
@@ -44,6 +45,8 @@ async function float(id: string): Promise<Page> {
   await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), id)
   const window = await app.window('floating')
   await body(window).waitFor()
+  // Nothing in it is one key away from being pressed.
+  expect(await window.locator('.item-detail button:focus').count()).toBe(0)
   return window
 }
 
@@ -104,7 +107,8 @@ test('a body that two windows changed waits for the user, who can’t leave befo
   await page.getByRole('alert').getByText('다른 창·기기의 편집을 먼저 정리하세요').waitFor()
   expect((await stored(id))?.body).toBe('다시 피는 것들')
   await page.getByRole('button', { name: '내 것 유지' }).click()
-  await expect.poll(async () => (await stored(id))?.body).toBe('느리게 오는 봄?')
+  await page.keyboard.insertText('!')
+  await expect.poll(async () => (await stored(id))?.body).toBe('느리게 오는 봄?!')
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await body().waitFor({ state: 'detached' })
 })
@@ -113,12 +117,13 @@ test('a double click finishes a task, and tabbing through its fields past midnig
   const dueDate = new Intl.DateTimeFormat('sv-SE').format(Date.now() + 3 * 86_400_000)
   const id = await open({ title: '표지 인쇄 맡기기', dueDate })
   const detail = page.getByRole('article')
-  await detail.getByRole('checkbox').dblclick()
-  await detail.getByRole('checkbox', { name: '완료 취소' }).waitFor()
-  await page.waitForTimeout(300)
-  expect(await stored(id)).toMatchObject({ done: true })
   await detail.getByRole('checkbox').click()
-  await expect.poll(() => stored(id)).toMatchObject({ done: false })
+  await detail.getByRole('checkbox', { name: '완료 취소' }).waitFor()
+  await secondClick(page)
+  // Changes take turns: when this one is stored, none of the click's is left to come.
+  const moved = await page.evaluate(() => orvanel.workspaces.create('봄호'))
+  await detail.getByRole('combobox', { name: '베스크' }).selectOption(moved.id)
+  await expect.poll(() => stored(id)).toMatchObject({ workspaceId: moved.id, done: true })
 
   await page.clock.setFixedTime(Date.now() + 86_400_000)
   await detail.getByRole('button', { name: '일수로 지정' }).click()
@@ -132,6 +137,37 @@ test('a double click finishes a task, and tabbing through its fields past midnig
   expect([...passed]).toEqual(expect.arrayContaining(['날짜', '오늘부터 일수']))
   await expect.poll(() => detail.getByLabel('오늘부터 일수').inputValue()).toBe('2')
   expect({ ...(await stored(id)), updatedAt: '' }).toEqual({ ...before, updatedAt: '' })
+})
+
+test('planned blocks are added and deleted one at a time, and an open form keeps the detail open', async () => {
+  const id = await open({ title: '교정 보기' })
+  const blocks = page.getByRole('region', { name: '작업 계획 블록' })
+  const add = blocks.getByRole('button', { name: '블록 추가' })
+  const rows = blocks.getByRole('listitem')
+  const plan = async (day: number, end = '11:00') => {
+    await blocks.getByLabel('계획 시작').fill(`2026-03-${day}T10:00`)
+    await blocks.getByLabel('계획 종료').fill(`2026-03-${day}T${end}`)
+    await page.keyboard.press('Enter')
+  }
+  await add.click()
+  await plan(12, '09:00')
+  await blocks.getByRole('alert').getByText('종료는 시작보다 뒤여야 합니다').waitFor()
+  await blocks.locator('input:focus').waitFor()
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await blocks.getByRole('alert').getByText('계획 블록을 저장하거나 취소하세요').waitFor()
+  await plan(12)
+  await add.and(page.locator(':focus')).press('Enter')
+  await plan(13)
+  await expect.poll(() => rows.count()).toBe(2)
+
+  // The next block moves up under the pointer.
+  await rows.first().hover()
+  await rows.first().getByRole('button', { name: '계획 삭제' }).click()
+  await expect.poll(() => rows.count()).toBe(1)
+  await rows.getByRole('button', { name: '계획 삭제' }).hover()
+  await secondClick(page)
+  await add.click({ trial: true })
+  expect(await page.evaluate(id => orvanel.items.listTimeboxes(id), id)).toHaveLength(1)
 })
 
 test('a date that is typed counts after a pause, and Escape takes it back', async () => {

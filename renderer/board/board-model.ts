@@ -311,12 +311,13 @@ export class BoardModel {
       if (!to || !seen.includes(key)) return
       try {
         const { workspaceId } = this.host
-        const cards = await this.deps.api.veskCards.move(workspaceId, key, to, seen)
-        this.acceptCards(cards, { moved: { key, control } })
+        this.acceptCards(await this.deps.api.veskCards.move(workspaceId, key, to, seen))
       } catch (failure) {
         // The next attempt starts from the order as it is.
         await this.load()
         throw failure
+      } finally {
+        this.set({ moved: { key, control } })
       }
     })
   }
