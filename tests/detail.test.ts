@@ -59,43 +59,6 @@ async function keyboard(window = page) {
   }
 }
 
-test('a syllable that is being composed survives its own saving and what is written elsewhere', async () => {
-  const id = await open({ title: '여는 글', body: '겨울\n화분' })
-  const other = await float(id)
-  await page.evaluate(() => {
-    const ends: string[] = []
-    Object.assign(window, { ends })
-    document.addEventListener('compositionend', event => ends.push(event.data))
-  })
-  await body().getByText('겨울').click()
-  await page.keyboard.press('End')
-  const { compose, settle } = await keyboard()
-  await compose('ㅇ')
-  await compose('이')
-  await expect.poll(async () => (await stored(id))?.body).toBe('겨울이\n화분')
-
-  // In the line that is being written, and in another one.
-  await other.evaluate(async id => {
-    const seen = (await orvanel.items.get(id))!
-    const doc = JSON.parse(seen.bodyDoc!).doc
-    doc.content[0].content[0].text = '늦은 겨울이'
-    doc.content[1].content[0].text = '수선화'
-    await orvanel.items.save(id, { title: seen.title, doc: JSON.stringify(doc), seen })
-  }, id)
-  await expect.poll(() => body().innerText()).toContain('수선화')
-  await compose('인')
-  expect(await page.evaluate(() => (window as never as { ends: string[] }).ends)).toEqual([])
-  await settle('인')
-  await page.keyboard.insertText('데')
-  await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울인데\n수선화')
-  await expect.poll(() => body(other).innerText()).toContain('겨울인데')
-  await other.getByRole('button', { name: '플로팅 닫기' }).click()
-
-  // Undo takes back what was typed here, and not what came from there.
-  await page.keyboard.press('Control+z')
-  await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울\n수선화')
-})
-
 test('a body that two windows changed waits for the user, who can’t leave before', async () => {
   const id = await open({ title: '표지 문구', body: '느리게 오는 봄' })
   await body().click()
@@ -137,6 +100,7 @@ test('a double click finishes a task, and tabbing through its fields past midnig
   expect([...passed]).toEqual(expect.arrayContaining(['날짜', '오늘부터 일수']))
   await expect.poll(() => detail.getByLabel('오늘부터 일수').inputValue()).toBe('2')
   expect({ ...(await stored(id)), updatedAt: '' }).toEqual({ ...before, updatedAt: '' })
+  await page.clock.setSystemTime(Date.now())
 })
 
 test('planned blocks are added and deleted one at a time, and an open form keeps the detail open', async () => {
@@ -189,4 +153,42 @@ test('a date that is typed counts after a pause, and Escape takes it back', asyn
   const typed = await date.inputValue()
   expect(typed).not.toBe('2026-03-12')
   await expect.poll(() => stored(id)).toMatchObject({ dueDate: typed, startTime: '14:00' })
+})
+
+// The last of them: once a floating window was open, Chromium without a screen draws the main one only once a second.
+test('a syllable that is being composed survives its own saving and what is written elsewhere', async () => {
+  const id = await open({ title: '여는 글', body: '겨울\n화분' })
+  const other = await float(id)
+  await page.evaluate(() => {
+    const ends: string[] = []
+    Object.assign(window, { ends })
+    document.addEventListener('compositionend', event => ends.push(event.data))
+  })
+  await body().getByText('겨울').click()
+  await page.keyboard.press('End')
+  const { compose, settle } = await keyboard()
+  await compose('ㅇ')
+  await compose('이')
+  await expect.poll(async () => (await stored(id))?.body).toBe('겨울이\n화분')
+
+  // In the line that is being written, and in another one.
+  await other.evaluate(async id => {
+    const seen = (await orvanel.items.get(id))!
+    const doc = JSON.parse(seen.bodyDoc!).doc
+    doc.content[0].content[0].text = '늦은 겨울이'
+    doc.content[1].content[0].text = '수선화'
+    await orvanel.items.save(id, { title: seen.title, doc: JSON.stringify(doc), seen })
+  }, id)
+  await expect.poll(() => body().innerText()).toContain('수선화')
+  await compose('인')
+  expect(await page.evaluate(() => (window as never as { ends: string[] }).ends)).toEqual([])
+  await settle('인')
+  await page.keyboard.insertText('데')
+  await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울인데\n수선화')
+  await expect.poll(() => body(other).innerText()).toContain('겨울인데')
+  await other.getByRole('button', { name: '플로팅 닫기' }).click()
+
+  // Undo takes back what was typed here, and not what came from there.
+  await page.keyboard.press('Control+z')
+  await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울\n수선화')
 })
