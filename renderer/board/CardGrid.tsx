@@ -23,7 +23,7 @@ const NONE: VeskCard[] = []
 
 /** How many cards are drawn at once: the first of them fill the window, the rest follow in moments of rest. */
 const firstCards = () => Math.ceil(window.innerHeight / 45)
-const MORE = 12
+const MORE = 6
 
 /** The cards of the board, which can be dragged into another order. */
 export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGridProps) {
@@ -48,7 +48,7 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     const drawn = shown.slice(0, count).map(card => ({ key: card.key, wide: wide(card) }))
     return adding ? [...drawn, { key: ADDING, wide: false }] : drawn
   }, [shown, count, taskViews, adding])
-  const { grid, columns, placement } = useMasonry(entries)
+  const { grid, height, placement } = useMasonry(entries)
 
   useReveal(grid, revealImage, count)
   useMovedFocus(grid)
@@ -79,8 +79,8 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     // biome-ignore lint/a11y/noStaticElementInteractions: cards also move by their menus and by keys on their grips
     <div
       ref={grid}
-      className={`cards ${columns > 1 ? 'is-grid' : ''}`}
-      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+      className="cards"
+      style={{ height }}
       hidden={hidden}
       inert={hidden}
       onDragEnter={onDragOver}

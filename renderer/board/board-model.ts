@@ -212,9 +212,12 @@ export class BoardModel {
   #show(change: Partial<BoardState>): void {
     const next = { ...this.state, ...change }
     const held = this.#heldIn(next)
-    const shown = shownCards(this.#board, this.state.cards ?? [], held)
-    const cards = sameCards(this.state.cards, shown) ? this.state.cards : shown
-    this.set({ ...change, held, cards, lists: this.#lists(next.items, cards ?? [], held) })
+    const before = this.state.cards
+    // A card that has only moved stays the same object, and is not drawn again.
+    const byKey = new Map(before?.map(card => [card.key, card]))
+    const shown = shownCards(this.#board, before ?? [], held).map(card => byKey.get(card.key) ?? card)
+    const cards = before && sameRows(before, shown) ? before : shown
+    this.set({ ...change, held, cards, lists: this.#lists(next.items, cards, held) })
   }
 
   #heldIn({ held, items }: BoardState): Held | null {
@@ -484,10 +487,7 @@ function withLeftOver<Row extends { id: string }>(
   return left && !rows.some(({ id }) => id === left.id) ? [...rows, left] : rows
 }
 
-const sameRows = (a: readonly Item[], b: readonly Item[]) =>
+const sameRows = <Row>(a: readonly Row[], b: readonly Row[]) =>
   a.length === b.length && a.every((row, at) => row === b[at])
 
-const sameCards = (a: readonly VeskCard[] | null, b: readonly VeskCard[]) =>
-  a?.length === b.length && a.every(({ key }, at) => key === b[at]!.key)
-
-export const messageOf = (failure: unknown): string => stripIpcError(String(failure))
+const messageOf = (failure: unknown): string => stripIpcError(String(failure))
