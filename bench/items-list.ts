@@ -9,11 +9,12 @@ export async function benchItemsList(): Promise<BenchRow[]> {
   try {
     await db.execute(
       `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
-       INSERT INTO items (id, kind, title, body, recur, tag_ids, created_at, updated_at)
+       INSERT INTO items (id, kind, title, body, body_doc, recur, tag_ids, created_at, updated_at)
        SELECT 'item-' || i, iif(i % 5, 'task', 'note'), 'Item ' || i, printf('%.300c', 'x'),
-              iif(i % 10, NULL, '매주 월수금'),
+              iif(i % 2, NULL, printf('%.500c', 'x')), iif(i % 10, NULL, '매주 월수금'),
               iif(i % 3, '[]', '["3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b21"]'),
-              '2026-01-01T00:00:00.000Z', '2026-01-01T00:00:00.000Z'
+              strftime('%Y-%m-%dT%H:%M:%fZ', '2026-01-01', (i * 7919 % 10000) || ' minutes'),
+              '2026-01-01T00:00:00.000Z'
          FROM n`,
     )
     const items = new ItemService({
@@ -22,24 +23,22 @@ export async function benchItemsList(): Promise<BenchRow[]> {
       clock: { now: () => new Date() },
       transaction: work => db.transaction(work),
     })
-    return [
-      {
-        name: 'listing 10,000 items',
-        milliseconds: await median(() => items.list()),
-        floor: await median(() => db.getAll('SELECT * FROM items WHERE deleted_at IS NULL')),
-      },
-    ]
+    // By turns, so that whatever else the machine does meets both alike.
+    const [listed, bare]: [number[], number[]] = [[], []]
+    for (let round = 0; round < 21; round++) {
+      listed.push(await timed(() => items.list()))
+      bare.push(await timed(() => db.getAll('SELECT * FROM items WHERE deleted_at IS NULL')))
+    }
+    return [{ name: 'listing 10,000 items', milliseconds: median(listed), floor: median(bare) }]
   } finally {
     await end()
   }
 }
 
-async function median(work: () => Promise<unknown>): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < 15; round++) {
-    const started = performance.now()
-    await work()
-    times.push(performance.now() - started)
-  }
-  return times.sort((a, b) => a - b)[7]!
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const started = performance.now()
+  await work()
+  return performance.now() - started
 }
+
+const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!

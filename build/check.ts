@@ -2,8 +2,9 @@
 // local/tsconfig.app.json checks main/ against local/desktop: its errors name what the app uses of Electron and the
 // stand-in lacks.
 import { spawn } from 'node:child_process'
+import { join } from 'node:path'
 
-const bin = (name: string) => `node_modules/.bin/${name}`
+const bin = (name: string) => join('node_modules', '.bin', name)
 const jobs = [
   ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(room => [bin('tsc'), '-p', room]),
   [bin('tsc'), '-p', 'local/tsconfig.app.json'],

@@ -6,11 +6,14 @@ import { createRoot } from 'react-dom/client'
 import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
 import { App } from './shell/App.tsx'
+import { Failsafe } from './shell/Failsafe.tsx'
 
 document.documentElement.lang = uiLocale()
 document.title = t('common.orvanel')
 // A file dropped on a window must not take the place of its page.
 for (const name of ['dragover', 'drop']) addEventListener(name, event => event.preventDefault())
+// An Escape that only ends a Hangul syllable must not close the dialog or the pop-up around its field.
+addEventListener('keydown', press => press.key === 'Escape' && press.isComposing && press.preventDefault())
 
 /** All windows load this page; the hash says which one it is. The small ones load only what they show. */
 const smallWindows: Record<string, () => Promise<ComponentType>> = {
@@ -19,4 +22,8 @@ const smallWindows: Record<string, () => Promise<ComponentType>> = {
 }
 
 const Root = (await smallWindows[location.hash]?.()) ?? App
-createRoot(document.getElementById('root')!).render(<Root />)
+createRoot(document.getElementById('root')!).render(
+  <Failsafe>
+    <Root />
+  </Failsafe>,
+)

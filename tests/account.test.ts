@@ -1,11 +1,11 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import { startApp } from './app.ts'
+import { focused } from './keyboard.ts'
 
 declare const orvanel: OrvanelApi
 
@@ -19,8 +19,6 @@ afterAll(async () => {
   await cloud.stop()
   rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
 })
-
-const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
 
 test('one signs in through the browser, works, takes the data along and deletes the account', async () => {
   const userData = join(folder, 'device')
@@ -54,8 +52,9 @@ test('one signs in through the browser, works, takes the data along and deletes 
   await settings.getByText(/^동기화됨 · 마지막 \d\d:\d\d$/).waitFor()
   const file = join(folder, 'export.json')
   await app.run(({ desktop }, filePath) => void desktop.answers.push({ filePath }), file)
-  await settings.getByRole('button', { name: '자료 내보내기' }).click()
+  await settings.getByRole('button', { name: '자료 내보내기' }).press('Enter')
   await settings.getByText('이 기기의 자료를 내보냈습니다.').waitFor()
+  await expect.poll(() => focused(main)).toBe('자료 내보내기')
   const exported = JSON.parse(readFileSync(file, 'utf8'))
   expect(exported.account).toMatchObject({ email, name: '김하늘' })
   expect(exported.data.items).toMatchObject([{ title: '우산 챙기기' }])

@@ -20,7 +20,7 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
 })
 
-test('work begins: the other apps go, the room opens, the menu bar counts', async () => {
+test('work begins: the other apps go, the room opens, the menu bar counts, and nobody is watched', async () => {
   const main = await app.window()
   const { results, session } = await main.evaluate(async () => {
     const { id } = await orvanel.workspaces.create('집필')
@@ -36,9 +36,13 @@ test('work begins: the other apps go, the room opens, the menu bar counts', asyn
     ['open', 'https://example.com/'],
   ])
   const title = () => app.run(({ desktop }) => [...desktop.trays][0]?.getTitle())
-  expect(await title()).toMatch(/^집필 0:0\d$/)
+  expect(await title()).toMatch(/^집필 0:\d\d$/)
+  // Long enough for a sample of activity to be due, which nobody has asked for.
+  await expect.poll(title).not.toMatch(/ 0:0[0-2]$/)
   await main.evaluate(id => orvanel.sessions.stop(id, ''), session.id)
   expect(await title()).toBe('오르바넬')
+  expect(await main.evaluate(() => orvanel.activity.list({ from: 0, to: Date.now() + 1 }))).toEqual([])
+  expect(await app.run(({ desktop }) => desktop.probes)).toBe(0)
 })
 
 test('a task floats above the other apps, folds to its header and leads back', async () => {
@@ -78,6 +82,28 @@ test('a task floats above the other apps, folds to its header and leads back', a
   await onLeave(window)
   const close = () => window.evaluate(() => orvanel.floating.close()).catch(() => {})
   await expect.poll(() => close().then(height)).toEqual([])
+})
+
+test('the timer of a session grows for a rhythm, and stays so', async () => {
+  const main = await app.window()
+  const sessionId = await main.evaluate(async () => {
+    const { session } = await orvanel.sessions.start((await orvanel.workspaces.create('공부')).id)
+    await orvanel.floating.open({ kind: 'timer', sessionId: session.id })
+    return session.id
+  })
+  const bounds = () => app.run(({ BrowserWindow }) => BrowserWindow.getAllWindows().at(-1)?.getBounds())
+  expect(await bounds()).toMatchObject({ y: 64, width: 320, height: 280 })
+  await app.run(({ BrowserWindow, screen }) => {
+    BrowserWindow.getAllWindows()
+      .at(-1)
+      ?.setPosition(0, screen.getPrimaryDisplay().workArea.height - 280)
+  })
+  const low = await bounds()
+  await main.evaluate(id => orvanel.rhythm.start(id, 'preset:50-10'), sessionId)
+  const grown = { ...low, y: low!.y - 150, height: 430 }
+  expect(await bounds()).toEqual(grown)
+  await main.evaluate(id => orvanel.sessions.stop(id, ''), sessionId)
+  expect(await bounds()).toEqual(grown)
 })
 
 test('what is not there does not float', async () => {

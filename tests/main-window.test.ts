@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from './app.ts'
+import { type App, startApp } from './app.ts'
+import { compose, focused } from './keyboard.ts'
 import { rememberAccount } from './signed-in.ts'
 
 declare const orvanel: OrvanelApi
@@ -15,17 +16,6 @@ beforeEach(() => {
   rememberAccount(userData)
 })
 afterEach(() => rmSync(userData, { recursive: true, force: true }))
-
-/** Composes Hangul as an input method does, and leaves the last syllable open. */
-async function compose(page: Page, text: string) {
-  const keys = await page.context().newCDPSession(page)
-  await keys.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-}
-
-const focused = (page: Page) =>
-  page.evaluate(
-    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
-  )
 
 test('a vesk is named in Hangul, and the way to the tasks and back goes by keyboard', async () => {
   await using app = await startApp({ userData })
@@ -57,6 +47,99 @@ test('a vesk is named in Hangul, and the way to the tasks and back goes by keybo
   expect(await trash.isVisible()).toBe(false)
   await page.keyboard.press('Enter')
   expect(await trash.isVisible()).toBe(true)
+})
+
+test('a first read that fails says so, and is tried again', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const settings = page.getByRole('button', { name: '설정', exact: true })
+  await settings.waitFor()
+  const repair = await disturb(app, 'groups:list', 'disk I/O error')
+  await reload(app, page)
+  await page.getByRole('alert').getByText('자료를 읽지 못했습니다: disk I/O error').waitFor()
+  await repair()
+  await page.getByRole('button', { name: '다시 불러오기' }).press('Enter')
+  await settings.waitFor()
+})
+
+test('the sidebar is as wide as it was pulled, and over a narrow window hands the keyboard back', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const seam = page.getByRole('separator', { name: '사이드바 너비' })
+  const width = async () => (await seam.boundingBox())?.x
+  await seam.hover()
+  await page.mouse.down()
+  await page.mouse.move(700, 300, { steps: 3 })
+  await page.mouse.up()
+  await seam.press('ArrowLeft')
+  await reload(app, page)
+  await expect.poll(width).toBe(344)
+  await seam.dblclick()
+  await expect.poll(width).toBe(216)
+
+  await page.setViewportSize({ width: 700, height: 500 })
+  await page.getByRole('button', { name: '사이드바 펼치기' }).press('Enter')
+  await page.getByRole('button', { name: '휴지통' }).press('Enter')
+  await page.getByText('휴지통을 보는 화면은 아직 없습니다').waitFor()
+  await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
+})
+
+test('while tags are read again, a list keeps its place and its line, and a write waits for them', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const id = await page.evaluate(async () => {
+    for (let n = 10; n < 50; n++) await orvanel.items.create({ title: `${n}쪽 교정` })
+    return (await orvanel.items.create({ title: '표지 고르기' })).id
+  })
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await page.getByRole('button', { name: '표지 고르기', exact: true }).click()
+  const tagField = page.getByRole('group', { name: '태그' }).getByRole('combobox')
+  await tagField.fill('전화')
+  const top = () => page.locator('.items-body').evaluate(({ scrollTop }) => scrollTop)
+  const before = await top()
+  expect(before).toBeGreaterThan(0)
+
+  const release = await disturb(app, 'tags:list')
+  await (await app.window('capture')).evaluate(async id => {
+    await orvanel.items.setTags(id, { keep: [], names: ['표지'], seen: [] })
+    await orvanel.items.setDeadline(id, '2031-03-12', null)
+  }, id)
+  // The item has arrived with its new tag, which the window doesn't know yet.
+  await page.locator('.detail').getByText('2031').waitFor()
+  expect(await top()).toBe(before)
+  await page.keyboard.insertText(' 걸기')
+  await page.keyboard.press('Enter')
+  await release()
+  await expect
+    .poll(() => page.locator('.tag-editor .tag').allTextContents())
+    .toEqual([expect.stringContaining('표지'), expect.stringContaining('전화 걸기')])
+  expect(await top()).toBe(before)
+})
+
+test('a menu and the one inside it are walked by keys, which end where they began', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    await orvanel.workspaces.create('논문')
+    const view = { version: 1, layout: 'list', where: 'all', group: 'none', range: 'all' } as const
+    await orvanel.taskViews.save(null, '모두', { ...view, sort: 'title', status: 'all' }, null)
+  })
+  await page.getByRole('button', { name: '논문', exact: true }).click()
+  await page.getByRole('button', { name: '+ 할 일 추가' }).waitFor()
+  await page.getByRole('button', { name: '추가', exact: true }).click()
+  await page.getByRole('menuitem', { name: '보기 붙이기', disabled: false }).waitFor()
+  await expect.poll(() => focused(page)).toBe('할 일 섹션')
+  for (const [key, reached] of [
+    ['ArrowUp', '보기 붙이기'],
+    ['ArrowRight', '모두'],
+    ['ArrowDown', '모두'],
+    ['ArrowLeft', '보기 붙이기'],
+    ['ArrowDown', '할 일 섹션'],
+    ['Escape', '추가'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect.poll(() => focused(page), { message: key }).toBe(reached)
+  }
 })
 
 test('what went to the trash is offered back', async () => {
@@ -136,6 +219,17 @@ test('every page fits the smallest window and a large screen, and names its cont
       expect(await page.evaluate(outside), `${name} at ${size.width}`).toEqual([])
       expect(await page.evaluate(nameless), name).toEqual([])
     }
+    const opener = page.getByRole('button', { name: '설정', exact: true })
+    if (!(await opener.isVisible())) await page.getByRole('button', { name: '사이드바 펼치기' }).click()
+    await opener.click()
+    const settings = page.getByRole('dialog', { name: '설정' })
+    for (const section of await settings.getByRole('navigation').getByRole('button').all()) {
+      await section.click()
+      await section.and(page.locator('[aria-pressed=true]')).waitFor()
+      expect(await settings.locator('.pane').evaluate(pane => pane.scrollWidth - pane.clientWidth)).toBe(0)
+      expect([...(await page.evaluate(outside)), ...(await page.evaluate(nameless))]).toEqual([])
+    }
+    await page.keyboard.press('Escape')
   }
 })
 
@@ -157,6 +251,34 @@ test('a list stays where it was scrolled to while an item takes its place in a n
   await close.waitFor({ state: 'detached' })
   expect(await top()).toBe(300)
 })
+
+/** Holds the answers of a channel back, or lets them fail, until the answer is called. */
+async function disturb(app: App, channel: string, failure = ''): Promise<() => Promise<unknown>> {
+  await app.run(
+    ({ ipcMain }, { channel, failure }) => {
+      const answer = ipcMain.answer
+      const over = new Promise(end => ipcMain.once('undisturbed', end))
+      over.then(() => Object.assign(ipcMain, { answer }))
+      ipcMain.answer = async (...request) => {
+        if (request[0] === channel) await (failure ? Promise.reject(new Error(failure)) : over)
+        return answer.apply(ipcMain, request)
+      }
+    },
+    { channel, failure },
+  )
+  return () => app.run(({ ipcMain }) => ipcMain.emit('undisturbed'))
+}
+
+async function reload(app: App, page: Page): Promise<void> {
+  await Promise.all([
+    page.waitForEvent('load'),
+    app.run(({ BrowserWindow }) =>
+      BrowserWindow.getAllWindows()
+        .find(({ webContents }) => !webContents.getURL().includes('#'))!
+        .reload(),
+    ),
+  ])
+}
 
 /** The controls that stand outside the window or are cut by an edge over which nothing scrolls. */
 function outside(): string[] {

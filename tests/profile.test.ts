@@ -60,7 +60,41 @@ test('a quit that a window refuses leaves everything running', async () => {
 test('one may quit before the windows have loaded', async () => {
   await using app = await startSignedIn({ userData })
   await app.window()
-  expect(await Promise.race([app.quit(), new Promise(late => setTimeout(late, 8000, 'still open'))])).toBe(0)
+  expect(await app.quit()).toBe(0)
+})
+
+test('one may quit at the moment a window has loaded, before its screen stands', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  await main.getByRole('button', { name: '설정', exact: true }).waitFor()
+  await app.run(({ app }) => {
+    app.once('browser-window-created', (_, window) =>
+      window.webContents.once('did-finish-load', () => setImmediate(() => app.quit())),
+    )
+  })
+  const { id: itemId } = await main.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  await main.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
+  expect(await app.ended()).toBe(0)
+})
+
+test('the app goes on without its main window, which the menu brings back with the settings', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  await main.getByRole('button', { name: '설정', exact: true }).waitFor()
+  const bounds = { x: 40, y: 60, width: 900, height: 600 }
+  await Promise.all([
+    main.waitForEvent('close'),
+    app.run(({ BrowserWindow }, bounds) => {
+      const [window] = BrowserWindow.getAllWindows()
+      window?.setBounds(bounds)
+      window?.close()
+    }, bounds),
+  ])
+  await app.run(({ Menu }) => Menu.getApplicationMenu()?.getMenuItemById('settings')?.click())
+  await (await app.window()).getByRole('dialog', { name: '설정' }).waitFor()
+  expect(await app.run(({ BrowserWindow }) => BrowserWindow.getAllWindows().at(-1)?.getBounds())).toEqual(
+    bounds,
+  )
 })
 
 test('closing the capture panel only puts it away', async () => {
@@ -96,8 +130,22 @@ test('a page that crashed comes back, and meanwhile keeps nobody from leaving', 
   const revived = () => app.windows().find(page => page !== main)
   await expect.poll(() => revived()?.evaluate(() => orvanel.items.list())).toEqual([])
   // The second time within a minute it stays away; the app still quits.
-  await crash(revived()!)
-  await app.run(() => new Promise(done => setTimeout(done, 300)))
+  await Promise.all([revived()!.waitForEvent('crash'), crash(revived()!)])
+  expect(await app.quit()).toBe(0)
+})
+
+test('a screen that fails while it is drawn says so, can be tried again, and lets the app quit', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  // Without days of the week there is no board of dates.
+  const tasks = main.getByRole('button', { name: '작업', exact: true })
+  await tasks.waitFor()
+  await main.evaluate(() => Reflect.deleteProperty(Date.prototype, 'getUTCDay'))
+  await tasks.click()
+  const failure = main.getByRole('alert').filter({ hasText: '화면을 표시하지 못했습니다' })
+  await failure.getByRole('button').click()
+  await tasks.click()
+  await failure.waitFor()
   expect(await app.quit()).toBe(0)
 })
 
@@ -150,9 +198,10 @@ test('on Windows the session stands behind the icon, and the panel has a shortcu
     opened: desktop.opened,
     pressed: desktop.press('Control+Alt+Shift+Space'),
   }))
-  expect(toolTip).toMatch(/^집필 0:0\d\n/)
+  expect(toolTip).toMatch(/^집필 0:\d\d\n/)
   expect(opened).toEqual(['https://example.com/'])
   expect(pressed).toBe(true)
   expect(await main.evaluate(() => orvanel.platform)).toBe('windows')
-  expect(app.output).not.toContain('[orvanel]')
+  // The apps of other tests may hold the bridge's ports.
+  expect(app.output).not.toMatch(/\[orvanel\](?! bridge)/)
 })

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { compose, focused } from './keyboard.ts'
 import { startSignedIn } from './signed-in.ts'
 
 let userData = ''
@@ -11,10 +12,6 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
 
-const focused = (page: Page) =>
-  page.evaluate(
-    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
-  )
 const settingsOf = (page: Page) => page.getByRole('dialog', { name: '설정' })
 
 test('the settings are opened, changed and left by keyboard', async () => {
@@ -32,9 +29,11 @@ test('the settings are opened, changed and left by keyboard', async () => {
       .poll(() => window.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches))
       .toBe(true)
   }
+  await settings.getByRole('combobox').focus()
   await settings.getByRole('combobox').selectOption('English (United States)')
   // Read by someone who may not know the language that the window still speaks.
   await settings.getByText('Restart Orvanel to apply this language').waitFor()
+  await settings.locator('select:focus').waitFor()
   expect(await settings.getByRole('heading', { name: '화면 모드' }).isVisible()).toBe(true)
 
   await page.keyboard.press('Escape')
@@ -52,6 +51,12 @@ test('a rhythm that is being edited is left neither by a key nor for another sec
   await settings.getByRole('button', { name: '리듬', exact: true }).click()
   await settings.getByRole('button', { name: '새 리듬' }).click()
   const refusal = settings.getByText('리듬을 저장하거나 편집을 취소하세요')
+
+  await settings.getByLabel('리듬 이름').focus()
+  await compose(page, '밤')
+  await page.keyboard.press('Escape')
+  await page.keyboard.insertText('밤')
+  expect([await settings.getByLabel('리듬 이름').inputValue(), await refusal.count()]).toEqual(['밤', 0])
 
   // The browser itself would close a dialog at the second press.
   for (const _ of [1, 2, 3]) await page.keyboard.press('Escape')

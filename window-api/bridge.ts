@@ -9,11 +9,15 @@ type Listener = (...args: never[]) => void
 /** Requests that a window which is getting ready to leave doesn't wait for. */
 const CONTROL = /^(updates|appearance|language|account):|^(schedule:cancelSearch|images:cancelUploads)$/
 
+/** How long a question waits for the first screen of a page that has only just loaded; within a round's time. */
+const MOUNT_MS = 8_000
+
 /** The record `orvanel` of one page, with what the page still waits for. */
 export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): OrvanelApi {
   const pending = new Set<Promise<unknown>>()
   const searches = new Set<string>()
   const leave = slot<LeaveHandler>()
+  const mounted = Promise.withResolvers<void>()
   const settings = heldEvent<() => void>(ipc, 'settings:open')
   const reveal = heldEvent<(target: FloatingTarget, stopTimer: boolean) => void>(ipc, 'floating:reveal')
 
@@ -55,6 +59,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     exporting = false,
     mainWindow = false,
   ): Promise<LeaveResult> {
+    if (!leave.current()) await Promise.race([mounted.promise, pause(MOUNT_MS)])
     const handler = leave.current()
     if (!handler) return { ok: false, reason: '창 준비를 확인하지 못했습니다' }
     const result = await handler(changingProfile, preserveDrafts, exporting)
@@ -96,7 +101,14 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     platform: platform === 'win32' ? 'windows' : 'macos',
     data: { onChanged: on('data:changed') },
     settings: { onOpen: settings },
-    account: { ...requests.account, onChanged: on('account:changed'), onPrepareLeave: leave.set },
+    account: {
+      ...requests.account,
+      onChanged: on('account:changed'),
+      onPrepareLeave(handler: LeaveHandler) {
+        mounted.resolve()
+        return leave.set(handler)
+      },
+    },
     sync: { ...requests.sync, onChanged: on('sync:changed') },
     updates: { ...requests.updates, onChanged: on('updates:changed') },
     activity: { ...requests.activity, onChanged: on('activity:changed') },
@@ -117,7 +129,8 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
 function subscribe(ipc: IpcRenderer, channel: string, listener: Listener): Unsubscribe {
   const relay = (_event: unknown, ...args: unknown[]) => listener(...(args as never[]))
   ipc.on(channel, relay)
-  return () => ipc.removeListener(channel, relay)
+  // Answers nothing: whatever it answered would be handed to the page.
+  return () => void ipc.removeListener(channel, relay)
 }
 
 /** Holds one registration; who registered it can take back only that one. */
@@ -151,5 +164,7 @@ function heldEvent<Handler extends Listener>(ipc: IpcRenderer, channel: string) 
     return remove
   }
 }
+
+const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -69,7 +69,7 @@ function entries(menu: Menu | null | undefined, above: number[] = []): Entry[] {
     const path = [...above, at]
     const { label, enabled, checked: marked } = item
     const entry = {
-      label,
+      label: label.replace(/&(.)/g, '$1'),
       path,
       depth: above.length,
       enabled,

@@ -38,6 +38,8 @@ class Desktop extends EventEmitter {
   readonly opened: string[] = []
   /** Programs that the app has started, each with its arguments. */
   readonly programs: string[][] = []
+  /** How often the app has started the probe that tells what is in front. */
+  probes = 0
   /** Every dialog so far. */
   readonly dialogs: Asked[] = []
   readonly shortcuts = new Map<string, () => void>()

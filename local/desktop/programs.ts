@@ -27,6 +27,7 @@ export function spawn(command: string, args: string[] = []) {
     kill: () => setImmediate(() => child.emit('exit', null, 'SIGTERM')),
   })
   if (/[\\/]native[\\/](macos|windows\.ps1)$/.test(args.at(-1) ?? command)) {
+    desktop.probes += 1
     createInterface({ input: child.stdin }).on('line', question => {
       child.stdout.write(`${JSON.stringify(observe(JSON.parse(question)))}\n`)
     })

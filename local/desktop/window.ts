@@ -105,6 +105,7 @@ export class BrowserWindow extends EventEmitter {
   #bounds: Rectangle
   #visible: boolean
   #state: WindowState = 'normal'
+  #shapeWaits = false
   #gone = false
   #title: string
 
@@ -247,7 +248,9 @@ export class BrowserWindow extends EventEmitter {
     const to = { ...this.#bounds, ...bounds }
     to.width = Math.max(to.width, this.options.minWidth ?? 0)
     to.height = Math.max(to.height, this.options.minHeight ?? 0)
-    this.webContents.do(pane => shape(pane, to))
+    // A real window that is moved or resized comes up: a hidden one takes its shape when it is shown.
+    if (headless || this.#visible) this.webContents.do(pane => shape(pane, to))
+    else this.#shapeWaits = true
     this.#moved(to)
   }
   getSize(): number[] {
@@ -319,6 +322,12 @@ export class BrowserWindow extends EventEmitter {
   #setVisible(visible: boolean): void {
     if (this.#visible === visible) return
     this.#visible = visible
+    if (this.#shapeWaits) {
+      this.#shapeWaits = false
+      const to = this.#bounds
+      this.#setWindowState('normal')
+      this.webContents.do(pane => shape(pane, to))
+    }
     this.emit(visible ? 'show' : 'hide')
   }
 

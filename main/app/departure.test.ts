@@ -101,17 +101,6 @@ test('a window that holds unsaved work keeps the app open and comes forward', as
   answers(capture)
   await settle()
   expect(quit).toHaveBeenCalledOnce()
-})
-
-test('a quit asked while a window closes is carried out by the same round', async () => {
-  const { closed } = close()
-  await settle()
-  expect(askToQuit()).toHaveBeenCalled()
-  answers(main)
-  answers(capture)
-  await settle()
-  expect(quit).toHaveBeenCalledOnce()
-  expect(closed).not.toHaveBeenCalled()
   // And now it passes.
   expect(askToQuit()).not.toHaveBeenCalled()
 })
@@ -140,22 +129,54 @@ test.each(holders)(
   },
 )
 
-test.each(holders)(
-  'while %s holds the profile, whatever else would leave it is turned away',
-  async (name, hold) => {
-    hold()
+const ways = ['close', 'quit', 'export', 'update', 'sign-out'] as const
+
+/** Begins to leave; the answer tells whether that has been carried out. */
+function begin(way: (typeof ways)[number]): () => boolean {
+  let done = false
+  const note = ({ ok }: { ok: boolean }) => {
+    done = ok
+  }
+  if (way === 'close') {
+    const window = Object.assign(new TestWindow(), { close: () => note({ ok: true }) })
+    departure.prepareClose(event(), window.asWindow)
+  }
+  if (way === 'quit') askToQuit()
+  if (way === 'export') departure.export(async () => note({ ok: true })).catch(() => {})
+  if (way === 'update') departure.prepareUpdate().then(note)
+  if (way === 'sign-out') gate.prepareLeave(true).then(note)
+  return () => (way === 'quit' ? quit.mock.calls.length > 0 : done)
+}
+
+test.each(ways.flatMap(first => ways.map(second => [first, second] as const)))(
+  'a %s is not disturbed by a %s that is asked meanwhile',
+  async (first, second) => {
+    const firstDone = begin(first)
     await settle()
-    const rounds = () => main.heard.filter(([channel]) => channel === 'account:prepareLeave')
-    expect(await gate.prepareLeave(true)).toEqual({ ok: false, reason: '계정 전환 중입니다' })
-    expect((await departure.prepareUpdate()).ok).toBe(false)
-    await expect(departure.export(async () => {})).rejects.toThrow('계정 전환 중입니다')
-    if (name !== 'quitting') close()
-    expect(rounds()).toHaveLength(1)
-    expect(gate.locked()).toBe(true)
-    // The export asks the windows to keep their drafts; a second request can't change what the first one asked.
-    expect(rounds()[0]?.slice(2)).toEqual([false, name === 'exporting', name === 'exporting', true])
+    answers(main)
+    const secondDone = begin(second)
+    await settle()
+    const rounds = main.heard.filter(([channel]) => channel === 'account:prepareLeave')
+    const exporting = first === 'export'
+    expect(rounds.map(round => round.slice(2))).toEqual([[first === 'sign-out', exporting, exporting, true]])
+    expect([gate.locked(), gate.admitsSaving(main.webContents)]).toEqual([true, false])
+    expect([firstDone(), secondDone()]).toEqual([false, false])
+
+    answers(capture)
+    await settle()
+    // Only a quit isn't turned away by the round of a close: it takes the place of that close.
+    const joins = second === 'quit' && (first === 'close' || first === 'quit')
+    expect([firstDone(), secondDone()]).toEqual([!(joins && first === 'close'), joins])
+    // An update and a change of account keep the profile shut until the app is gone.
+    expect(gate.locked()).toBe(first === 'update' || first === 'sign-out')
   },
 )
+
+test('a round asks the windows with its own flags, whatever is refused while it gets ready', async () => {
+  gate.prepareLeave(true)
+  expect(await gate.prepareLeave(true, true)).toEqual({ ok: false, reason: '계정 전환 중입니다' })
+  expect(main.heard.map(round => round.slice(2))).toEqual([[true, false, false, true]])
+})
 
 test('during a change of account a close is dropped, and the account opens the gate again', async () => {
   const leave = gate.prepareLeave(true)

@@ -1,4 +1,4 @@
-import { Menu, type MenuItemConstructorOptions } from 'electron'
+import { Menu, MenuItem, type MenuItemConstructorOptions } from 'electron'
 import { t } from '#shared/language/translate.ts'
 
 /** The system's standard menus, with the settings and the updater in the first one. */
@@ -13,25 +13,15 @@ export function setApplicationMenu(
     ...(onMac ? [{ role: 'appMenu' as const }] : []),
     ...roles.map(role => ({ role })),
   ])
-  const own = Menu.buildFromTemplate([
-    {
-      id: 'settings',
-      label: t('index.settings'),
-      accelerator: 'CommandOrControl+,',
-      click: showSettings,
-    },
+  const own: MenuItemConstructorOptions[] = [
+    { id: 'settings', label: t('index.settings'), accelerator: 'CommandOrControl+,', click: showSettings },
     updates,
     { type: 'separator' },
-  ])
+  ]
   const first = menu.items[0]?.submenu
-  own.items.forEach((item, index) => {
-    first?.insert((onMac ? 2 : 0) + index, item)
-  })
+  for (const [index, item] of own.entries()) first?.insert((onMac ? 2 : 0) + index, new MenuItem(item))
   // Zooming in needs Shift on many keyboards; this is the same key without it.
-  const zoomIn = Menu.buildFromTemplate([
-    { role: 'zoomIn', accelerator: 'CommandOrControl+=', visible: false, acceleratorWorksWhenHidden: true },
-  ])
   const view = menu.items.find(({ role }) => role?.toLowerCase() === 'viewmenu')?.submenu
-  if (zoomIn.items[0]) view?.append(zoomIn.items[0])
+  view?.append(new MenuItem({ role: 'zoomIn', accelerator: 'CommandOrControl+=', visible: false }))
   Menu.setApplicationMenu(menu)
 }

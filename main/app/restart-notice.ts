@@ -23,7 +23,7 @@ function page(): string {
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
 <title>${t('common.orvanel')}</title>
 <style>
-  body { margin: 20vh auto; max-width: 30rem; padding: 0 2rem; font: 15px/1.6 system-ui; color: ${ink}; background: ${ground()} }
+  body { margin: 20vh auto; max-width: 30rem; padding: 0 2rem; font: 15px/1.6 system-ui; word-break: keep-all; color: ${ink}; background: ${ground()} }
   h1 { font-size: 1.3rem }
 </style>
 <h1>${t('index.restartingOrvanel')}</h1>

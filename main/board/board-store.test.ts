@@ -61,6 +61,29 @@ test('a look that cannot be read is kept, and nothing is written over it', async
   expect(await app.kv.get(`board-appearance:${vesk}`)).toBe(`${fitting} `)
 })
 
+test('the largest background that can be chosen is read again, and a damaged one is kept', async () => {
+  app.pictures.choose = async () => file('wall.png')
+  app.pictures.thumbnail = async () => drawn(10, 10, 6_291_424 - '10x10'.length)
+  const image = await app.board.pickBackground(vesk)
+  expect((await app.board.appearance(vesk)).image === image).toBe(true)
+
+  await app.kv.set(`board-background:${vesk}`, url('png', 'room'))
+  await expect(app.board.pickBackground(vesk)).rejects.toThrow('기존 이미지는 보존했습니다')
+  expect(await app.kv.get(`board-background:${vesk}`)).toBe(url('png', 'room'))
+})
+
+const card = { id: 'a', kind: 'item', span: 1 }
+const section = (id: string, cards: object[] = [], title = '') => ({ id, title, cards })
+test.each([
+  ['51 groups', Array.from({ length: 51 }, (_, n) => section(`s${n}`))],
+  ['a card twice', [section('s', [card]), section('t', [card])]],
+  ['a long title', [section('s', [], '가'.repeat(121))]],
+  ['a card too wide', [section('s', [{ ...card, span: 4 }])]],
+])('an older layout with %s is not read', async (_, sections) => {
+  await app.kv.set(`board:${vesk}`, JSON.stringify({ sections }))
+  await expect(app.board.load(vesk)).rejects.toThrow('기존 구성은 보존했습니다')
+})
+
 test('a chosen picture becomes a background of a size that can be kept', async () => {
   app.pictures.choose = async () => file('wall.JPG')
   app.pictures.thumbnail = async () => drawn(4000, 3000)

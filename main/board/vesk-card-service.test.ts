@@ -67,19 +67,58 @@ test('a move counts only against the order that the window saw', async () => {
   expect(await app.everything()).toEqual(before)
 })
 
-test('however often cards are squeezed into one gap, keys stay short and differ', async () => {
+test.each<[string, CardPlace, number]>([
+  ['into one gap', { after: 'note:a' }, 2],
+  ['to the end', { end: true }, 3],
+])(
+  'ten thousand moves %s leave keys that are short and differ',
+  async (_, place, index) => {
+    await notes('a', 'b', 'c')
+    let order = await keys()
+    let longest = 0
+    for (let round = 0; round < 10_000; round++) {
+      // Of the last two cards, the one that doesn't stand there yet.
+      const moved = order[index === 2 ? 3 : 2]!
+      order = keysOf(await app.cards.move(vesk, moved, place, order))
+      expect(order.indexOf(moved)).toBe(index)
+      const positions = (await app.rows('vesk_cards')).map(row => String(row.position))
+      expect(new Set(positions).size).toBe(4)
+      longest = Math.max(longest, ...positions.map(position => position.length))
+    }
+    expect([longest, await keys()]).toEqual([64, order])
+  },
+  90_000,
+)
+
+test('two windows that move and add cards leave the order of a plain list', async () => {
   await notes('a', 'b', 'c')
-  await move('note:c', { after: 'note:a' })
-  let longest = 0
-  for (let round = 0; round < 700; round++) {
-    const moved = round % 2 ? 'note:b' : 'note:c'
-    const order = await move(moved, { after: 'note:a' })
-    expect(order.slice(0, 3)).toEqual(['tasks:', 'note:a', moved])
-    const positions = (await app.rows('vesk_cards')).map(row => String(row.position))
-    expect(new Set(positions).size).toBe(4)
-    longest = Math.max(longest, ...positions.map(position => position.length))
+  let seed = 11
+  const pick = <Value>(values: Value[]): Value => {
+    seed = (seed * 48271) % 2147483647
+    return values[seed % values.length]!
   }
-  expect(longest).toBe(64)
+  let list = await keys()
+  const windows = [{ seen: list }, { seen: list }]
+  for (let step = 0; step < 600; step++) {
+    const window = pick(windows)
+    const [key, target] = [pick(window.seen), pick(window.seen)]
+    const side = pick(['before', 'after', 'end'] as const)
+    const place = (side === 'end' ? { end: true } : { [side]: target }) as CardPlace
+    if (step % 50 === 0) {
+      list = [...list, `note:${(await app.cards.createNote(vesk, { title: '글' })).item.id}`]
+    } else if (window.seen.join() !== list.join()) {
+      await expect(app.cards.move(vesk, key, place, window.seen)).rejects.toThrow('카드 순서가 바뀌었어요')
+    } else {
+      const answer = keysOf(await app.cards.move(vesk, key, place, window.seen))
+      const others = list.filter(other => other !== key)
+      if (side === 'end') list = [...others, key]
+      else if (key !== target)
+        list = others.toSpliced(others.indexOf(target) + (side === 'after' ? 1 : 0), 0, key)
+      expect(answer).toEqual(list)
+    }
+    window.seen = await keys()
+    expect([step, window.seen]).toEqual([step, list])
+  }
 })
 
 test('cards that two devices placed at once are told apart, and the older place counts', async () => {

@@ -124,6 +124,8 @@ export class BrowserBridge {
   private accept(socket: WebSocket, { headers }: IncomingMessage): void {
     const { origin } = headers
     if (!origin?.startsWith('chrome-extension://')) {
+      // Any web page can get this far, and go on sending while it is closed: an error unheard would end the app.
+      socket.on('error', () => {})
       socket.close()
       return
     }

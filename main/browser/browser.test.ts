@@ -72,6 +72,17 @@ test('web pages are turned away', async () => {
   expect(bridge.status().profiles).toEqual([])
 })
 
+test.each(['https://example.com', `chrome-extension://${'a'.repeat(32)}`])(
+  'a message too large from %s ends its connection, not the app',
+  async origin => {
+    const { socket } = new Extension('Chrome/140', origin)
+    socket.once('open', () => socket.send('a'.repeat(70_000)))
+    await new Promise(closed => socket.once('close', closed))
+    await connect('Work')
+    await vi.waitFor(() => expect(bridge.status().profiles).toMatchObject([{ label: 'Work' }]))
+  },
+)
+
 test('a session start folds every profile but those of its room', async () => {
   const work = await connect('Work')
   const home = await connect('Home')

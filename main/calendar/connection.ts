@@ -24,6 +24,8 @@ export interface CalendarConnection {
   dedupe(): Promise<DedupeReport[]>
 }
 
+const NOT_CONNECTED = 'Google Calendar가 연결되지 않았습니다'
+
 const noCredentials = async () => {
   throw new Error('.env에 GOOGLE_CLIENT_ID / GOOGLE_CLIENT_SECRET을 넣고 앱을 재시작하세요')
 }
@@ -34,12 +36,8 @@ export const calendarWithoutCredentials: CalendarConnection = {
   connect: noCredentials,
   connectEvents: noCredentials,
   cancelConnect: async () => {},
-  probe: async () => {
-    throw notConnected()
-  },
+  probe: async () => [{ step: '연결 확인', ok: false, detail: NOT_CONNECTED }],
   dedupe: async () => {
-    throw notConnected()
+    throw new Error(NOT_CONNECTED)
   },
 }
-
-const notConnected = () => new Error('Google Calendar가 연결되지 않았습니다')

@@ -1,5 +1,6 @@
 import type { Queryable } from '#main/database/queryable.ts'
 import type { Conflict } from '#shared/records/conflict.ts'
+import { parseJson } from '#shared/records/reading.ts'
 
 /** The rows that the server made of colliding edits; only `resolved_at` is ours to write. */
 export class SqliteConflictRepo {
@@ -41,33 +42,23 @@ interface ConflictRow {
 
 /** Never fails: a conflict with a damaged column still has to be shown and closed. */
 function toConflict(row: ConflictRow): Conflict {
-  const fields = parsed(row.fields)
+  const fields = parseJson(row.fields)
   return {
     id: row.id,
     tableName: row.table_name,
     rowId: row.row_id,
     deviceId: row.device_id,
     fields: Array.isArray(fields) ? fields.filter(field => typeof field === 'string') : [],
-    theirs: scrubbed(parsed(row.theirs)),
-    mine: scrubbed(parsed(row.mine)) ?? {},
+    theirs: scrub(parseJson(row.theirs)),
+    mine: scrub(parseJson(row.mine)) ?? {},
     createdAt: row.created_at,
     resolvedAt: row.resolved_at,
   }
 }
 
-/** The object or list in a text; null for anything else. */
-function parsed(text: string | null): object | null {
-  try {
-    const value: unknown = text === null ? null : JSON.parse(text)
-    return typeof value === 'object' ? value : null
-  } catch {
-    return null
-  }
-}
-
-/** A row without the column that says whose it is. */
-function scrubbed(row: object | null): Record<string, unknown> | null {
-  if (!row) return null
+/** A row without the column that says whose it is; null for what is no row. */
+function scrub(row: unknown): Record<string, unknown> | null {
+  if (typeof row !== 'object' || row === null) return null
   const { user_id: _owner, ...rest } = row as Record<string, unknown>
   return rest
 }

@@ -27,6 +27,8 @@ test.each([
 ])('%s is refused and changes nothing', async (_, draft, label, content) => {
   const drafts = new DraftStore(await openTestDatabase())
   await drafts.save(id('a'), 'Note', '"kept"')
-  await expect(drafts.save(draft, label, content)).rejects.toThrow()
+  await expect(drafts.save(draft, label, content)).rejects.toThrow(
+    content === '{' ? SyntaxError : '초안을 확인하세요',
+  )
   expect(await drafts.list()).toMatchObject([{ content: '"kept"' }])
 })

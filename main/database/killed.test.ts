@@ -21,6 +21,22 @@ const writer = (file: string, round: number) => `
     process.stdout.write(pair + ' ')
   }`
 
+/** Opens the account's database in a process that is killed the moment it has run the given statement. */
+async function killedAt(file: string, statement: string): Promise<void> {
+  const script = `
+    const { PowerSyncQueryable } = await import('#main/database/power-sync-queryable.ts')
+    const { execute } = PowerSyncQueryable.prototype
+    PowerSyncQueryable.prototype.execute = async function (sql, params) {
+      await execute.call(this, sql, params)
+      if (sql.includes(${JSON.stringify(statement)})) process.kill(process.pid, 'SIGKILL')
+    }
+    const { openTestAccount } = await import('#main/sync/testing.ts')
+    await openTestAccount(${JSON.stringify(file)})
+    process.exit(0)`
+  const [code] = await once(spawn(process.execPath, ['-e', script], { stdio: 'inherit' }), 'close')
+  expect(code, `the opening came to ${statement}`).not.toBe(0)
+}
+
 /** Runs the script until it is killed, `ms` after its start or after the first pair it stored. */
 async function killedAfter(ms: number, since: 'start' | 'pair', script: string): Promise<string[]> {
   const child = spawn(process.execPath, ['-e', script], {
@@ -54,11 +70,15 @@ test('a process killed while it opens, migrates or writes loses nothing it had s
     INSERT INTO sessions SELECT id, 'vesk', 'Study', '', '', '', 'completed' FROM tasks;`)
   old.close()
 
+  // With the tasks in both tables, with the sessions in neither, and with half of the triggers made.
+  await killedAt(file, 'INSERT OR IGNORE INTO items')
+  await killedAt(file, 'DROP TABLE sessions')
+  await killedAt(file, 'CREATE TRIGGER ps_items_update')
   const stored: string[] = []
-  for (const [round, ms] of [300, 400, 500, 600, 700].entries()) {
-    stored.push(...(await killedAfter(ms + Math.random() * 100, 'start', writer(file, round))))
+  for (const [round, since] of (['start', 'start', 'pair', 'pair'] as const).entries()) {
+    const ms = since === 'start' ? 300 + Math.random() * 500 : Math.random() * 100
+    stored.push(...(await killedAfter(ms, since, writer(file, round))))
   }
-  stored.push(...(await killedAfter(Math.random() * 100, 'pair', writer(file, 5))))
 
   const { db, end } = await openTestAccount(file)
   const tags = new Set((await db.getAll<{ id: string }>('SELECT id FROM tags')).map(({ id }) => id))
@@ -74,4 +94,4 @@ test('a process killed while it opens, migrates or writes loses nothing it had s
   await end()
   rmSync(folder, { recursive: true })
   expect(stored.length).toBeGreaterThan(0)
-})
+}, 90_000)

@@ -2,11 +2,17 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { defaultStateId } from '#main/task-states/default-state-id.ts'
+import { ensureDeferredForeignKeys } from './deferred-keys.ts'
+import { ensureDeviceId } from './device-id.ts'
+import { SqliteDriverQueryable } from './driver-queryable.ts'
+import { migrate } from './migrate.ts'
 import { openDatabase } from './open-database.ts'
 import type { Queryable } from './queryable.ts'
+import { schemaSql } from './schema.ts'
+import { splitStatements } from './split-statements.ts'
 
 const at = '2025-03-02T09:00:00.000Z'
 const later = '2025-03-02T10:00:00.000Z'
@@ -107,7 +113,7 @@ async function everything(db: Queryable) {
   const schema = await db.getAll<{ type: string; name: string; sql: string }>(
     "SELECT type, name, sql FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY type, name",
   )
-  const rows: Record<string, unknown> = {}
+  const rows: Record<string, Record<string, unknown>[]> = {}
   for (const { type, name } of schema) {
     if (type === 'table' && (!name.startsWith('ps_') || name === 'ps_crud')) {
       rows[name] = await db.getAll(`SELECT * FROM ${name}`)
@@ -116,7 +122,9 @@ async function everything(db: Queryable) {
   return { schema, rows }
 }
 
-test.each(Object.keys(shapes) as (keyof typeof shapes)[])(
+const SHAPES = Object.keys(shapes) as (keyof typeof shapes)[]
+
+test.each(SHAPES)(
   'a database %s has the shape of a new one, and stays as it is at the next opening',
   async shape => {
     const columns = async (db: Queryable) =>
@@ -139,6 +147,71 @@ test.each(Object.keys(shapes) as (keyof typeof shapes)[])(
     expect(await opened(everything)).toEqual(first)
   },
 )
+
+test.each(SHAPES)('a database %s keeps its rows, indexes and triggers', async shape => {
+  make(shape)
+  const old = new SqliteDriverQueryable(new Database(file))
+  const before = await everything(old)
+  await old.close()
+  const after = await opened(everything)
+
+  const attached = before.schema.filter(({ type, name }) => type !== 'table' && !name.startsWith('dirty_'))
+  expect(after.schema).toEqual(expect.arrayContaining(attached))
+  // Apart from what is changed on purpose, which the tests below follow.
+  const { tasks: _tasks, notes: _notes, ...tables } = before.rows
+  const changed: Record<string, object> = {
+    undated: { start_time: null },
+    mine: { origin_device_id: 'this-device' },
+  }
+  for (const [table, rows] of Object.entries(tables)) {
+    const kept = rows.filter(({ id }) => id !== 'again').map(row => ({ ...row, ...changed[String(row.id)] }))
+    expect(after.rows[table], table).toMatchObject(kept)
+  }
+})
+
+test.each(SHAPES)(
+  'a database %s ends up the same after whichever statement its opening broke off',
+  async shape => {
+    async function open(db: Queryable) {
+      for (const statement of splitStatements(schemaSql)) await db.execute(statement)
+      await migrate(db)
+      await ensureDeferredForeignKeys(db)
+    }
+    async function outcome(brokenAt: number) {
+      const db = new SqliteDriverQueryable(new Database(':memory:'))
+      await db.executeScript(shapes[shape])
+      const { execute } = SqliteDriverQueryable.prototype
+      let statements = 0
+      db.execute = async (sql, params) => {
+        await execute.call(db, sql, params)
+        if (++statements === brokenAt) throw new Error('broken off')
+      }
+      if (brokenAt) await expect(open(db)).rejects.toThrow('broken off')
+      await open(db)
+      const state = JSON.stringify(await everything(db)).replaceAll(await ensureDeviceId(db), 'this-device')
+      await db.close()
+      return { statements, state }
+    }
+
+    const whole = await outcome(0)
+    for (let at = 1; at <= whole.statements; at++)
+      expect((await outcome(at)).state, `${at}`).toBe(whole.state)
+  },
+  60_000,
+)
+
+test('tasks that cannot become items stay in their table, and the opening says so', async () => {
+  make('with tasks and one note for each vesk')
+  const old = new Database(file)
+  old.exec(`DROP TABLE tasks;
+    CREATE TABLE tasks (id, title, workspace_id, done, completed_at, created_at);
+    INSERT INTO tasks VALUES ('whole', 'Read', NULL, 0, NULL, '${at}'), ('untitled', NULL, NULL, 0, NULL, '${at}')`)
+  old.close()
+  using said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { rows } = await opened(everything)
+  expect(said.mock.calls).toEqual([['tasks → items: 1건이 옮겨지지 않아 tasks를 남겨둡니다']])
+  expect(rows).toMatchObject({ tasks: { length: 2 }, items: [{ id: 'whole' }, { id: 'vesk' }] })
+})
 
 describe('what an older database held', () => {
   test('tasks and notes become items, and their tables go', async () => {

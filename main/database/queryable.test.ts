@@ -45,13 +45,15 @@ describe.each(adapters)('%s', (_, open) => {
 
   test('nobody outside sees half of a transaction', async () => {
     const db = await database()
+    const halfway = Promise.withResolvers<void>()
     const writing = db.transaction(async () => {
       await put(db, 'a')
+      halfway.resolve()
       await new Promise(resolve => setTimeout(resolve, 20))
       await put(db, 'b')
     })
-    const seen = await keys(db)
-    expect([0, 2]).toContain(seen.length)
+    await halfway.promise
+    expect([[], ['a', 'b']]).toContainEqual(await keys(db))
     await writing
   })
 

@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTestAccount } from '#main/sync/testing.ts'
 import { SqliteKvRepo } from './kv.ts'
+import type { Queryable } from './queryable.ts'
 import { openTestDatabase } from './testing.ts'
 import { TRASH_STARTED_KEY, trashSince, unfinishedBackup } from './trash-start.ts'
 
@@ -17,8 +19,8 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-async function profile() {
-  const db = await openTestDatabase()
+async function profile(account?: Queryable) {
+  const db = account ?? (await openTestDatabase())
   const kv = new SqliteKvRepo(db)
   await kv.set('note', 'kept')
   const backupPath = join(folder, 'backups', 'trash-start-user.sqlite')
@@ -27,8 +29,10 @@ async function profile() {
   return { kv, backupPath, since: () => trashSince({ kv, db, backupPath, now }) }
 }
 
-test('the first call copies the database, later ones answer the same instant', async () => {
-  const { backupPath, since } = await profile()
+test('the first call copies the database, later ones answer the same instant', async ({ onTestFinished }) => {
+  const account = await openTestAccount()
+  onTestFinished(account.end)
+  const { backupPath, since } = await profile(account.db)
   expect(await since()).toBe('2026-01-01T00:00:00.000Z')
   expect(await since()).toBe('2026-01-01T00:00:00.000Z')
   expect(readdirSync(join(folder, 'backups'))).toEqual(['trash-start-user.sqlite'])
@@ -42,6 +46,14 @@ test('a copy that a crash cut short is made anew', async () => {
   const { backupPath, since } = await profile()
   mkdirSync(join(folder, 'backups'))
   writeFileSync(unfinishedBackup(backupPath), 'half a database')
+  expect(await since()).not.toBeNull()
+  expect(readdirSync(join(folder, 'backups'))).toEqual(['trash-start-user.sqlite'])
+})
+
+test('a copy whose instant could not be stored does not stand in the way of the next', async () => {
+  const { kv, since } = await profile()
+  vi.spyOn(kv, 'set').mockRejectedValueOnce(new Error('disk full'))
+  expect(await since()).toBeNull()
   expect(await since()).not.toBeNull()
   expect(readdirSync(join(folder, 'backups'))).toEqual(['trash-start-user.sqlite'])
 })

@@ -7,3 +7,6 @@ const DAY_MS = 86_400_000
  */
 export const purgeAt = (binned: string, since: string): string =>
   new Date(Math.max(Date.parse(binned), Date.parse(since)) + TRASH_DAYS * DAY_MS).toISOString()
+
+export const isExpired = (binned: string, since: string, now: Date): boolean =>
+  purgeAt(binned, since) <= now.toISOString()

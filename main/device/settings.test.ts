@@ -52,4 +52,7 @@ test('a choice that cannot be kept is not made', () => {
   expect(() => deviceLanguage(file).set('en-US')).toThrow('언어를 저장하지 못했습니다')
   expect([theme.themeSource, display.get()]).toEqual(['system', 'both'])
   expect(readdirSync(folder)).toEqual(['appearance.json'])
+  // Neither can a folder be written or removed in the place of the temporary file.
+  mkdirSync(`${file}.tmp`)
+  expect(() => appearance.set('dark')).toThrow('화면 모드를 저장하지 못했습니다')
 })

@@ -66,7 +66,11 @@ function writeSetting(file: string, key: string, value: string): void {
     writeFileSync(temporary, JSON.stringify({ ...readSettings(file), [key]: value }))
     renameSync(temporary, file)
   } catch {
-    rmSync(temporary, { force: true, recursive: true })
+    try {
+      rmSync(temporary, { force: true })
+    } catch {
+      // The user is to hear why the choice was not kept, not why its remains stay.
+    }
     throw refusal(key === 'language' ? 'couldNotSaveTheLanguageSetting' : 'couldNotSaveTheAppearanceSetting')
   }
 }

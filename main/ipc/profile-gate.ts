@@ -107,8 +107,10 @@ export class ProfileGate {
     if (this.round !== round) return refused(TRANSITION_ERROR)
     if (!working) return this.giveUp(refused('진행 중인 작업이 끝나지 않았습니다'))
     await this.deps.activity?.drain()
-    if (changingProfile && (await this.deps.sessionRuns())) return this.giveUp(sessionFirst)
-    return this.round === round ? { ok: true } : refused(TRANSITION_ERROR)
+    const sessionBegun = changingProfile && (await this.deps.sessionRuns())
+    // The gate may be another round's by now.
+    if (this.round !== round) return refused(TRANSITION_ERROR)
+    return sessionBegun ? this.giveUp(sessionFirst) : { ok: true }
   }
 
   /** A window's answer to the round; refused unless the round is still waiting for it. */

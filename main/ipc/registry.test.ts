@@ -19,43 +19,54 @@ const gate = new ProfileGate({
   sessionRuns: async () => false,
 })
 
-/** A service that answers whatever it is asked: these tests are about the way to the services. */
+/** What the requests have reached, in order: `items.create`, with its arguments. */
+const reached: [operation: string, ...args: unknown[]][] = []
 const answer = { id: 'a', resources: [{ id: 'b' }] }
-const service = (own: object = {}) =>
+const noted =
+  (operation: string) =>
+  async (...args: unknown[]) => {
+    reached.push([operation, ...args])
+    return answer
+  }
+/** A service that answers whatever it is asked: these tests are about the way to the services. */
+const service = (name: string, own: object = {}) =>
   new Proxy(own as never, {
-    get: (_, name) => Reflect.get(own, name) ?? (name === 'then' ? undefined : async () => answer),
+    get: (_, method: string) => Reflect.get(own, method) ?? noted(`${name}.${method}`),
   })
 const services = Object.fromEntries(
   'items tags projection trash conflicts workspaces groups veskCards sessionNames sync pickers board images backgroundAi resume captureClassification noteTasks sessions rhythm activity activityBrowsers calendar deviceSync schedule plans browser drafts taskViews noteViews taskStates floating'
     .split(' ')
-    .map(name => [name, service()]),
+    .map(name => [name, service(name)]),
 ) as never
 
 registerIpc({
   gate,
   getWindow: () => main.asWindow,
   windows: () => windows,
-  account: service({ status: () => account }),
-  updates: service(),
-  appearance: service(),
-  language: service(),
+  account: service('account', { status: () => account }),
+  updates: service('updates'),
+  appearance: service('appearance'),
+  language: service('language'),
   profile: profileChannels({
     ...(services as object),
     db: { transaction: (work: () => unknown) => work(), getOptional: async () => null },
-    openUrl: async () => {},
-    identifyProfile: async () => {},
-    refreshSessionDisplay: async () => {},
-    readFloatingTarget: async () => ({ kind: 'item', itemId: 'a' }),
-    activityPermission: () => true,
+    openUrl: noted('openUrl'),
+    identifyProfile: noted('identifyProfile'),
+    refreshSessionDisplay: noted('display'),
+    readFloatingTarget: noted('readFloatingTarget'),
+    activityPermission: noted('activityPermission'),
     isMainWindow: (page: unknown) => page === main.webContents,
     getCapture: () => capture,
     assertOpen: () => gate.assertOpen(),
   } as never),
 })
+const trackForeground = vi.spyOn(gate, 'trackForeground')
 
 beforeEach(() => {
   gate.resume()
   account.state = 'signed-in'
+  reached.length = 0
+  trackForeground.mockClear()
   for (const window of [main, capture, floating]) window.heard.length = 0
 })
 
@@ -115,12 +126,83 @@ const mainOnly: [string, string[]][] = [
     ['images:cancelUploads', ...names.filter(name => /^(updates|appearance|language):/.test(name))],
   ],
 ]
+const foreground = [
+  ...settings,
+  ...['account:adopt', 'workspaces:removeResource', 'drafts:save', 'floating:open'],
+  ...names.filter(name => /^(veskCards|backgroundAi):/.test(name)),
+  ...given('board', 'saveAppearance', 'pickBackground'),
+  ...given('images', 'add', 'retry', 'saveOriginal', 'purge'),
+  ...given('resume', 'prepare', 'generate'),
+  ...given('calendar', 'connect', 'connectEvents'),
+  ...given('schedule', 'connectAccount', 'removeAccount'),
+  ...given('captureClassification', 'prepare', 'suggest'),
+  ...given('noteTasks', 'quote', 'suggest'),
+]
+/** Every other request reaches the operation of its own name, with its own arguments. */
+const operations: Record<string, string[]> = {
+  'account:status': [],
+  'items:setTags': ['tags.setItem'],
+  'items:candidates': ['items.logCandidates'],
+  'items:trashed': ['trash.since', 'items.trashed'],
+  'items:openLink': ['items.linkTarget', 'openUrl'],
+  'workspaces:addResource': ['workspaces.addResource'],
+  'workspaces:rename': ['workspaces.rename', 'sessionNames.sweep', 'sync.sweepEdits'],
+  'workspaces:removeResource': ['workspaces.get', 'veskCards.removeFile', 'workspaces.removeResource'],
+  'workspaces:setResourceArgs': ['workspaces.setResourceArgs', 'identifyProfile'],
+  'workspaces:pickApp': ['pickers.app'],
+  'workspaces:pickFile': ['pickers.file'],
+  'groups:rename': ['groups.rename', 'sessionNames.sweep', 'sync.sweepEdits'],
+  'images:setTags': ['tags.setImage'],
+  'sessions:get': ['sessions.record'],
+  'sessions:average': ['workspaces.get'],
+  'sessions:trashed': ['trash.since', 'sessions.trashed'],
+  'rhythm:next': ['rhythm.change'],
+  'rhythm:stop': ['rhythm.change'],
+  'activity:permission': ['activityPermission'],
+  'activity:pairCode': ['activityBrowsers.pairCode'],
+  'activity:revokeBrowsers': ['activityBrowsers.revoke'],
+  'schedule:searchBatch': ['schedule.searchBatch'],
+  'schedule:cancelSearch': [],
+  'plan:rules': ['plans.rules'],
+  'plan:create': ['plans.createRule'],
+  'plan:update': ['plans.updateRule'],
+  'plan:delete': ['plans.deleteRule'],
+  'plan:today': ['plans.today'],
+  'sync:unsyncedCount': ['sync.unsyncedCount', 'projection.pendingCount'],
+  'sync:retryAll': ['sync.syncAllUnsynced', 'projection.sweep'],
+  'sync:status': ['deviceSync.status'],
+  'sync:kick': ['deviceSync.reconnect'],
+  'browser:profiles': [],
+  'capture:close': [],
+  'capture:expand': [],
+  'floating:open': ['readFloatingTarget', 'floating.open'],
+  'floating:context': ['floating.context'],
+  'floating:collapse': ['floating.collapse'],
+  'floating:close': ['floating.close'],
+  'floating:reveal': ['floating.reveal'],
+}
+/** What follows the operation. */
+const followers: [string, string[]][] = [
+  ['projection.sweep', given('items', 'add', 'create', 'setKind', 'assign', 'setText', 'save', 'setDue')],
+  ['projection.sweep', given('items', 'setHorizon', 'place', 'setTime', 'setRecur', 'schedule', 'rename')],
+  ['projection.sweep', given('items', 'remove', 'saveTimebox', 'removeTimebox', 'restore')],
+  ['projection.sweep', ['conflicts:restoreItem']],
+  ['display', given('sessions', 'start', 'startGroup', 'allocate', 'recordTask', 'stop', 'discard')],
+  ['display', given('rhythm', 'start', 'next', 'stop')],
+  ['sync.syncOne', given('sessions', 'stop', 'restore')],
+  ['sync.sweepEdits', given('sessions', 'trash', 'restore', 'editLog')],
+]
 const argumentsOf: Record<string, unknown[]> = {
   'appearance:set': ['dark'],
   'language:set': ['en-GB'],
   'account:deleteAccount': ['계정 삭제'],
   'workspaces:addResource': ['a', { kind: 'url', target: 'https://example.com', label: 'b' }],
   'workspaces:removeResource': ['a', 'b'],
+  'workspaces:setResourceArgs': ['a', 'b', '--profile-directory=Default'],
+  'activity:openSource': ['a'],
+  'activity:configure': [{}],
+  'activity:remove': [null],
+  'items:save': ['a', { title: 'b' }],
   'browser:profiles': ['com.google.Chrome'],
   'schedule:searchBatch': ['3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b21', [], { query: 'a' }],
   'capture:expand': [true],
@@ -130,14 +212,20 @@ const ask = (window: TestWindow, name: string) => window.ask(name, ...(arguments
 const windowFor = (name: string) => (name.startsWith('capture:') ? capture : main)
 
 test.each(names)(
-  '%s answers its windows, tells the others what it changed, and keeps still while the profile is left',
+  '%s reaches its service, tells the other windows what it changed, and keeps still while the profile is left',
   async name => {
     const caller = windowFor(name)
     const [, refusal] =
       mainOnly.map(([message, list]) => [list.includes(name), message] as const).find(([is]) => is) ?? []
     const tables = notices.filter(([, list]) => list.includes(name)).map(([tables]) => tables)
+    const own = name.replace(':', '.')
+    const follow = followers.filter(([, list]) => list.includes(name)).map(([operation]) => operation)
 
     await ask(caller, name)
+    await new Promise(setImmediate)
+    expect(reached.map(([operation]) => operation)).toEqual([...(operations[name] ?? [own]), ...follow])
+    if (!operations[name]) expect(reached[0]).toEqual([own, ...(argumentsOf[name] ?? [])])
+    expect(trackForeground).toHaveBeenCalledTimes(foreground.includes(name) ? 1 : 0)
     expect(caller.heardTables()).toEqual(name === 'drafts:save' ? tables : [])
     expect(floating.heardTables()).toEqual(tables)
     if (refusal) await expect(ask(floating, name)).rejects.toThrow(refusal)
@@ -153,6 +241,19 @@ test.each(names)(
     expect(floating.heardTables()).toEqual(duringLeave.includes(name) ? tables : [])
   },
 )
+
+test('a window may save until it has said that it is ready to leave', async () => {
+  const leave = gate.prepareLeave(false)
+  const [, round] = main.heard[0] ?? []
+  await expect(main.ask('account:leaveAck', 'another', { ok: true })).rejects.toThrow('허용되지 않은')
+  await expect(main.ask('account:leaveAck', round, { ok: false })).rejects.toThrow('허용되지 않은')
+  await main.ask('account:leaveAck', round, { ok: true })
+  await expect(main.ask('drafts:save')).rejects.toThrow('계정 전환 중입니다')
+  await capture.ask('drafts:save')
+  gate.resume()
+  await leave
+  expect(main.heardTables()).toEqual([['local_drafts']])
+})
 
 test('a request that fails tells nobody of a change; one without its data open is refused', async () => {
   await expect(main.ask('workspaces:removeResource', 'a', 'c')).rejects.toThrow('자원을 찾을 수 없습니다')

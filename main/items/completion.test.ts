@@ -38,6 +38,10 @@ test('a task whose rule this version cannot read is checked off like any other, 
   expect(await shown(id)).toMatchObject({ done: true, dueDate: '2026-03-02' })
   expect(await app.items.setStatus(id, seeing(await shown(id), todo))).toMatchObject({ done: false })
   expect(await app.repo.completions(id)).toEqual([])
+
+  await app.items.toggle(id)
+  await app.items.toggle(id)
+  expect(await shown(id)).toMatchObject({ done: false, dueDate: '2026-03-02' })
 })
 
 test('unchecking takes back the round that the check closed, whichever day it is', async () => {

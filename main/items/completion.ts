@@ -2,6 +2,7 @@ import { dateKey } from '#shared/dates/date-key.ts'
 import { nextDue, parseRecur } from '#shared/dates/recur.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { type Item, type RoomList, STATUS_SEEN, type StatusChange } from '#shared/records/item.ts'
+import { isText } from '#shared/records/reading.ts'
 import { completionId } from './completion-id.ts'
 import { type ItemCore, repeats } from './item-core.ts'
 
@@ -83,5 +84,3 @@ async function uncomplete(core: ItemCore, item: Item, stateId: string | null): P
   await core.items.update({ ...item, done: false, completedAt: null, stateId, updatedAt: core.stamp() })
   await core.items.removeCompletion(item.id, round)
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string'

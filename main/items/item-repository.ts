@@ -4,9 +4,9 @@ import {
   type Item,
   isNoteCategory,
   isTaskPriority,
-  type NoteOrigin,
   readNoteOrigin,
 } from '#shared/records/item.ts'
+import { parseJson } from '#shared/records/reading.ts'
 import type { Section } from '#shared/records/section.ts'
 import { readStoredTagIds } from '#shared/records/tag-ids.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
@@ -362,8 +362,6 @@ export function toItem(row: ItemRow): Item {
     noteCategory,
     title: row.title,
     body: row.body,
-    ...(row.body_doc && { bodyDoc: row.body_doc }),
-    ...noteOriginOf(row),
     workspaceId: row.workspace_id,
     sectionId: row.section_id,
     done: row.done === 1,
@@ -382,27 +380,18 @@ export function toItem(row: ItemRow): Item {
     updatedAt: row.updated_at,
     deletedAt: row.deleted_at,
   }
+  // Added afterwards: a spread within the literal would make a long list take half as long again.
+  if (row.body_doc) item.bodyDoc = row.body_doc
+  const noteOrigin = row.note_origin && readNoteOrigin(row.note_origin)
+  if (noteOrigin) item.noteOrigin = noteOrigin
   return item
 }
 
 const UNREADABLE_CATEGORY = '노트 분류를 읽지 못했습니다'
 
-function noteOriginOf(row: ItemRow): { noteOrigin?: NoteOrigin } {
-  const noteOrigin = row.note_origin ? readNoteOrigin(row.note_origin) : null
-  return noteOrigin ? { noteOrigin } : {}
-}
-
 /** An unchanged list keeps its stored spelling: another one would be sent to every device as a change. */
 function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {
   if (!tagIds) return stored
   const text = JSON.stringify(tagIds)
-  return compact(stored ?? '[]') === text ? stored : text
-}
-
-function compact(json: string): string | null {
-  try {
-    return JSON.stringify(JSON.parse(json))
-  } catch {
-    return null
-  }
+  return JSON.stringify(parseJson(stored ?? '[]')) === text ? stored : text
 }

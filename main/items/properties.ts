@@ -22,7 +22,7 @@ export async function setDeadline(
     throw refusal('onlyNonRecurringTasksCanHaveASeparateDeadline')
   }
   if (seen !== item.deadlineDate) throw refusal('theDeadlineChangedReviewItBeforeTryingAgain')
-  if (date !== null && !isDeadline(date)) throw refusal('checkTheDeadlineDate')
+  if (date !== null && !validDate(date)) throw refusal('checkTheDeadlineDate')
   return core.write(item, { deadlineDate: date })
 }
 
@@ -54,4 +54,4 @@ export async function setNoteCategory(
   return core.write(item, { noteCategory: category })
 }
 
-export const isDeadline = (date: unknown): date is string => isCalendarDate(date) && !date.startsWith('0000')
+export const validDate = (date: unknown): date is string => isCalendarDate(date) && !date.startsWith('0000')

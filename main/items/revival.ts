@@ -9,7 +9,7 @@ import { holdsText, newItem, pairFields } from './creation.ts'
 import type { ItemCore } from './item-core.ts'
 import { isDateShaped, isTimeShaped, setRecur } from './ladder.ts'
 import { type NoteRange, noteRange } from './note-range.ts'
-import { isDeadline } from './properties.ts'
+import { validDate } from './properties.ts'
 import { hasSection } from './sections.ts'
 
 /** The values of a new item; what is malformed among them is left out. */
@@ -48,7 +48,7 @@ export async function revive(core: ItemCore, input: ReviveInput): Promise<Item> 
     workspaceId,
     sectionId: inSection ? sectionId : null,
     ...ladderOf(input),
-    deadlineDate: isTask && !rule && isDeadline(deadlineDate) ? deadlineDate : null,
+    deadlineDate: isTask && !rule && validDate(deadlineDate) ? deadlineDate : null,
     stateId: await core.normalizedState(kind, workspaceId, input.stateId ?? null),
     tagIds: validateTagIds(input.tagIds ?? []),
     priority: isTask && isTaskPriority(priority) ? priority : null,

@@ -2,6 +2,7 @@ import { BoardStore } from '#main/board/board-store.ts'
 import type { Pictures } from '#main/board/pictures.ts'
 import { VeskCardService } from '#main/board/vesk-card-service.ts'
 import { SqliteKvRepo } from '#main/database/kv.ts'
+import type { Queryable } from '#main/database/queryable.ts'
 import { SqliteImageRepo } from '#main/images/image-repository.ts'
 import { SqliteTaskStateRepo } from '#main/task-states/task-state-repository.ts'
 import { openTestVesks } from '#main/vesks/testing.ts'
@@ -12,8 +13,8 @@ import { ItemService } from './item-service.ts'
  * Tasks, notes and boards over a real database, beside the vesks of its device. `synced` can be set to false for
  * a device to which nothing has come from the others yet.
  */
-export async function openTestItems() {
-  const vesks = await openTestVesks()
+export async function openTestItems(database?: Queryable) {
+  const vesks = await openTestVesks({ db: database })
   const { db, clock, workspaceRepo, items: repo } = vesks
   const sync = { synced: true }
   const transaction = <Result>(work: () => Promise<Result>) => db.transaction(work)

@@ -1,4 +1,4 @@
-import { purgeAt } from '#main/database/trash-time.ts'
+import { isExpired, purgeAt } from '#main/database/trash-time.ts'
 import { type Item, projectable, type RoomList, type TrashedItem } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
 import { hasSection } from './sections.ts'
@@ -58,8 +58,8 @@ export async function purge(core: ItemCore, id: string): Promise<void> {
 
 /** Purges what has been in the trash long enough; answers how many items that were. */
 export async function purgeExpired(core: ItemCore, since: string): Promise<number> {
-  const now = core.stamp()
-  const expired = (await core.items.listTrashed()).filter(item => purgeAt(item.deletedAt!, since) <= now)
+  const now = core.now()
+  const expired = (await core.items.listTrashed()).filter(item => isExpired(item.deletedAt!, since, now))
   for (const item of expired) await wipe(core, item)
   return expired.length
 }

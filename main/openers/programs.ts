@@ -24,7 +24,8 @@ export const programs: Programs = {
 
   start: (path, args) =>
     new Promise((resolve, reject) => {
-      const child = spawn(path, args, { detached: true, stdio: 'ignore', windowsHide: true })
+      // Detached, it gets no console. `windowsHide` would hide the application's own window as well.
+      const child = spawn(path, args, { detached: true, stdio: 'ignore' })
       child.once('error', reject)
       child.once('spawn', () => {
         child.unref()

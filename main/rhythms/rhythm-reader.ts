@@ -1,10 +1,11 @@
 import { refusal } from '#shared/language/refusal.ts'
+import { fieldsOf, isInstant } from '#shared/records/reading.ts'
 import { type RhythmInput, type RhythmRun, readRhythm } from '#shared/records/rhythm.ts'
 
 /** Reads the stored run; a beat that doesn't fit its set is refused. */
 export function readRun(value: unknown): RhythmRun {
-  const { sessionId, set, startedAt, beat } = fields(value)
-  const { id } = fields(set)
+  const { sessionId, set, startedAt, beat } = fieldsOf(value)
+  const { id } = fieldsOf(set)
   if (typeof sessionId !== 'string' || !sessionId || typeof id !== 'string' || !isInstant(startedAt)) {
     throw refusal('couldNotReadTheActiveRhythm')
   }
@@ -18,14 +19,8 @@ export const sameRhythm = (a: RhythmInput, b: RhythmInput): boolean =>
 
 function readBeat(beat: unknown, { advance, beats }: RhythmInput): RhythmRun['beat'] {
   if (advance === 'auto' && beat === null) return null
-  const { index, startedAt } = fields(beat)
+  const { index, startedAt } = fieldsOf(beat)
   const inside = Number.isInteger(index) && Number(index) >= 0 && Number(index) < beats.length
   if (advance === 'auto' || !inside || !isInstant(startedAt)) throw refusal('couldNotReadTheCurrentBeat')
   return { index: Number(index), startedAt }
 }
-
-const fields = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? { ...value } : {}
-
-const isInstant = (value: unknown): value is string =>
-  typeof value === 'string' && !Number.isNaN(Date.parse(value))

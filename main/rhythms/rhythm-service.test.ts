@@ -59,7 +59,9 @@ test('a run outlives its set but not its session', async () => {
   // As device sync leaves it when the session ended elsewhere.
   await here.db.execute("UPDATE sessions SET status = 'completed', stopped_at = started_at")
   expect(await here.rhythm.current()).toMatchObject({ run: null })
-  await expect(here.rhythm.start(session, 'preset:50-10')).rejects.toThrow('이 세션은 이미 종료되었습니다')
+  for (const ended of [session, undefined as never]) {
+    await expect(here.rhythm.start(ended, 'preset:50-10')).rejects.toThrow('이 세션은 이미 종료되었습니다')
+  }
   expect(await here.rows('kv')).not.toContainEqual(expect.objectContaining({ key: 'rhythm.run' }))
 })
 
@@ -67,6 +69,9 @@ test('a damaged run is reported, can be replaced, and ends with the session', as
   const damage = () => here.db.execute("INSERT INTO kv (key, value) VALUES ('rhythm.run', '{')")
   await damage()
   await expect(here.rhythm.current()).rejects.toThrow('실행 중인 리듬을 읽지 못했습니다')
+  await here.rhythm.start(session, 'preset:50-10')
+  await here.db.execute("UPDATE kv SET value = json_set(value, '$.beat.index', 2) WHERE key = 'rhythm.run'")
+  await expect(here.rhythm.current()).rejects.toThrow('실행 중인 박자를 읽지 못했습니다')
   const { run } = await here.rhythm.start(session, 'preset:50-10')
   await here.rhythm.change(run!, true)
   await damage()

@@ -3,6 +3,7 @@ import { type Clock, systemClock } from '#main/clock.ts'
 import { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { refusal } from '#shared/language/refusal.ts'
+import { parseJson } from '#shared/records/reading.ts'
 import {
   type CurrentRhythm,
   RHYTHM_PRESETS,
@@ -52,7 +53,7 @@ export class RhythmService {
     )
     const own = rows.map(({ id, beats, repeat, ...row }) => ({
       id,
-      ...readRhythm({ ...row, beats: parse(beats), repeat: repeat === 1 }),
+      ...readRhythm({ ...row, beats: parseJson(beats), repeat: repeat === 1 }),
     }))
     return [...RHYTHM_PRESETS, ...own]
   }
@@ -74,7 +75,7 @@ export class RhythmService {
 
   start(sessionId: string, setId: string): Promise<CurrentRhythm> {
     return this.db.transaction(async () => {
-      if (sessionId !== (await this.active())) throw refusal('thisSessionHasAlreadyEnded')
+      if (!sessionId || sessionId !== (await this.active())) throw refusal('thisSessionHasAlreadyEnded')
       const set = (await this.list()).find(({ id }) => id === setId)
       if (!set) throw refusal('couldNotFindTheRhythm')
       const startedAt = this.now()
@@ -148,7 +149,7 @@ export class RhythmService {
 
   private async storedRun(): Promise<RhythmRun | null> {
     const text = await this.kv.get(RUN)
-    return text === null ? null : readRun(parse(text))
+    return text === null ? null : readRun(parseJson(text))
   }
 
   private store({ sessionId, set, startedAt, beat }: RhythmRun): Promise<void> {
@@ -161,15 +162,6 @@ export class RhythmService {
 
   private now(): string {
     return this.clock.now().toISOString()
-  }
-}
-
-/** Text that isn't JSON reads as nothing, which the reader of the value then refuses. */
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
   }
 }
 

@@ -1,3 +1,4 @@
+import { fieldsOf, isCanonicalInstant, isInstant, isText } from '#shared/records/reading.ts'
 import type { Segment, Session, SessionStatus, TaskInterval } from '#shared/records/session.ts'
 
 /** More stretches or tasks than this are refused, both when a session grows and when it is read. */
@@ -56,8 +57,7 @@ export function readSegments(text: string): Segment[] {
 }
 
 function isSegment(value: unknown, index: number, list: unknown[]): value is Segment {
-  if (!isObject(value)) return false
-  const { startedAt, stoppedAt, workspaceId, workspaceName, source } = value
+  const { startedAt, stoppedAt, workspaceId, workspaceName, source } = fieldsOf(value)
   const previous = list[index - 1] as Segment | undefined
   return (
     isInstant(startedAt) &&
@@ -82,13 +82,13 @@ export function readTaskIntervals(
   // `previous` is where the next interval may begin; an unreadable date makes a comparison false.
   let previous = start
   const fits = (value: unknown, index: number, { length }: unknown[]): value is TaskInterval => {
-    if (!isObject(value)) return false
-    const { itemId, title, startedAt, stoppedAt } = value
-    if (!isText(itemId) || !itemId || !isText(title) || !title.trim() || !isCanonical(startedAt)) return false
+    const { itemId, title, startedAt, stoppedAt } = fieldsOf(value)
+    if (!isText(itemId) || !itemId || !isText(title) || !title.trim() || !isCanonicalInstant(startedAt))
+      return false
     const from = Date.parse(startedAt)
     if (!(from >= previous && from <= stop)) return false
     if (stoppedAt === null) return active && index === length - 1
-    if (!isCanonical(stoppedAt)) return false
+    if (!isCanonicalInstant(stoppedAt)) return false
     previous = Date.parse(stoppedAt)
     return previous >= from && previous <= stop
   }
@@ -102,13 +102,3 @@ export function readTaskIntervals(
   if (!readable) throw new Error('작업 수행 구간을 읽지 못했습니다')
   return list
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null
-
-const isText = (value: unknown): value is string => typeof value === 'string'
-
-const isInstant = (value: unknown): value is string => isText(value) && !Number.isNaN(Date.parse(value))
-
-const isCanonical = (value: unknown): value is string =>
-  isInstant(value) && new Date(value).toISOString() === value

@@ -243,6 +243,25 @@ describe('a group session', () => {
     expect(await here.sessions.record(session.id)).toMatchObject({ segments })
   })
 
+  test('grows no longer than it can be read, and can still be stopped', async () => {
+    await here.addTask('읽기', { workspaceId: vesk })
+    const { session } = await here.sessions.startGroup(group)
+    const segments = [...Array(9_999).fill(stretch(START, START)), stretch(START, null, vesk)]
+    const taskIntervals = Array(10_000).fill({
+      itemId: '읽기',
+      title: '읽기',
+      startedAt: START,
+      stoppedAt: START,
+    })
+    await here.sessionRepo.update({ ...session, segments, taskIntervals })
+
+    const full = '이 세션을 기록한 뒤 새로 시작하세요'
+    await expect(here.sessions.allocate(session.id, reading)).rejects.toThrow(full)
+    await expect(here.sessions.recordTask(session.id, '읽기', taskIntervals)).rejects.toThrow(full)
+    await here.sessions.stop(session.id, '')
+    expect((await here.sessions.record(session.id))?.status).toBe('completed')
+  })
+
   test('stays in order when the clock goes back', async () => {
     const { session } = await here.sessions.startGroup(group)
     const latest = here.pass(10)

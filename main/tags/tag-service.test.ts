@@ -53,7 +53,11 @@ test('a list that another device wrote in capitals can be edited, and keeps its 
   await app.repo.update({ ...item, tagIds: [id] })
   expect(await set(['급함'], [id.toLowerCase()])).toEqual([id])
   expect(await tags.usage('급함')).toEqual({ items: 1, images: 0 })
-  expect(await set([], [])).toEqual([])
+  expect(await set([], [], [id.toLowerCase()])).toEqual([])
+
+  const capital = await have(uuid(11).toUpperCase(), '나중')
+  expect(await set(['나중'])).toEqual([capital])
+  expect(await set([], [capital])).toEqual([capital])
 })
 
 test.each<[string, unknown, string]>([

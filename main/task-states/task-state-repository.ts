@@ -1,3 +1,4 @@
+import { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
@@ -10,10 +11,12 @@ const SNAPSHOT_KEY = 'sync:task-states:v1'
  */
 export class SqliteTaskStateRepo {
   private readonly db: Queryable
+  private readonly kv: SqliteKvRepo
   private readonly synced: () => boolean
 
   constructor(db: Queryable, synced: () => boolean) {
     this.db = db
+    this.kv = new SqliteKvRepo(db)
     this.synced = synced
   }
 
@@ -41,14 +44,8 @@ export class SqliteTaskStateRepo {
   }
 
   private async requireSnapshot(): Promise<void> {
-    const seen = await this.db.getOptional<{ value: string }>(`SELECT value FROM kv WHERE key = ?`, [
-      SNAPSHOT_KEY,
-    ])
-    if (seen?.value === '1') return
+    if ((await this.kv.get(SNAPSHOT_KEY)) === '1') return
     if (!this.synced()) throw refusal('taskStatesSyncing')
-    await this.db.execute(
-      `INSERT INTO kv (key, value) VALUES (?, '1') ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
-      [SNAPSHOT_KEY],
-    )
+    await this.kv.set(SNAPSHOT_KEY, '1')
   }
 }

@@ -4,6 +4,7 @@ import type { Transaction } from '#main/database/queryable.ts'
 import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
 import { refusal } from '#shared/language/refusal.ts'
+import { isText, parseJson } from '#shared/records/reading.ts'
 import { HIDEABLE_FIELDS, type StateRef, stateNameKey, type TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import type { SqliteTaskStateRepo } from './task-state-repository.ts'
@@ -47,7 +48,7 @@ export class TaskStateService {
     return transaction(async () => {
       const workspace = await this.workspace(workspaceId)
       const others = await states.list(workspaceId)
-      const clean = availableName(workspace, others, name)
+      const clean = nameAvailable(workspace, others, name)
       if (others.length >= MAX_STATES) throw refusal('stateLimit')
       const at = this.now()
       const state: TaskState = {
@@ -72,7 +73,7 @@ export class TaskStateService {
       if (state.name !== seen) throw changed()
       const workspace = await this.workspace(state.workspaceId)
       const others = (await states.list(workspace.id)).filter(other => other.id !== id)
-      const renamed = { ...state, name: availableName(workspace, others, name), updatedAt: this.now() }
+      const renamed = { ...state, name: nameAvailable(workspace, others, name), updatedAt: this.now() }
       await states.put(renamed)
       return renamed
     })
@@ -134,7 +135,7 @@ export class TaskStateService {
       }
       const { todo, done } = reserved(labelled)
       if (todo.some(key => done.includes(key))) throw refusal('stateDuplicate')
-      for (const { name } of await states.list(workspaceId)) availableName(labelled, [], name)
+      for (const { name } of await states.list(workspaceId)) nameAvailable(labelled, [], name)
       await workspaces.update(labelled)
       return labelled
     })
@@ -189,7 +190,7 @@ export function stateName(name: unknown): string {
   return trimmed
 }
 
-function availableName(workspace: Workspace, others: TaskState[], name: string): string {
+function nameAvailable(workspace: Workspace, others: TaskState[], name: string): string {
   const clean = stateName(name)
   const key = stateNameKey(clean)
   const { todo, done } = reserved(workspace)
@@ -210,12 +211,8 @@ const isLabel = (label: unknown): label is string | null => label === null || ty
 const isHideable = (name: unknown): boolean => (HIDEABLE_FIELDS as readonly unknown[]).includes(name)
 
 function readNames(text: string | null): string[] {
-  try {
-    const names: unknown = JSON.parse(text ?? '[]')
-    return Array.isArray(names) ? names.filter(name => typeof name === 'string') : []
-  } catch {
-    return []
-  }
+  const names = parseJson(text)
+  return Array.isArray(names) ? names.filter(isText) : []
 }
 
 const changed = () => refusal('theTaskStatusChangedReviewItBeforeTryingAgain')

@@ -30,7 +30,7 @@ test.each<[Partial<Session>, RhythmRun | null, TrayDisplay, number, string]>([
   [{}, run, 'session', 1, '집필 0:01'],
   [{}, { ...run, sessionId: 'another' }, 'rhythm', 1, '집필 0:01'],
   [{ workspaceName: '가'.repeat(40) }, null, 'both', 0, `${'가'.repeat(40)} 0:00`],
-  [{ workspaceName: '가'.repeat(41) }, null, 'both', 0, `${'가'.repeat(39)}… 0:00`],
+  [{ workspaceName: '📚'.repeat(41) }, null, 'both', 0, `${'📚'.repeat(39)}… 0:00`],
 ])('the menu bar says what runs (%#)', (change, rhythm, display, seconds, title) => {
   expect(sessionTitle({ ...session, ...change }, rhythm, display, after(seconds))).toBe(title)
 })
@@ -70,6 +70,7 @@ const makeTray = () =>
       { id: 'a', name: '수학', groupId: 'g' },
       { id: 'b', name: '역사', groupId: 'g' },
       { id: 'c', name: '집' },
+      { id: 'd', name: 'R&D', groupId: 'g' },
     ],
     platform: 'darwin',
   })
@@ -86,7 +87,7 @@ test('a click leads back to the app, or for a group to the choice of what is rec
   expect(shown()).toMatch(/^학교 › 수학 /)
   icon?.emit('click')
   await vi.waitFor(() => expect(entries()).toContain('역사'))
-  expect(entries()).not.toContain('집')
+  expect(entries()).toEqual(['학교 › 수학', '학교만 기록', '수학', '역사', 'R&&D', '표시', '오르바넬 열기'])
   expect(desktop.menu?.items.find(({ checked }) => checked)?.label).toBe('수학')
 
   allocate.mockRejectedValueOnce(new Error('계정 전환 중입니다'))

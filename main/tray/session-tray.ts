@@ -92,7 +92,11 @@ export class SessionTray {
 
   private popUp(items: MenuItemConstructorOptions[]): void {
     const open = { label: t('sessionTray.openOrvanel'), click: () => this.deps.open() }
-    this.tray.popUpContextMenu(Menu.buildFromTemplate([...items, open]))
+    // Menus drop a single "&" from a vesk's name: it marks a key.
+    const entries = items.map(item =>
+      item.label ? { ...item, label: item.label.replaceAll('&', '&&') } : item,
+    )
+    this.tray.popUpContextMenu(Menu.buildFromTemplate([...entries, open]))
   }
 
   /** The group itself and its vesks, the one that records now marked. */

@@ -13,7 +13,8 @@ export function sessionTitle(
   now: number,
 ): string {
   const label = recordingLabel(session)
-  const short = label.length > 40 ? `${label.slice(0, 39)}…` : label
+  const characters = [...label]
+  const short = characters.length > 40 ? `${characters.slice(0, 39).join('')}…` : label
   const time = `${short} ${formatElapsed(elapsedMs(session, now))}`
   if (display === 'session' || run?.sessionId !== session.id) return time
   const rhythm = beatTitle(run, now)

@@ -44,6 +44,8 @@ export function createUpdater(
   let prompting = false
   let stopped = false
   let loading: Promise<AppUpdater> | undefined
+  /** Held on to: a notification that is collected as garbage no longer hears its click. */
+  let notification: Notification | undefined
 
   const menu = {
     id: 'updates',
@@ -160,7 +162,7 @@ export function createUpdater(
   function tellReady(next: string) {
     if (!Notification.isSupported()) return
     try {
-      const notification = new Notification({
+      notification = new Notification({
         title: t('updater.aOrvanelUpdateIsReady'),
         body: t('updater.restartFromTheOrvanelMenuToApplyTheUpdate', { version: next }),
       })
@@ -205,16 +207,10 @@ export function createUpdater(
     return autoUpdater
   }
 
-  if (enabled) {
-    const first = setTimeout(check, FIRST_CHECK_MS)
-    const later = setInterval(check, CHECK_EVERY_MS)
-    app.once('will-quit', () => {
-      clearTimeout(first)
-      clearInterval(later)
-    })
-  }
+  const timers = enabled ? [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_EVERY_MS)] : []
   app.once('will-quit', () => {
     stopped = true
+    for (const timer of timers) clearTimeout(timer)
   })
 
   return { menu: () => ({ ...menu }), status: () => ({ ...state }), check: () => check(), install }

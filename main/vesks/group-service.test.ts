@@ -31,6 +31,7 @@ test('vesks are gathered in a group and stay when it goes', async () => {
   expect(await here.workspaceRepo.list()).toEqual([{ ...inside, updatedAt: removed }, outside])
   expect(await here.rows('sessions')).toMatchObject([{ group_id: group.id, workspace_name: '직장' }])
   await expect(here.groups.delete(group.id)).rejects.toThrow('그룹을 찾을 수 없습니다')
+  await expect(here.groups.delete(group as never)).rejects.toThrow('그룹을 확인하세요')
 })
 
 test('names have 1 to 120 characters', async () => {

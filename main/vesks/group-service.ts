@@ -77,7 +77,8 @@ export class GroupService {
   }
 
   /** Its vesks stay, without a group; its sessions keep its last name. */
-  delete(id: string): Promise<void> {
+  async delete(id: string): Promise<void> {
+    if (typeof id !== 'string') throw new Error(CHECK_GROUP)
     const { groups, workspaces, clock, transaction, sessionNames } = this.deps
     return sessionNames.remove({ groupId: id }, () =>
       transaction(async () => {

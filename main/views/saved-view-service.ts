@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type Clock, systemClock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { refusal } from '#shared/language/refusal.ts'
+import { parseJson } from '#shared/records/reading.ts'
 import {
   type NoteViewConfig,
   type NoteViewPrefs,
@@ -43,7 +44,7 @@ export class SavedViewService<Config extends Prefs, Prefs extends { where: strin
     const rows = await this.db.getAll<{ id: string; name: string; config: string }>(
       `SELECT id, name, config FROM ${this.kind.table} WHERE deleted_at IS NULL ORDER BY created_at, id`,
     )
-    return rows.map(row => ({ ...row, config: this.kind.read(parsed(row.config)) }))
+    return rows.map(row => ({ ...row, config: this.kind.read(parseJson(row.config)) }))
   }
 
   /** Saves a new view, or with an id changes the one that the caller saw as `seen`. */
@@ -62,7 +63,7 @@ export class SavedViewService<Config extends Prefs, Prefs extends { where: strin
       if (id !== null) await this.check(id, seen)
       await this.checkVesk(prefs.where)
       const at = this.clock.now().toISOString()
-      const view = { id: id ?? randomUUID(), name: clean, config: this.kind.read(parsed(config)) }
+      const view = { id: id ?? randomUUID(), name: clean, config: this.kind.read(parseJson(config)) }
       if (id === null) {
         await this.db.execute(
           `INSERT INTO ${this.kind.table} (id, name, config, created_at, updated_at) VALUES (?, ?, ?, ?, ?)`,
@@ -118,13 +119,5 @@ export class TaskViewService extends SavedViewService<TaskViewConfig, TaskViewPr
 export class NoteViewService extends SavedViewService<NoteViewConfig, NoteViewPrefs> {
   constructor(deps: SavedViewDeps) {
     super(deps, { table: 'note_views', read: readNoteViewConfig, encode: noteViewConfig })
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

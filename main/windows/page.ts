@@ -24,8 +24,7 @@ export function loadRenderer(window: BrowserWindow, hash?: 'capture' | 'floating
 function reviveAfterCrash(page: WebContents, load: () => void): void {
   let revivedAt = Number.NEGATIVE_INFINITY
   let timer: NodeJS.Timeout | undefined
-  page.on('render-process-gone', (_event, { reason }) => {
-    if (reason === 'clean-exit') return
+  page.on('render-process-gone', () => {
     loaded.delete(page)
     clearTimeout(timer)
     const wait = Math.max(0, revivedAt + RELOAD_MS - Date.now())

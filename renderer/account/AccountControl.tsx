@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
@@ -22,9 +22,11 @@ export interface AccountControlProps {
 export function AccountControl({ status, sync }: AccountControlProps) {
   const { state, phase, user, configured, error } = status
   const panel = useRef<HTMLDivElement>(null)
-  const data = useAccountData(status)
+  // One line for all requests: each takes away what the last one had to say.
+  const [failure, setFailure] = useState('')
+  const data = useAccountData(status, setFailure)
   const busy = phase !== 'idle' || data.working
-  const requests = useAccountRequests(panel, busy)
+  const requests = useAccountRequests(panel, busy, setFailure)
   const isOver = state === 'deleting' || state === 'deleted'
 
   return (
@@ -49,14 +51,8 @@ export function AccountControl({ status, sync }: AccountControlProps) {
           <AccountData
             status={status}
             lastSyncedAt={sync?.lastSyncedAt}
-            onExport={() => {
-              requests.clearError()
-              data.exportData()
-            }}
-            onDelete={() => {
-              requests.clearError()
-              data.remove()
-            }}
+            onExport={data.exportData}
+            onDelete={data.remove}
           />
         </div>
       )}
@@ -66,7 +62,7 @@ export function AccountControl({ status, sync }: AccountControlProps) {
       )}
       {state !== 'signed-out' && !isOver && <StorageNote syncs={sync?.configured ?? false} />}
       {data.notice && <Notice className="account-exported">{data.notice}</Notice>}
-      {(requests.error || data.error) && <Notice wrong>{requests.error || data.error}</Notice>}
+      {failure && <Notice wrong>{failure}</Notice>}
     </div>
   )
 }

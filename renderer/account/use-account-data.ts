@@ -1,17 +1,18 @@
 import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
+import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { explain } from './use-account-requests.ts'
 
 /** What the main process takes for a decision, in whatever language it was typed. */
 const CONFIRMATION = '계정 삭제'
 
 /** Taking the account's data along, and deleting the account for good. */
-export function useAccountData({ state, phase }: AccountStatus) {
+export function useAccountData({ state, phase }: AccountStatus, setError: (error: string) => void) {
   const [working, setWorking] = useState(false)
-  const [error, setError] = useState('')
   const [notice, setNotice] = useState('')
   const isDeleting = state === 'deleting'
+  useKeptFocus(working)
 
   async function run(request: () => Promise<void>) {
     setError('')
@@ -37,12 +38,7 @@ export function useAccountData({ state, phase }: AccountStatus) {
 
   return {
     working,
-    error,
     notice,
-    clear() {
-      setError('')
-      setNotice('')
-    },
     remove,
     exportData: () =>
       run(async () => {

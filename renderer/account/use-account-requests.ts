@@ -10,8 +10,11 @@ export const explain = (failure: unknown, otherwise: string): string =>
  * Signing in, signing out and calling either off. Their buttons go while they run: afterwards the focus returns to
  * where it was before.
  */
-export function useAccountRequests(panel: RefObject<HTMLElement | null>, inProgress: boolean) {
-  const [error, setError] = useState('')
+export function useAccountRequests(
+  panel: RefObject<HTMLElement | null>,
+  inProgress: boolean,
+  setError: (error: string) => void,
+) {
   const [returning, setReturning] = useState(false)
   const before = useRef<Element | null>(null)
   const remember = () => {
@@ -47,8 +50,6 @@ export function useAccountRequests(panel: RefObject<HTMLElement | null>, inProgr
   }
 
   return {
-    error,
-    clearError: () => setError(''),
     signIn: change(() => orvanel.account.signIn()),
     signOut: change(() => orvanel.account.signOut()),
     cancel: () => ask(() => orvanel.account.cancelSignIn()),

@@ -1,4 +1,5 @@
 import { type DragEvent, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { useNavigation } from '../shell/navigation.ts'
 import type { RevealImage } from '../shell/requests.ts'
@@ -131,7 +132,7 @@ function hasTag({ kind, key, refId }: VeskCard, tagIds: readonly string[], state
   if (kind === 'file') return false
   if (key === state.held?.key || (kind !== 'note' && kind !== 'image')) return true
   const rows: readonly { id: string; tagIds: string[] }[] = kind === 'note' ? state.items : state.images
-  return byId(rows, refId)?.tagIds.some(id => tagIds.includes(id)) ?? false
+  return shareTag(byId(rows, refId)?.tagIds ?? [], tagIds)
 }
 
 /** The card in which an open item is to be marked. */

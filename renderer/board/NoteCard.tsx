@@ -1,4 +1,5 @@
 import { firstPlainLine } from '#shared/body/plain-text.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import { BodyView } from '../body/BodyView.tsx'
 import { useBoard, useBoardState } from './board-context.ts'
 import { byId } from './by-id.ts'
@@ -12,7 +13,7 @@ export function NoteCard({ id, editing }: { id: string; editing: boolean }) {
   if (editing) return <InPlaceEditor />
 
   const { title, body, bodyDoc = null } = note
-  const tags = look.tags.filter(({ ids }) => ids.some(tag => note.tagIds.includes(tag)))
+  const tags = look.tags.filter(({ ids }) => shareTag(ids, note.tagIds))
   const open = () => model.openCard(id)
   return (
     <>

@@ -2,6 +2,7 @@ import { memo } from 'react'
 import { firstPlainLine } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { rowFacts } from '../items/ItemRow.tsx'
 import { Check } from '../ui/Check.tsx'
@@ -33,9 +34,7 @@ export function TaskList({ card: { key, refId }, openItemId, editing }: TaskList
   )
 
   const edited = editing ? openItemId : null
-  const rows = tagIds
-    ? tasks.filter(task => task.id === edited || task.tagIds.some(id => tagIds.includes(id)))
-    : tasks
+  const rows = tagIds ? tasks.filter(task => task.id === edited || shareTag(task.tagIds, tagIds)) : tasks
   const done = rows.filter(task => task.done).length
 
   return (

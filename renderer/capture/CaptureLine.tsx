@@ -1,7 +1,7 @@
-import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CaptureDestination, CaptureDraft } from '#shared/records/ai.ts'
-import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
+import { LostDraftNotice, useLostDrafts } from '../drafts/LostDraftNotice.tsx'
 import { lostDrafts, registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { Choice } from '../ui/Choice.tsx'
@@ -17,8 +17,8 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   const [kind, setKind] = useState<CaptureDraft['kind']>('task')
   const [destination, setDestination] = useState<CaptureDestination | null>(null)
   const [suggesting, setSuggesting] = useState<CaptureDraft | null>(null)
-  const { error, write, clearError } = useWrite()
-  const lost = useSyncExternalStore(lostDrafts.subscribe, lostDrafts.get)
+  const { error, write, fail, clearError } = useWrite()
+  const lost = useLostDrafts()
   const hintId = useId()
   const field = useRef<HTMLInputElement>(null)
   /** The line of this moment, for what was begun with an earlier one. */
@@ -32,9 +32,11 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
         if (!line.current.trim()) return null
         window.focus()
         field.current?.focus()
-        return t('captureApp.saveOrCancelTheCapturedText')
+        const reason = t('captureApp.saveOrCancelTheCapturedText')
+        fail(reason)
+        return reason
       }),
-    [],
+    [fail],
   )
 
   useEffect(() => {
@@ -56,6 +58,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
     setTitle(text)
     setSuggesting(null)
     clearError()
+    lostDrafts.set(null)
   }
 
   function cancel() {
@@ -70,6 +73,8 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
       return
     }
     setSuggesting(null)
+    // The question about the draft stands where a refusal of the line would.
+    lostDrafts.set(null)
     write(async () => {
       await orvanel.items.create({
         title: title.trim(),

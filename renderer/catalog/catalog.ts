@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { t } from '#shared/language/translate.ts'
 import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { OrvanelApi, Unsubscribe } from '#window-api/api.ts'
@@ -28,6 +29,15 @@ export const useCatalog = (): Catalog => {
 
 /** Ends with the read; a failure stands in the snapshot. */
 export const refreshCatalog = (): Promise<void> => windowCatalog().refresh()
+
+/** The tags for a write that goes by them: a read under way is waited for, and one that failed refuses the write. */
+export async function settledTags(): Promise<Tag[]> {
+  const catalog = windowCatalog()
+  await catalog.settled()
+  const { tags, error } = catalog.getSnapshot()
+  if (error || !tags) throw new Error(error ?? t('catalog.loading'))
+  return tags
+}
 
 let store: CatalogStore | undefined
 const windowCatalog = () => {

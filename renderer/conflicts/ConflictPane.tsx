@@ -15,10 +15,13 @@ export interface ConflictPaneProps {
 
 /** Edits that met edits from another device. */
 export const ConflictPane = ({ onClose }: ConflictPaneProps) => (
-  <header>
-    <h2 className="grow">{t('common.conflictingEditsFromAnotherDevice')}</h2>
-    <button type="button" className="icon-btn" aria-label={t('common.close')} onClick={onClose}>
-      <Icon name="close" />
-    </button>
-  </header>
+  <>
+    <header>
+      <h2 className="grow">{t('common.conflictingEditsFromAnotherDevice')}</h2>
+      <button type="button" className="icon-btn" aria-label={t('common.close')} onClick={onClose}>
+        <Icon name="close" />
+      </button>
+    </header>
+    <p className="empty unbuilt">{t('app.noConflictsPage')}</p>
+  </>
 )

@@ -1,26 +1,45 @@
-import { useSyncExternalStore } from 'react'
+import { useRef, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { Dialog } from '../ui/Dialog.tsx'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
-import { lostDrafts } from './leave.ts'
+import { type LostDrafts, lostDrafts } from './leave.ts'
 
 /** Says why a window didn't close, when a draft couldn't be written, and lets the user give that draft up. */
-export function LostDraftNotice({ className }: { className?: string }) {
-  const lost = useSyncExternalStore(lostDrafts.subscribe, lostDrafts.get)
+export function LostDraftNotice() {
+  const lost = useLostDrafts()
+  const back = useRef<HTMLButtonElement>(null)
   if (!lost) return null
+  const accept = () => {
+    lostDrafts.set({ ...lost, accepted: true })
+    back.current?.focus()
+  }
   return (
-    <Notice wrong className={className}>
+    <Notice wrong>
       <span className="grow">
         {lost.accepted ? t('drafts.mayLeave') : t('drafts.notKept', { reason: stripIpcError(lost.reason) })}
       </span>
       {!lost.accepted && (
-        <button type="button" className="btn" onClick={() => lostDrafts.set({ ...lost, accepted: true })}>
+        <button type="button" className="btn" onClick={accept}>
           {t('drafts.leaveAnyway')}
         </button>
       )}
-      <button type="button" className="btn bare" onClick={() => lostDrafts.set(null)}>
+      <button type="button" ref={back} className="btn bare" onClick={dismiss}>
         {lost.accepted ? t('common.cancel') : t('common.close')}
       </button>
     </Notice>
   )
 }
+
+/** The same for the main window, where nothing else could be reached from under the dialog that holds the draft. */
+export const LostDraftDialog = () =>
+  useLostDrafts() && (
+    <Dialog label={t('drafts.title')} className="lost-draft" onClose={dismiss}>
+      <LostDraftNotice />
+    </Dialog>
+  )
+
+export const useLostDrafts = (): LostDrafts | null =>
+  useSyncExternalStore(lostDrafts.subscribe, lostDrafts.get)
+
+const dismiss = () => lostDrafts.set(null)

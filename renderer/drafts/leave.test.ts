@@ -94,7 +94,7 @@ test('a leave writes the drafts, then stops at the first objection', async () =>
   expect(asked).toEqual(['draft'])
 })
 
-test('a draft that cannot be written holds the window up until the user gives it up, and never an export', async () => {
+test('a draft that cannot be written holds the window up until the user gives it up, and never an export or a change of account', async () => {
   const full = async () => {
     throw new Error('디스크가 가득 찼습니다')
   }
@@ -105,10 +105,13 @@ test('a draft that cannot be written holds the window up until the user gives it
 
   lostDrafts.set({ reason: '', accepted: true })
   expect(await prepareProfileLeave(true)).toBe('디스크가 가득 찼습니다')
+  expect(await prepareProfileLeave()).toBe('디스크가 가득 찼습니다')
   expect(await prepareProfileLeave(false, true)).toBeNull()
-  expect(await prepareProfileLeave(false, true)).toBe('디스크가 가득 찼습니다')
+  // Another window has refused that round.
+  expect(await prepareProfileLeave(false, true)).toBeNull()
 
   liveDrafts.delete(full)
+  expect(await prepareProfileLeave(false, true)).toBeNull()
   expect(await prepareProfileLeave(false, true)).toBe('저장하거나 취소하세요')
   expect(lostDrafts.get()).toBeNull()
 })

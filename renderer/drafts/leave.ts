@@ -1,3 +1,4 @@
+import { messageOf } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 
 /** Why the window can't be left yet, in the user's words; null or nothing lets it go. */
@@ -24,8 +25,9 @@ export function registerLeaveCheck(check: LeaveCheck, preserve?: LeaveCheck): ()
 export async function prepareProfileLeave(preserveDrafts = false, closing = false): Promise<string | null> {
   const flushes = [...liveDrafts].map(flush => flush(preserveDrafts))
   if (closing && lostDrafts.get()?.accepted) {
-    lostDrafts.set(null)
-    await Promise.allSettled(flushes)
+    // The answer holds while the fault lasts: another window may still refuse this round, and need an answer too.
+    const written = await Promise.allSettled(flushes)
+    if (written.every(({ status }) => status === 'fulfilled')) lostDrafts.set(null)
     return null
   }
   try {
@@ -50,10 +52,8 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
 /** Why the last attempt to close was refused, when a draft couldn't be written, and the user's answer to it. */
 export interface LostDrafts {
   reason: string
-  /** The next attempt to close goes through, whatever is lost. */
+  /** Closing goes through from now on, whatever is lost. */
   accepted: boolean
 }
 
 export const lostDrafts = new Store<LostDrafts | null>(null)
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))

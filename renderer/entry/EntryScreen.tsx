@@ -44,7 +44,7 @@ export const EntryScreen = ({ account, loaded, error, onRetry, children }: Entry
         </>
       ) : error ? (
         <Notice wrong>
-          <span className="grow">{error}</span>
+          <span className="grow">{t('app.couldNotOpen', { reason: error })}</span>
           <button type="button" className="btn" onClick={onRetry}>
             {t('common.reload')}
           </button>

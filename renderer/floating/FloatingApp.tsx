@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { AccountStatus } from '#shared/records/account.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { isReady } from '../account/ready.ts'
 import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
 import { prepareProfileLeave } from '../drafts/leave.ts'
 import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
@@ -32,8 +32,7 @@ export function FloatingApp() {
   useEffect(() => {
     let known = false
     const open = async () => {
-      const { state } = await orvanel.account.status()
-      if (state !== 'signed-in' && state !== 'needs-login') {
+      if (!isReady(await orvanel.account.status())) {
         setError(t('floatingApp.checkYourAccountInTheMainWindow'))
         return
       }
@@ -46,7 +45,7 @@ export function FloatingApp() {
     const tryToOpen = () => open().catch(failure => setError(stripIpcError(String(failure))))
     const stops = [
       orvanel.account.onChanged(account => {
-        setBlocked(!isOpen(account))
+        setBlocked(!isReady(account))
         // Refused while the other windows were being left.
         if (!known && account.phase === 'idle') tryToOpen()
       }),
@@ -161,6 +160,3 @@ export function FloatingApp() {
     </main>
   )
 }
-
-const isOpen = ({ state, phase }: AccountStatus) =>
-  (state === 'signed-in' || state === 'needs-login') && phase !== 'restarting'

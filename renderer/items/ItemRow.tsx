@@ -2,6 +2,7 @@ import { type ComponentType, type DragEvent, memo, type ReactNode } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { TagGroup } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { ROW_DRAG } from '../body/row-drag.ts'
@@ -177,7 +178,7 @@ export function rowFacts(item: Item, look: RowLook): ReactNode[] {
 
 const tagFacts = ({ tagIds }: Item, tags: readonly TagGroup[]) =>
   tags
-    .filter(({ ids }) => ids.some(id => tagIds.includes(id)))
+    .filter(({ ids }) => shareTag(ids, tagIds))
     .map(({ key, name }) => (
       <span key={`tag:${key}`} className="tag">
         {name}

@@ -72,7 +72,7 @@ export class Moves {
   /** Moves a task to a status, as long as it still stands where it was shown. */
   async setStatus(item: Item, column: string): Promise<void> {
     const page = this.#page
-    if (this.#movingStatus || !page.host.catalog.ready) return
+    if (!(await page.catalogReady()) || this.#movingStatus) return
     this.#movingStatus = true
     page.set({ error: null })
     await page.attempt(async () => {

@@ -40,24 +40,21 @@ export function AppearanceSection({ active, busy }: AppearanceSectionProps) {
 
 function useAppearance(active: boolean) {
   const [appearance, setAppearance] = useState<Appearance | null>(null)
-  const [unread, setUnread] = useState(false)
-  const { error, write, clearError } = useWrite()
+  const { error, write, fail } = useWrite()
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once at each opening
   useEffect(() => {
     if (!active) return
-    setUnread(false)
-    clearError()
-    orvanel.appearance.get().then(setAppearance, () => setUnread(true))
-  }, [active])
+    fail('')
+    orvanel.appearance
+      .get()
+      .then(setAppearance, () => fail(t('settingsPanel.couldNotReadTheAppearanceSetting')))
+  }, [active, fail])
 
   return {
     appearance,
-    error: error || (unread ? t('settingsPanel.couldNotReadTheAppearanceSetting') : ''),
+    error,
     choose(choice: Appearance) {
-      if (choice === appearance) return
-      setUnread(false)
-      write(async () => setAppearance(await orvanel.appearance.set(choice)))
+      if (choice !== appearance) write(async () => setAppearance(await orvanel.appearance.set(choice)))
     },
   }
 }

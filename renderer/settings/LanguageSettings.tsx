@@ -1,8 +1,8 @@
 import { useEffect, useId, useState } from 'react'
 import { languageOptions, type UiLanguage, uiLocale } from '#shared/language/locale.ts'
 import { t, translate } from '#shared/language/translate.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useWrite } from '../ui/use-write.ts'
 
 /** The choice of this device's language, in the settings and before the sign-in; it holds from the next launch. */
 export function LanguageSettings({
@@ -45,23 +45,16 @@ export function LanguageSettings({
 
 function useStoredLanguage(active: boolean) {
   const [language, setLanguage] = useState<UiLanguage>()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
+  const { busy, error, write, fail } = useWrite()
 
   useEffect(() => {
     if (!active) return
-    setError('')
-    orvanel.language
-      .get()
-      .then(setLanguage, () => setError(t('languageSettings.couldNotReadTheLanguageSetting')))
-  }, [active])
+    fail('')
+    orvanel.language.get().then(setLanguage, () => fail(t('languageSettings.couldNotReadTheLanguageSetting')))
+  }, [active, fail])
 
-  async function choose(choice: UiLanguage) {
-    if (busy || choice === language) return
-    setBusy(true)
-    setError('')
-    await orvanel.language.set(choice).then(setLanguage, failure => setError(stripIpcError(String(failure))))
-    setBusy(false)
+  function choose(choice: UiLanguage) {
+    if (choice !== language) write(async () => setLanguage(await orvanel.language.set(choice)))
   }
   return { language, busy, error, choose }
 }

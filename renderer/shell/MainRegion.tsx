@@ -4,7 +4,7 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
 import { VeskBoard } from '../board/VeskBoard.tsx'
-import { type CalendarMemory, CalendarPage } from '../calendar/CalendarPage.tsx'
+import { type CalendarMemory, CalendarView } from '../calendar/CalendarView.tsx'
 import { ConflictPane } from '../conflicts/ConflictPane.tsx'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { GroupPage } from '../group/GroupPage.tsx'
@@ -13,7 +13,7 @@ import { ResumePanel } from '../resume/ResumePanel.tsx'
 import { VeskRoom } from '../room/VeskRoom.tsx'
 import { SessionStrip } from '../session/SessionStrip.tsx'
 import { SessionView } from '../session/SessionView.tsx'
-import { TrashPage } from '../trash/TrashPage.tsx'
+import { TrashView } from '../trash/TrashView.tsx'
 import { DETAIL } from '../ui/pane-width.ts'
 import { Splitter } from '../ui/Splitter.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
@@ -105,7 +105,10 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         await orvanel.items.restore(state.binnedItem!, null)
         follower.onItemChanged()
       }}
-      onDone={() => store.set({ binnedItem: null })}
+      onDone={() => {
+        // Another item may have gone while this one was on its way back.
+        if (store.get().binnedItem === state.binnedItem) store.set({ binnedItem: null })
+      }}
     />
   )
   const trashNotice = (
@@ -141,7 +144,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
   function page(): ReactNode {
     if (mainView === 'calendar') {
       return (
-        <CalendarPage
+        <CalendarView
           status={state.calendarStatus}
           workspaces={workspaces}
           itemRev={itemRev}
@@ -194,7 +197,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         </>
       )
     }
-    if (mainView === 'trash') return <TrashPage workspaces={workspaces} />
+    if (mainView === 'trash') return <TrashView workspaces={workspaces} />
     if (group) {
       return (
         <GroupPage

@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react'
 import { dateKey } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
-import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
-import { SettingsDialog } from '../settings/SettingsDialog.tsx'
-import { Sidebar } from '../sidebar/Sidebar.tsx'
+import { LostDraftDialog } from '../drafts/LostDraftNotice.tsx'
+import { SettingsPanel } from '../settings/SettingsPanel.tsx'
+import { WorkspaceList } from '../sidebar/WorkspaceList.tsx'
 import { Icon } from '../ui/Icon.tsx'
+import { TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { SIDEBAR } from '../ui/pane-width.ts'
 import { Splitter } from '../ui/Splitter.tsx'
@@ -19,7 +20,7 @@ import type { CalendarUi } from './requests.ts'
 import { SettingsEntry } from './SettingsEntry.tsx'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
 import { usePaneWidth } from './use-pane-width.ts'
-import { SIDEBAR_KEYS, TYPING, WORK_AREA } from './window-keys.ts'
+import { SIDEBAR_KEYS, WORK_AREA } from './window-keys.ts'
 import { busy, type WindowState } from './window-state.ts'
 import './shell.css'
 
@@ -43,6 +44,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   useHeadingFocus(state.restoredVisitId, state.threshold)
 
   const shown = sidebarShown(state)
+  useOverlayFocus(state.compact && shown)
   const calendarUi: CalendarUi = {
     status: state.calendarStatus,
     connecting: state.connecting,
@@ -62,7 +64,6 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
     <div className={`win ${classes(marks)}`}>
       <div className="strip" />
       <div className="window-notices">
-        <LostDraftNotice />
         {(['navigationNotice', 'floatingError'] as const).map(
           name =>
             state[name] && (
@@ -86,7 +87,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       </div>
 
       <div id={SIDEBAR_ID} className="side-region" inert={!shown}>
-        <Sidebar
+        <WorkspaceList
           workspaces={state.workspaces}
           groups={state.groups}
           selectedId={mainView === 'vesk' ? selectedId : null}
@@ -133,7 +134,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
 
       <MainRegion main={main} account={account} sidebarSlot={sidebarSlot} />
 
-      <SettingsDialog
+      <SettingsPanel
         open={state.settingsOpen}
         rhythmRequest={state.rhythmRequest}
         update={state.update}
@@ -144,6 +145,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         onCancelCalendar={calendar.cancel}
         onClose={() => store.set({ settingsOpen: false, rhythmRequest: null })}
       />
+      <LostDraftDialog />
     </div>
   )
 }
@@ -206,6 +208,19 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
     })
     return () => cancelAnimationFrame(frame)
   }, [threshold])
+}
+
+/** A choice in the sidebar over a narrow window puts it away: the keyboard goes on from the button that brings it back. */
+function useOverlayFocus(overlay: boolean): void {
+  useEffect(() => {
+    if (!overlay) return
+    return () => {
+      requestAnimationFrame(() => {
+        const lost = document.activeElement === document.body || !document.activeElement?.checkVisibility()
+        if (lost) document.getElementById(SIDEBAR_BUTTON_ID)?.focus()
+      })
+    }
+  }, [overlay])
 }
 
 function focusHeading(): void {

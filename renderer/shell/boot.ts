@@ -1,7 +1,8 @@
 import { t } from '#shared/language/translate.ts'
+import { isReady } from '../account/ready.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import type { Lists } from './lists.ts'
-import { isReady, patchRoute, type WindowStore } from './window-state.ts'
+import { patchRoute, type WindowStore } from './window-state.ts'
 
 /** Opens the account's data in the main window. What fails before the lists are there can be tried again. */
 export async function boot(store: WindowStore, lists: Lists): Promise<void> {

@@ -1,3 +1,4 @@
+import { messageOf } from '../ui/ipc-error.ts'
 import { quietly } from './follow.ts'
 import type { Lists } from './lists.ts'
 import type { WindowStore } from './window-state.ts'
@@ -45,7 +46,3 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
     },
   }
 }
-
-export type CalendarConnectionDriver = ReturnType<typeof createCalendarConnection>
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))

@@ -105,3 +105,12 @@ test('a calendar connection that the user called off leaves no error', async () 
   await calendar.connect()
   expect(state().calendarError).toBe('Google에 닿지 못했습니다')
 })
+
+test('activity recording hears of a session that was left open only once it goes on', async () => {
+  const { store, sessions, count } = await opened({ 'sessions:active': session })
+  await sessions.beginStop()
+  expect(count('activity:resumeSession')).toBe(0)
+  store.set({ mode: 'running' })
+  store.set({ session: session({ workspaceName: 'renamed' }) })
+  expect(count('activity:resumeSession')).toBe(1)
+})

@@ -1,9 +1,10 @@
 import { dateKey } from '#shared/dates/date-key.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { DataChange } from '#window-api/api.ts'
+import { isReady } from '../account/ready.ts'
 import type { Checks } from './checks.ts'
 import type { Lists } from './lists.ts'
-import { busy, isReady, type WindowStore } from './window-state.ts'
+import { busy, type WindowStore } from './window-state.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -54,6 +55,7 @@ export class Follower {
       every(MINUTE, this.tick),
       every(10 * MINUTE, this.#unlessLeaving(lists.refreshPlan)),
       () => clearTimeout(this.#planTimer),
+      reportRunningSession(this.#store),
       on('focus', () => quietly(lists.refreshSync, lists.refreshElsewhere, lists.refreshActive)),
       on('online', async () => {
         await orvanel.sync.kick().catch(() => {})
@@ -128,6 +130,17 @@ export class Follower {
   readonly #unlessLeaving = (read: () => Promise<unknown>) => () => {
     if (!this.#store.get().preparing) quietly(read)
   }
+}
+
+/** Activity recording leaves a session from an earlier launch alone until it hears that the user has taken it up. */
+function reportRunningSession({ get, subscribe }: WindowStore): () => void {
+  let reported: string | undefined
+  return subscribe(() => {
+    const { session, mode } = get()
+    const running = mode === 'running' ? session?.id : undefined
+    if (running && running !== reported) quietly(() => orvanel.activity.resumeSession(running))
+    reported = running
+  })
 }
 
 /** Reads whose failure changes nothing: the next occasion tries again. */

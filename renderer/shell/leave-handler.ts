@@ -1,6 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import type { LeaveHandler } from '#window-api/api.ts'
 import { prepareProfileLeave } from '../drafts/leave.ts'
+import { messageOf } from '../ui/ipc-error.ts'
 import type { Checks } from './checks.ts'
 import type { Follower } from './follow.ts'
 import type { WindowStore } from './window-state.ts'
@@ -34,7 +35,7 @@ export function createLeaveHandler({ store, checks, follower }: LeaveDeps): Leav
     try {
       reason = await objection(...leave)
     } catch (failure) {
-      reason = failure instanceof Error ? failure.message : String(failure)
+      reason = messageOf(failure)
     }
     if (reason === null) return { ok: true }
     store.set({ preparing: false })

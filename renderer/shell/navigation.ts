@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { TYPING } from '../ui/keys.ts'
 import type { Route, Visit, VisitMemory } from './history.ts'
 
 /** A part of a route, with what the visit it leads to is to remember from the start. */
@@ -136,9 +137,6 @@ export function useVisitFocus(element: RefObject<HTMLElement | null>, ready = tr
     if (!navigation?.restoring || !ready || !element.current) return
     if (handled.current === navigation.visit.memory) return
     handled.current = navigation.visit.memory
-    const typing = document.activeElement?.closest(
-      'input, textarea, select, [contenteditable]:not([contenteditable=false])',
-    )
-    if (!typing) element.current.focus({ preventScroll: true })
+    if (!document.activeElement?.closest(TYPING)) element.current.focus({ preventScroll: true })
   })
 }

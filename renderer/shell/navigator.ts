@@ -94,6 +94,7 @@ export class Navigator {
       ((patch.mainView ?? 'vesk') !== 'vesk' ||
         (patch.selectedId !== undefined && patch.selectedId !== origin.selectedId))
     if (askImages && leavesVesk && !(await this.#checks.canLeaveImages('vesk'))) return false
+    if (this.#interrupted()) return false
 
     const history = pushVisit(this.#store.get().history, {
       imageId: null,

@@ -174,8 +174,6 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
   }
 }
 
-export type Openers = ReturnType<typeof createOpeners>
-
 async function existing(itemId: string): Promise<Item> {
   const item = await orvanel.items.get(itemId)
   if (!item) throw new Error(t('app.thisItemWasDeleted'))

@@ -114,8 +114,6 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
   }
 }
 
-export type SessionDriver = ReturnType<typeof createSessionDriver>
-
 const noSession = {
   session: null,
   mode: 'running',

@@ -1,3 +1,4 @@
+import { TYPING } from '../ui/keys.ts'
 import { historyStep } from './HistoryControls.tsx'
 import type { MainWindow } from './main-window.ts'
 import { SIDEBAR_BUTTON_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
@@ -7,9 +8,6 @@ export const SIDEBAR_KEYS = {
   windows: { shown: 'Ctrl+\\', announced: 'Control+\\' },
   macos: { shown: '⌘\\', announced: 'Meta+\\' },
 } as const
-
-/** Where the keys belong to the text. */
-export const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable=false])'
 
 /** The board's work area is a dialog beside which one still goes back and forward. */
 export const WORK_AREA = 'data-work-area'

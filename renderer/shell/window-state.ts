@@ -139,10 +139,6 @@ const initialState = (): WindowState => ({
   sessionNavigationOpen: false,
 })
 
-/** Whether the data behind an account can be shown. */
-export const isReady = ({ state, phase }: AccountStatus): boolean =>
-  (state === 'signed-in' || state === 'needs-login') && phase !== 'restarting'
-
 /** Whether something is under way that a navigation or a start would disturb. */
 export const busy = ({
   navigating,

@@ -17,7 +17,7 @@ interface AddFormProps {
 export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group' | null>(null)
   const [name, setName] = useState('')
-  const { busy, error, write } = useWrite()
+  const { busy, error, write, fail, clearError } = useWrite()
   const typed = useRef('')
   typed.current = name
 
@@ -27,9 +27,12 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
     () =>
       registerLeaveCheck(() => {
         if (busy) return t('workspaceList.savingANewVesk')
-        return unsaved ? t('workspaceList.saveTheNewVeskNameOrCancelEditing') : null
+        if (!unsaved) return null
+        const reason = t('workspaceList.saveTheNewVeskNameOrCancelEditing')
+        fail(reason)
+        return reason
       }),
-    [busy, unsaved],
+    [busy, unsaved, fail],
   )
 
   function close() {
@@ -37,6 +40,7 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
     typed.current = ''
     setName('')
     setAdding(null)
+    clearError()
   }
 
   async function submit() {

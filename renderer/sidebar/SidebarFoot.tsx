@@ -1,8 +1,9 @@
 import { t } from '#shared/language/translate.ts'
-import type { SidebarProps } from './Sidebar.tsx'
+import { stripIpcError } from '../ui/ipc-error.ts'
+import type { WorkspaceListProps } from './WorkspaceList.tsx'
 
 type SidebarFootProps = Pick<
-  SidebarProps,
+  WorkspaceListProps,
   'calendar' | 'unsyncedCount' | 'sync' | 'onRetrySync' | 'onConnectCalendar' | 'onOpenConflicts'
 > & { moveError: string }
 
@@ -30,7 +31,7 @@ export function SidebarFoot({
         </button>
       )}
       {error && (
-        <p className="late" title={error}>
+        <p className="late" title={stripIpcError(error)}>
           {t('workspaceList.connectionFailedTryAgain')}
         </p>
       )}
@@ -45,7 +46,7 @@ export function SidebarFoot({
         </button>
       )}
       {sync?.configured && sync.lastError && (
-        <p className="late" title={sync.lastError}>
+        <p className="late" title={stripIpcError(sync.lastError)}>
           {t('common.syncFailed')}
         </p>
       )}

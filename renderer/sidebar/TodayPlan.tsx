@@ -2,10 +2,10 @@ import { t } from '#shared/language/translate.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { clipToDay, isNow, mergeBlocks, plannedLabel, timeRange } from '../view/plan-blocks.ts'
-import type { SidebarProps } from './Sidebar.tsx'
+import type { WorkspaceListProps } from './WorkspaceList.tsx'
 
 type TodayPlanProps = Pick<
-  SidebarProps,
+  WorkspaceListProps,
   | 'workspaces'
   | 'groups'
   | 'selectedId'

@@ -1,6 +1,8 @@
 import { useId, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
+import { settledTags } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
@@ -37,22 +39,23 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
   })
 
   const carried = tagsFor({ tagIds }, tags)
-  // Ids of deleted tags belong to no group, so the next write drops them.
-  const kept = tagIds.filter(tagId => carried.some(({ ids }) => ids.includes(tagId)))
 
-  function save(change: Omit<TagInput, 'seen'>) {
+  function save(names: string[], without: string[] = []) {
     if (disabled) return
     write(async () => {
-      await onSave({ ...change, seen: tagIds })
-      if (change.names.length > 0) setText('')
+      // Ids of deleted tags are dropped; one that was just made elsewhere must not be taken for such.
+      const live = (await settledTags()).map(tag => tag.id)
+      const keep = tagIds.filter(tagId => shareTag(live, [tagId]) && !shareTag(without, [tagId]))
+      await onSave({ keep, names, seen: tagIds })
+      if (names.length > 0) setText('')
       await onChanged()
     })
   }
   function add() {
     const name = text.trim()
-    if (name) save({ keep: kept, names: [name] })
+    if (name) save([name])
   }
-  const remove = ({ ids }: TagGroup) => save({ keep: kept.filter(tagId => !ids.includes(tagId)), names: [] })
+  const remove = ({ ids }: TagGroup) => save([], ids)
   function cancel() {
     setText('')
     clearError()

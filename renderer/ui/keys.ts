@@ -11,3 +11,6 @@ const composing = (press: KeyPress): boolean => press.nativeEvent?.isComposing ?
 export const isSubmit = (press: KeyPress): boolean => press.key === 'Enter' && !composing(press)
 
 export const isCancel = (press: KeyPress): boolean => press.key === 'Escape' && !composing(press)
+
+/** Where the keys belong to the text. */
+export const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable=false])'

@@ -1,3 +1,5 @@
+import { remember, remembered } from '../view/window-storage.ts'
+
 /** A pane whose width the user sets, and where the window remembers it. */
 export interface Pane {
   key: string
@@ -25,19 +27,10 @@ export const DETAIL: Pane = {
 export function storedWidth(pane: Pane): number
 export function storedWidth<Fallback>(pane: Pane, fallback: Fallback): number | Fallback
 export function storedWidth(pane: Pane, fallback: unknown = pane.width): unknown {
-  try {
-    const text = localStorage.getItem(pane.key)
-    const width = text?.trim() ? Number(text) : Number.NaN
-    return width >= pane.min && width <= pane.max ? width : fallback
-  } catch {
-    return fallback
-  }
+  const width = Number(remembered(pane.key))
+  return width >= pane.min && width <= pane.max ? width : fallback
 }
 
 export function rememberWidth(pane: Pane, width: number): void {
-  try {
-    localStorage.setItem(pane.key, String(Math.round(width)))
-  } catch {
-    // The width is right for this launch; only the next one starts at the default.
-  }
+  remember(pane.key, String(Math.round(width)))
 }

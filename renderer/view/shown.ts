@@ -2,6 +2,7 @@ import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
 import { horizonKey } from '#shared/dates/horizon.ts'
 import type { Item } from '#shared/records/item.ts'
 import { type Tag, tagGroups } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import { statusOf, type TaskState } from '#shared/records/task-state.ts'
 import type { NoteViewConfig } from './note-view.ts'
 import type { TaskViewConfig } from './task-view.ts'
@@ -82,7 +83,7 @@ export const inTag = (
 function tagTest(key: string | undefined, tags: readonly Tag[]): (item: Pick<Item, 'tagIds'>) => boolean {
   if (!key) return () => true
   const ids = tagGroups(tags).find(group => group.key === key)?.ids ?? []
-  return item => item.tagIds.some(id => ids.includes(id))
+  return item => shareTag(item.tagIds, ids)
 }
 
 export type ReleasedFilter = 'vesk' | 'date' | 'status' | 'priority' | 'tag'

@@ -134,9 +134,9 @@ describe('a task is shown', () => {
     expect(standing('other')).toEqual([false, true, null])
   })
 
-  test('by a tag, whichever of its twins the task carries', () => {
+  test('by a tag, whichever of its twins the task carries, in whichever case', () => {
     const tags = [tag('b', 'work ', '2026-09-02'), tag('a', 'Work', '2026-09-01'), tag('c', 'home')]
-    const item = task({ tagIds: ['b'] })
+    const item = task({ tagIds: ['B'] })
     expect(tagsFor(item, tags)).toEqual([{ key: 'work', name: 'Work', ids: ['a', 'b'] }])
     expect(['work', 'home', 'gone'].map(key => inTag(item, key, tags))).toEqual([true, false, false])
   })

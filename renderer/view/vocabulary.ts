@@ -1,6 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import type { Item, TaskPriority } from '#shared/records/item.ts'
 import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import {
   HIDEABLE_FIELDS,
   type HideableField,
@@ -41,7 +42,7 @@ export const statusSeen = (item: Item) => ({
 })
 
 export const tagsFor = (item: Pick<Item, 'tagIds'>, tags: readonly Tag[]): TagGroup[] =>
-  tagGroups(tags).filter(({ ids }) => ids.some(id => item.tagIds.includes(id)))
+  tagGroups(tags).filter(({ ids }) => shareTag(ids, item.tagIds))
 
 /** The task fields that a vesk hides; a text that can't be read hides nothing. */
 export function hiddenFields(workspace?: Pick<Workspace, 'hiddenFields'> | null): Set<HideableField> {

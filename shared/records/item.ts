@@ -1,3 +1,4 @@
+import { parseJson } from './reading.ts'
 import type { StateRef } from './task-state.ts'
 
 export type ItemKind = 'task' | 'note'
@@ -96,7 +97,7 @@ export interface NoteOrigin {
  * damaged stays usable, and the stored text stays as it is.
  */
 export function readNoteOrigin(raw: unknown): NoteOrigin | null {
-  const value = (typeof raw === 'string' ? parsed(raw) : raw) as NoteOrigin | null | undefined
+  const value = (typeof raw === 'string' ? parseJson(raw) : raw) as NoteOrigin | null | undefined
   if (typeof value !== 'object' || value === null) return null
   const { version, noteId, bodyRevision, start, end, quote } = value
   const readable =
@@ -110,14 +111,6 @@ export function readNoteOrigin(raw: unknown): NoteOrigin | null {
     start < end &&
     typeof quote === 'string'
   return readable ? { version, noteId, bodyRevision, start, end, quote } : null
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }
 
 /** One check of a task; `round` is the local date on which it was made. */

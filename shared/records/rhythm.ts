@@ -1,4 +1,5 @@
 import { refusal } from '#shared/language/refusal.ts'
+import { fieldsOf } from './reading.ts'
 
 export interface Beat {
   name: string
@@ -59,7 +60,7 @@ export const RHYTHM_PRESETS: readonly Rhythm[] = [
 
 /** Admits a set from outside, with trimmed names and without keys it does not know. */
 export function readRhythm(value: unknown): RhythmInput {
-  const { name, beats, repeat, advance } = fields(value)
+  const { name, beats, repeat, advance } = fieldsOf(value)
   if (
     !isName(name) ||
     typeof repeat !== 'boolean' ||
@@ -74,14 +75,11 @@ export function readRhythm(value: unknown): RhythmInput {
 }
 
 function readBeat(value: unknown): Beat {
-  const { name, minutes, rest } = fields(value)
+  const { name, minutes, rest } = fieldsOf(value)
   const whole = typeof minutes === 'number' && Number.isInteger(minutes) && minutes >= 1 && minutes <= 1440
   if (!isName(name) || !whole || typeof rest !== 'boolean') throw unreadable()
   return { name: name.trim(), minutes, rest }
 }
-
-const fields = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? { ...value } : {}
 
 const isName = (name: unknown): name is string =>
   typeof name === 'string' && name.trim() !== '' && name.length <= 120

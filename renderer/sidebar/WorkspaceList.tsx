@@ -16,7 +16,7 @@ import { UNGROUPED, useVeskDrag } from './use-vesk-drag.ts'
 import { VeskList } from './VeskList.tsx'
 import './sidebar.css'
 
-export interface SidebarProps {
+export interface WorkspaceListProps {
   workspaces: WorkspaceView[]
   groups: Group[]
   /** The vesk or group on screen; null on every other page. */
@@ -55,7 +55,7 @@ export interface SidebarProps {
 const VIEW_KEY = 'orvanel.sidebarView'
 
 /** The left column of the main window: its pages, the vesks, and what is still owed to other places. */
-export function Sidebar(props: SidebarProps) {
+export function WorkspaceList(props: WorkspaceListProps) {
   const { itemsKind, calendarSelected, trashSelected, workspaces, groups, selectedId, onSelect } = props
   const [view, setView] = useState(() => (remembered(VIEW_KEY) === 'list' ? 'list' : 'today'))
   const drag = useVeskDrag(workspaces, groups, props.onAssign)

@@ -16,7 +16,7 @@ export interface CalendarMemory {
   monthScroll?: number
 }
 
-export interface CalendarPageProps {
+export interface CalendarViewProps {
   status: CalendarStatus | null
   workspaces: WorkspaceView[]
   /** Changes whenever items changed somewhere: a reason to read the tasks again. */
@@ -34,8 +34,11 @@ export interface CalendarPageProps {
 }
 
 /** Events and planned tasks by day, week and month. */
-export const CalendarPage = (_: CalendarPageProps) => (
-  <header className="head">
-    <h1>{t('common.calendar')}</h1>
-  </header>
+export const CalendarView = (_: CalendarViewProps) => (
+  <>
+    <header className="head">
+      <h1>{t('common.calendar')}</h1>
+    </header>
+    <p className="empty unbuilt">{t('app.noCalendarPage')}</p>
+  </>
 )

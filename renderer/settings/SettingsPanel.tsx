@@ -16,7 +16,7 @@ import { ShortcutsSection } from './ShortcutsSection.tsx'
 import { UpdatesSection } from './UpdatesSection.tsx'
 import './settings.css'
 
-export interface SettingsDialogProps {
+export interface SettingsPanelProps {
   open: boolean
   rhythmRequest: RhythmRequest | null
   update: UpdateState | null
@@ -40,7 +40,7 @@ const sections = [
 type SettingsSection = (typeof sections)[number]['name']
 
 /** The settings of this device and this account, in sections. */
-export function SettingsDialog(props: SettingsDialogProps) {
+export function SettingsPanel(props: SettingsPanelProps) {
   const { open, rhythmRequest, update, account, sync, calendar, onClose } = props
   const [chosen, setChosen] = useState<SettingsSection>('connections')
   const closeButton = useRef<HTMLButtonElement>(null)

@@ -1,0 +1,28 @@
+// The small steps with which the readers of stored and received records begin.
+
+/** Text that isn't JSON reads as nothing, for the reader of the value to refuse or to pass over. */
+export function parseJson(text: string | null): unknown {
+  try {
+    return text === null ? undefined : JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The fields of a value; what is no object has none. */
+export const fieldsOf = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+
+export const isText = (value: unknown): value is string => typeof value === 'string'
+
+/** In either letter case. */
+export const isUuid = (value: unknown): value is string =>
+  isText(value) && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value)
+
+/** In any form that reads as a time. */
+export const isInstant = (value: unknown): value is string =>
+  isText(value) && !Number.isNaN(Date.parse(value))
+
+/** In the one form in which instants are written, so that they compare as text. */
+export const isCanonicalInstant = (value: unknown): value is string =>
+  isInstant(value) && new Date(value).toISOString() === value

@@ -1,0 +1,78 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, expect, test } from 'vitest'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { methods } from '#window-api/methods.ts'
+import { startApp } from './app.ts'
+import { startSignedIn } from './signed-in.ts'
+
+declare const orvanel: OrvanelApi
+
+const userData = mkdtempSync(join(tmpdir(), 'orvanel-channels-'))
+afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+
+const names = Object.entries(methods).flatMap(([space, list]) =>
+  Object.keys(list).map(name => `${space}:${name}`),
+)
+const lasting = (name: string) => /^(account|updates|appearance|language):/.test(name)
+
+/** Makes each request without arguments; the answers, and the sentences of the refusals. */
+const askAll = (page: Page, names: string[]) =>
+  page.evaluate(async names => {
+    const api = orvanel as unknown as Record<string, Record<string, () => Promise<unknown>>>
+    const outcomes: Record<string, unknown> = {}
+    for (const name of names) {
+      const [space = '', method = ''] = name.split(':')
+      outcomes[name] = await api[space]?.[method]?.().catch(({ message }) => message.split('Error: ').pop())
+    }
+    return outcomes
+  }, names)
+
+const unserved = (outcomes: Record<string, unknown>) =>
+  Object.keys(outcomes).filter(name => String(outcomes[name]).includes('No handler registered'))
+
+test('before the sign-in a window reaches nothing but the account and the device', async () => {
+  await using app = await startApp()
+  const asked = names.filter(name => name !== 'account:signOut')
+  expect(unserved(await askAll(await app.window(), asked))).toEqual(names.filter(name => !lasting(name)))
+})
+
+const withoutServices: [string | object | null, RegExp][] = [
+  [{ state: 'no-credentials' }, /^calendar:status/],
+  ['.env에 GOOGLE_CLIENT_ID / GOOGLE_CLIENT_SECRET을 넣고 앱을 재시작하세요', /^calendar:connect/],
+  [[{ step: '연결 확인', ok: false, detail: 'Google Calendar가 연결되지 않았습니다' }], /^calendar:probe/],
+  ['Google Calendar가 연결되지 않았습니다', /^calendar:dedupe/],
+  ['Google Calendar가 아직 연결되지 않았습니다', /^plan:/],
+  [[{ id: 'primary', connected: false }], /^schedule:accounts/],
+  ['Google OAuth 설정을 확인하세요', /^schedule:connectAccount/],
+  ['Google 일정 접근을 먼저 연결하세요', /^schedule:(?!accounts|connectAccount|searchBatch|cancelSearch)/],
+  ['이미지 서버가 설정되지 않았어요', /^images:(add|retry|read|saveOriginal|bin|restore|purge|usage)/],
+  [{ enabled: false, reason: 'AI 배경 생성을 준비 중입니다' }, /^backgroundAi:usage/],
+  [null, /^backgroundAi:current/],
+  ['AI 배경 생성을 준비 중입니다', /^backgroundAi:generate/],
+  ['적용할 생성 이미지가 없습니다', /^backgroundAi:apply/],
+  ['AI 기능을 준비 중입니다', /^(resume|captureClassification|noteTasks):(?!release)|^backgroundAi:context/],
+]
+
+test('an open profile serves every request, and says so where its service is not connected', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  await main.getByRole('button', { name: '설정', exact: true }).waitFor()
+  expect(names).toHaveLength(206)
+  const asked = names.filter(name => !lasting(name))
+  const outcomes = await askAll(main, asked)
+  expect(unserved(outcomes)).toEqual([])
+  for (const [outcome, pattern] of withoutServices) {
+    const meant = asked.filter(name => pattern.test(name))
+    expect(meant).not.toEqual([])
+    expect(outcomes).toMatchObject(Object.fromEntries(meant.map(name => [name, outcome])))
+  }
+  // None of these careless requests has left anything behind.
+  expect(await main.evaluate(() => Promise.all([orvanel.items.list(), orvanel.workspaces.list()]))).toEqual([
+    [],
+    [],
+  ])
+  expect(await app.quit()).toBe(0)
+})
