@@ -134,6 +134,33 @@ test('planned blocks are added and deleted one at a time, and an open form keeps
   expect(await page.evaluate(id => orvanel.items.listTimeboxes(id), id)).toHaveLength(1)
 })
 
+test('a link opens as soon as it is typed', async () => {
+  await open({ title: '종이 고르기' })
+  await body().click()
+  await page.keyboard.insertText('https://example.com/paper')
+  await page.keyboard.press('Space')
+  await body()
+    .locator('a')
+    .click({ modifiers: ['Meta'] })
+  await expect.poll(() => app.run(({ desktop }) => desktop.opened)).toEqual(['https://example.com/paper'])
+})
+
+test('what a vesk hides shows on request, and so does a form that holds the detail open', async () => {
+  const { id: workspaceId } = await page.evaluate(() => orvanel.workspaces.create('여름호'))
+  await page.evaluate(id => orvanel.taskStates.setHiddenFields(id, ['schedule'], null), workspaceId)
+  await open({ title: '주제 모으기', workspaceId, dueDate: '2026-03-12' })
+  await page.getByText('숨긴 속성에 값이 있어요').waitFor()
+  expect(await page.getByLabel('날짜', { exact: true }).count()).toBe(0)
+  await page.getByRole('button', { name: '숨긴 속성 보기' }).click()
+  expect(await page.getByLabel('날짜', { exact: true }).inputValue()).toBe('2026-03-12')
+
+  await page.getByRole('button', { name: '블록 추가' }).click()
+  await page.getByRole('button', { name: '다시 숨기기' }).click()
+  await page.getByLabel('계획 시작').waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await page.getByRole('button', { name: '취소', exact: true }).click()
+})
+
 test('a date that is typed counts after a pause, and Escape takes it back', async () => {
   const id = await open({ title: '차례 정하기', dueDate: '2026-03-12' })
   await page.evaluate(id => orvanel.items.setTime(id, '14:00', null), id)
