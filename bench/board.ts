@@ -46,7 +46,7 @@ export async function benchBoard(): Promise<BenchRow[]> {
     row('the first cards of 300, shown before', 'again'),
     row('a frame while the others follow', 'following', frame),
     row('a frame while 300 cards scroll', 'scrolling', frame),
-    row('a frame while a card is dragged over them', 'dragging'),
+    row('a frame while a card is dragged over them', 'dragging', frame),
     row('from its drop to the new order', 'dropping'),
   ]
 }

@@ -259,13 +259,12 @@ test('on a long board, what one works on stays in sight', async () => {
   await placement.waitFor({ state: 'detached' })
 
   // A card that keys carry along, also by a write so slow that the board stands still for it.
-  await page.evaluate(() => {
-    const { move } = orvanel.veskCards
-    const standsStill = async () => {
-      while (!document.querySelector('.tools [role=status]')) await new Promise(requestAnimationFrame)
-      await new Promise(requestAnimationFrame)
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    ipcMain.answer = async (channel, ...rest) => {
+      if (channel === 'veskCards:move') await new Promise(done => setTimeout(done, 400))
+      return answer(channel, ...rest)
     }
-    orvanel.veskCards.move = (...input) => standsStill().then(() => move(...input))
   })
   await grip(page, '가').focus()
   for (let place = 2; place < 7; place++) {
