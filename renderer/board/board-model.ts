@@ -298,6 +298,12 @@ export class BoardModel {
     return true
   }
 
+  /** Answers a failure. One that has left nothing to save, as a refused move, is over with that. */
+  readonly saveAgain = (): Promise<boolean> => {
+    this.set({ error: null })
+    return this.flush()
+  }
+
   /** Moves a card beside another one. */
   readonly move = (key: string, place: CardSide, control?: MoveControl): Promise<void> =>
     this.#arrange(key, () => place, control)

@@ -116,6 +116,10 @@ describe('what is typed', () => {
       draft: { title: ' ', body: 'one\ntwo' },
       theirs: null,
     })
+    window.detail.edit('title', '초고')
+    expect([await window.detail.flush(), window.state.error]).toEqual(['saved', ''])
+    window.detail.edit('title', ' ')
+    await window.detail.flush()
     window.detail.edit('title', '다시')
     await window.detail.close()
     expect(window.state.error).toBe('')
