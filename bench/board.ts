@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from '../tests/app.ts'
+import { type App, startApp } from '../tests/app.ts'
 import { rememberAccount } from '../tests/signed-in.ts'
 import { worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
@@ -14,45 +14,61 @@ declare const orvanel: OrvanelApi
 const CARDS = 300
 
 /**
- * A board of 300 cards in the real window: from the click on its vesk to the first cards on the screen, and from one
- * frame to the next while it scrolls and while a card is dragged across it. The floors are a board of four cards, and a
+ * A board of 300 cards in the real window: from the click on its vesk to the first cards on the screen, when the window
+ * has never shown it and when it has; from one frame to the next while the other cards follow, while it scrolls and
+ * while a card is dragged across it; and from the drop to the new order. The floors are a board of four cards, and a
  * page of bare lines.
  */
 export async function benchBoard(): Promise<BenchRow[]> {
   const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
   rememberAccount(userData)
+  const runs: Record<Vesk, Figures[]> = { small: [], large: [] }
   try {
     await using app = await startApp({ userData })
-    const page = await app.window()
-    await page.evaluate(furnish, CARDS)
-    const measured = {
-      small: { opening: Infinity, dragging: 0 },
-      large: { opening: Infinity, dragging: 0 },
+    await (await app.window()).evaluate(furnish, CARDS)
+    for (let round = 0; round < 3; round++) {
+      for (const vesk of ['small', 'large'] as const) runs[vesk].push(await measure(app, vesk))
     }
-    // The fastest is the least disturbed.
-    for (const name of ['small', 'large', 'small', 'large', 'small', 'large'] as const) {
-      measured[name].opening = Math.min(measured[name].opening, await open(page, name))
-    }
-    const scrolling = await scrollThrough(page, '.vesk-body')
-    await page.locator('.vesk-body').evaluate(body => body.scrollTo(0, 0))
-    measured.large.dragging = await drag(page)
-    await open(page, 'small')
-    measured.small.dragging = await drag(page)
-
-    const { small, large } = measured
-    const floor = await bareFloor()
-    return [
-      { name: 'opening a board of 300 cards', milliseconds: large.opening, floor: small.opening },
-      { name: 'a frame while 300 cards scroll', milliseconds: scrolling, floor: floor.scrolling },
-      {
-        name: 'a frame while a card is dragged over them',
-        milliseconds: large.dragging,
-        floor: small.dragging,
-      },
-    ]
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
   }
+
+  // The fastest is the least disturbed.
+  const least = (vesk: Vesk, figure: keyof Figures) => Math.min(...runs[vesk].map(run => run[figure]))
+  const row = (name: string, figure: keyof Figures, floor = least('small', figure)) => ({
+    name,
+    milliseconds: least('large', figure),
+    floor,
+  })
+  const frame = (await bareFloor()).scrolling
+  return [
+    row('the first cards of 300, never shown before', 'first'),
+    row('the first cards of 300, shown before', 'again'),
+    row('a frame while the others follow', 'following', frame),
+    row('a frame while 300 cards scroll', 'scrolling', frame),
+    row('a frame while a card is dragged over them', 'dragging', frame),
+    row('from its drop to the new order', 'dropping'),
+  ]
+}
+
+type Vesk = 'small' | 'large'
+type Figures = Awaited<ReturnType<typeof measure>>
+
+/** What the page notes while it is watched. */
+declare const watched: { time: Promise<number>; frames: number[]; targets: Set<Element> }
+
+async function measure(app: App, vesk: Vesk) {
+  const cards = vesk === 'large' ? CARDS : 4
+  // A window remembers the boards that it has shown.
+  await enterOther(await app.window())
+  await app.restart()
+  const page = await app.window()
+  await (await app.window('capture')).getByRole('textbox').waitFor({ state: 'attached' })
+  const first = await open(page, vesk, cards)
+  const again = await open(page, vesk, cards)
+  const scrolling = await scrollThrough(page, '.vesk-body')
+  await page.locator('.vesk-body').evaluate(body => body.scrollTo(0, 0))
+  return { first: first.time, again: again.time, following: first.frame, scrolling, ...(await drag(page)) }
 }
 
 /** A large vesk of sections with five tasks each and four times as many notes, and a small one. */
@@ -78,48 +94,61 @@ async function furnish(cards: number): Promise<void> {
   }
 }
 
-async function open(page: Page, vesk: 'small' | 'large'): Promise<number> {
+async function enterOther(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'other', exact: true }).click()
   await page.getByRole('heading', { name: 'other' }).waitFor()
-  await page.evaluate(() => {
-    document.querySelector('.room')!.id = 'left'
-    const opened = new Promise<number>(done => {
-      const look = (click: MouseEvent) => {
-        const shown = document.querySelector('.room:not(#left) .card')
-        if (shown) requestAnimationFrame(() => setTimeout(() => done(performance.now() - click.timeStamp)))
-        else requestAnimationFrame(() => look(click))
-      }
-      addEventListener('click', look, { once: true, capture: true })
-    })
-    Object.assign(window, { opened })
-  })
-  await page.getByRole('button', { name: vesk, exact: true }).click()
-  const time = await page.evaluate(() => Reflect.get(window, 'opened') as Promise<number>)
-  // The cards further down follow.
-  await page.waitForTimeout(2000)
-  return time
+  await page.locator('.card').waitFor()
 }
 
-async function drag(page: Page): Promise<number> {
+async function open(page: Page, vesk: Vesk, cards: number) {
+  await enterOther(page)
+  await page.evaluate(watch, 'click')
+  await page.getByRole('button', { name: vesk, exact: true }).click()
+  const time = await page.evaluate(() => watched.time.finally(() => watched.frames.splice(0)))
+  await page.waitForFunction(cards => document.querySelectorAll('[data-card]').length === cards, cards)
+  return { time, frame: worst(await page.evaluate(() => watched.frames)) }
+}
+
+async function drag(page: Page) {
   const card = page.locator('.card').nth(1)
   await card.hover()
   await card.locator('[data-control=grip]').hover()
   await page.mouse.down()
   await page.mouse.move(420, 300)
-  await page.evaluate(() => {
-    const times: number[] = []
-    let last = performance.now()
-    const frame = (now: number) => {
-      times.push(now - last)
-      last = now
-      requestAnimationFrame(frame)
-    }
-    requestAnimationFrame(frame)
-    Object.assign(window, { times })
-  })
-  for (let step = 0; step < 80; step++) await page.mouse.move(300 + step * 10, 200 + (step % 10) * 50)
-  const times = await page.evaluate(() => Reflect.get(window, 'times') as number[])
-  await page.keyboard.press('Escape')
+  await page.evaluate(watch, 'drop')
+  for (let step = 0; step < 80; step++) await page.mouse.move(1100 - step * 10, 130 + (step % 10) * 20)
+  const { frames, targets } = await page.evaluate(() => ({ ...watched, targets: watched.targets.size }))
+  if (targets < 2) throw new Error('No card was marked as the place to drop: nothing was dragged.')
+  // Above the first card.
+  await page
+    .locator('.card')
+    .first()
+    .hover({ position: { x: 40, y: 8 } })
+  await page.locator('.card.is-target').hover({ position: { x: 44, y: 8 } })
   await page.mouse.up()
-  return worst(times.slice(1))
+  return { dragging: worst(frames), dropping: await page.evaluate(() => watched.time) }
+}
+
+/** Notes every frame from now on, and the time from an event to the end of the first frame with another first card. */
+function watch(event: string): void {
+  const firstCard = () => document.querySelector('[data-card]')
+  const before = firstCard()
+  const time = new Promise<number>(done => {
+    const look = (since: Event) =>
+      requestAnimationFrame(() => {
+        if ((firstCard() ?? before) === before) look(since)
+        else setTimeout(() => done(performance.now() - since.timeStamp))
+      })
+    addEventListener(event, look, { once: true, capture: true })
+  })
+  const noted = { time, frames: [] as number[], targets: new Set<Element>() }
+  Object.assign(window, { watched: noted })
+  const note = (last: number) =>
+    requestAnimationFrame(now => {
+      noted.frames.push(now - last)
+      const target = document.querySelector('.card.is-target')
+      if (target) noted.targets.add(target)
+      if (watched === noted) note(now)
+    })
+  requestAnimationFrame(note)
 }

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import { startSignedIn } from '../tests/signed-in.ts'
@@ -12,14 +13,19 @@ declare const orvanel: OrvanelApi
 const LINE = '겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. '.repeat(3).trim()
 const LINES = Math.ceil(200_000 / new TextEncoder().encode(`${LINE}\n`).length)
 
-/** Writing in the middle of a note of 200 KB, while it is saved; the floor is a bare editable page of the same text. */
+/**
+ * Writing in a note of 200 KB, and the pause after it, in which it is saved: a key pressed then has to wait. The floor
+ * is a bare editable page of the same text.
+ */
 export async function benchLongText(): Promise<BenchRow[]> {
+  const [note, bare] = [await inNote(), await inBarePage()]
   return [
-    { name: 'a key press in a note of 200 KB', milliseconds: await inNote(), floor: await inBarePage() },
+    { name: 'a key press in a note of 200 KB', milliseconds: note.typing, floor: bare.typing },
+    { name: 'the longest frame while it is saved', milliseconds: note.pausing, floor: bare.pausing },
   ]
 }
 
-async function inNote(): Promise<number> {
+async function inNote() {
   const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
   try {
     await using app = await startSignedIn({ userData })
@@ -31,16 +37,34 @@ async function inNote(): Promise<number> {
     await page.getByRole('button', { name: '노트', exact: true }).click()
     await page.getByRole('button', { name: '긴 글', exact: true }).click()
     await page.getByRole('textbox', { name: '본문' }).locator('p').nth(3).click()
-    return await keyPress(page)
+    return await write(page)
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
   }
 }
 
-async function inBarePage(): Promise<number> {
+async function inBarePage() {
   await using app = await App.launch(join(import.meta.dirname, 'empty/main.ts'))
   const page = await app.window()
   await page.setContent(`<div contenteditable>${`<p>${LINE}</p>`.repeat(LINES)}</div>`)
   await page.locator('p').nth(3).click()
-  return await keyPress(page)
+  return await write(page)
+}
+
+async function write(page: Page) {
+  const typing = await keyPress(page)
+  // The fastest is the least disturbed.
+  let pausing = Infinity
+  for (let pause = 0; pause < 5; pause++) {
+    await page.keyboard.press('a')
+    pausing = Math.min(pausing, await page.evaluate(longestFrame, 1500))
+  }
+  return { typing, pausing }
+}
+
+async function longestFrame(duration: number): Promise<number> {
+  const frame = () => new Promise<number>(requestAnimationFrame)
+  const times = [await frame()]
+  while (times.at(-1)! < times[0]! + duration) times.push(await frame())
+  return Math.max(...times.slice(1).map((time, at) => time - times[at]!))
 }

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ItemInput } from '#shared/records/item.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { App } from './app.ts'
+import { secondClick } from './double-click.ts'
 import { startSignedIn } from './signed-in.ts'
 
 declare const orvanel: OrvanelApi
@@ -44,6 +45,8 @@ async function float(id: string): Promise<Page> {
   await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), id)
   const window = await app.window('floating')
   await body(window).waitFor()
+  // Nothing in it is one key away from being pressed.
+  expect(await window.locator('.item-detail button:focus').count()).toBe(0)
   return window
 }
 
@@ -56,6 +59,130 @@ async function keyboard(window = page) {
   }
 }
 
+test('a body that two windows changed waits for the user, who can’t leave before', async () => {
+  const id = await open({ title: '표지 문구', body: '느리게 오는 봄' })
+  await body().click()
+  await page.keyboard.press('End')
+  await page.keyboard.insertText('?')
+  await page.evaluate(id => orvanel.items.setBody(id, '다시 피는 것들'), id)
+  await page.getByText('다른 창·기기의 편집', { exact: true }).waitFor()
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await page.getByRole('alert').getByText('다른 창·기기의 편집을 먼저 정리하세요').waitFor()
+  expect((await stored(id))?.body).toBe('다시 피는 것들')
+  await page.getByRole('button', { name: '내 것 유지' }).click()
+  await page.keyboard.insertText('!')
+  await expect.poll(async () => (await stored(id))?.body).toBe('느리게 오는 봄?!')
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await body().waitFor({ state: 'detached' })
+})
+
+test('a double click finishes a task, and tabbing through its fields past midnight moves nothing', async () => {
+  const dueDate = new Intl.DateTimeFormat('sv-SE').format(Date.now() + 3 * 86_400_000)
+  const id = await open({ title: '표지 인쇄 맡기기', dueDate })
+  const detail = page.getByRole('article')
+  await detail.getByRole('checkbox').click()
+  await detail.getByRole('checkbox', { name: '완료 취소' }).waitFor()
+  await secondClick(page)
+  // Changes take turns: when this one is stored, none of the click's is left to come.
+  const moved = await page.evaluate(() => orvanel.workspaces.create('봄호'))
+  await detail.getByRole('combobox', { name: '베스크' }).selectOption(moved.id)
+  await expect.poll(() => stored(id)).toMatchObject({ workspaceId: moved.id, done: true })
+
+  await page.clock.setFixedTime(Date.now() + 86_400_000)
+  await detail.getByRole('button', { name: '일수로 지정' }).click()
+  await detail.getByRole('textbox', { name: '제목' }).focus()
+  const before = await stored(id)
+  const passed = new Set<string | null>()
+  for (let n = 0; n < 40; n++) {
+    await page.keyboard.press('Tab')
+    passed.add(await page.evaluate(() => document.activeElement!.getAttribute('aria-label')))
+  }
+  expect([...passed]).toEqual(expect.arrayContaining(['날짜', '오늘부터 일수']))
+  await expect.poll(() => detail.getByLabel('오늘부터 일수').inputValue()).toBe('2')
+  expect({ ...(await stored(id)), updatedAt: '' }).toEqual({ ...before, updatedAt: '' })
+  await page.clock.setSystemTime(Date.now())
+})
+
+test('planned blocks are added and deleted one at a time, and an open form keeps the detail open', async () => {
+  const id = await open({ title: '교정 보기' })
+  const blocks = page.getByRole('region', { name: '작업 계획 블록' })
+  const add = blocks.getByRole('button', { name: '블록 추가' })
+  const rows = blocks.getByRole('listitem')
+  const plan = async (day: number, end = '11:00') => {
+    await blocks.getByLabel('계획 시작').fill(`2026-03-${day}T10:00`)
+    await blocks.getByLabel('계획 종료').fill(`2026-03-${day}T${end}`)
+    await page.keyboard.press('Enter')
+  }
+  await add.click()
+  await plan(12, '09:00')
+  await blocks.getByRole('alert').getByText('종료는 시작보다 뒤여야 합니다').waitFor()
+  await blocks.locator('input:focus').waitFor()
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await blocks.getByRole('alert').getByText('계획 블록을 저장하거나 취소하세요').waitFor()
+  await plan(12)
+  await add.and(page.locator(':focus')).press('Enter')
+  await plan(13)
+  await expect.poll(() => rows.count()).toBe(2)
+
+  // The next block moves up under the pointer.
+  await rows.first().hover()
+  await rows.first().getByRole('button', { name: '계획 삭제' }).click()
+  await expect.poll(() => rows.count()).toBe(1)
+  await rows.getByRole('button', { name: '계획 삭제' }).hover()
+  await secondClick(page)
+  await add.click({ trial: true })
+  expect(await page.evaluate(id => orvanel.items.listTimeboxes(id), id)).toHaveLength(1)
+})
+
+test('a link opens as soon as it is typed', async () => {
+  await open({ title: '종이 고르기' })
+  await body().click()
+  await page.keyboard.insertText('https://example.com/paper')
+  await page.keyboard.press('Space')
+  await body()
+    .locator('a')
+    .click({ modifiers: ['Meta'] })
+  await expect.poll(() => app.run(({ desktop }) => desktop.opened)).toEqual(['https://example.com/paper'])
+})
+
+test('what a vesk hides shows on request, and so does a form that holds the detail open', async () => {
+  const { id: workspaceId } = await page.evaluate(() => orvanel.workspaces.create('여름호'))
+  await page.evaluate(id => orvanel.taskStates.setHiddenFields(id, ['schedule'], null), workspaceId)
+  await open({ title: '주제 모으기', workspaceId, dueDate: '2026-03-12' })
+  await page.getByText('숨긴 속성에 값이 있어요').waitFor()
+  expect(await page.getByLabel('날짜', { exact: true }).count()).toBe(0)
+  await page.getByRole('button', { name: '숨긴 속성 보기' }).click()
+  expect(await page.getByLabel('날짜', { exact: true }).inputValue()).toBe('2026-03-12')
+
+  await page.getByRole('button', { name: '블록 추가' }).click()
+  await page.getByRole('button', { name: '다시 숨기기' }).click()
+  await page.getByLabel('계획 시작').waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await page.getByRole('button', { name: '취소', exact: true }).click()
+})
+
+test('a date that is typed counts after a pause, and Escape takes it back', async () => {
+  const id = await open({ title: '차례 정하기', dueDate: '2026-03-12' })
+  await page.evaluate(id => orvanel.items.setTime(id, '14:00', null), id)
+  const date = page.getByLabel('날짜', { exact: true })
+  await date.focus()
+  await page.keyboard.press('ArrowUp')
+  expect(await date.inputValue()).not.toBe('2026-03-12')
+  await page.keyboard.press('Escape')
+  expect(await date.inputValue()).toBe('2026-03-12')
+  // A date that lacks a part on the way is none, but no wish to lose the date and its time either.
+  await page.keyboard.press('Backspace')
+  await page.getByRole('textbox', { name: '제목' }).focus()
+  expect(await date.inputValue()).toBe('2026-03-12')
+
+  await date.focus()
+  await page.keyboard.press('ArrowUp')
+  const typed = await date.inputValue()
+  expect(typed).not.toBe('2026-03-12')
+  await expect.poll(() => stored(id)).toMatchObject({ dueDate: typed, startTime: '14:00' })
+})
+
+// The last of them: once a floating window was open, Chromium without a screen draws the main one only once a second.
 test('a syllable that is being composed survives its own saving and what is written elsewhere', async () => {
   const id = await open({ title: '여는 글', body: '겨울\n화분' })
   const other = await float(id)
@@ -91,66 +218,4 @@ test('a syllable that is being composed survives its own saving and what is writ
   // Undo takes back what was typed here, and not what came from there.
   await page.keyboard.press('Control+z')
   await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울\n수선화')
-})
-
-test('a body that two windows changed waits for the user, who can’t leave before', async () => {
-  const id = await open({ title: '표지 문구', body: '느리게 오는 봄' })
-  await body().click()
-  await page.keyboard.press('End')
-  await page.keyboard.insertText('?')
-  await page.evaluate(id => orvanel.items.setBody(id, '다시 피는 것들'), id)
-  await page.getByText('다른 창·기기의 편집', { exact: true }).waitFor()
-  await page.getByRole('button', { name: '닫기', exact: true }).click()
-  await page.getByRole('alert').getByText('다른 창·기기의 편집을 먼저 정리하세요').waitFor()
-  expect((await stored(id))?.body).toBe('다시 피는 것들')
-  await page.getByRole('button', { name: '내 것 유지' }).click()
-  await expect.poll(async () => (await stored(id))?.body).toBe('느리게 오는 봄?')
-  await page.getByRole('button', { name: '닫기', exact: true }).click()
-  await body().waitFor({ state: 'detached' })
-})
-
-test('a double click finishes a task, and tabbing through its fields past midnight moves nothing', async () => {
-  const dueDate = new Intl.DateTimeFormat('sv-SE').format(Date.now() + 3 * 86_400_000)
-  const id = await open({ title: '표지 인쇄 맡기기', dueDate })
-  const detail = page.getByRole('article')
-  await detail.getByRole('checkbox').dblclick()
-  await detail.getByRole('checkbox', { name: '완료 취소' }).waitFor()
-  await page.waitForTimeout(300)
-  expect(await stored(id)).toMatchObject({ done: true })
-  await detail.getByRole('checkbox').click()
-  await expect.poll(() => stored(id)).toMatchObject({ done: false })
-
-  await page.clock.setFixedTime(Date.now() + 86_400_000)
-  await detail.getByRole('button', { name: '일수로 지정' }).click()
-  await detail.getByRole('textbox', { name: '제목' }).focus()
-  const before = await stored(id)
-  const passed = new Set<string | null>()
-  for (let n = 0; n < 40; n++) {
-    await page.keyboard.press('Tab')
-    passed.add(await page.evaluate(() => document.activeElement!.getAttribute('aria-label')))
-  }
-  expect([...passed]).toEqual(expect.arrayContaining(['날짜', '오늘부터 일수']))
-  await expect.poll(() => detail.getByLabel('오늘부터 일수').inputValue()).toBe('2')
-  expect({ ...(await stored(id)), updatedAt: '' }).toEqual({ ...before, updatedAt: '' })
-})
-
-test('a date that is typed counts after a pause, and Escape takes it back', async () => {
-  const id = await open({ title: '차례 정하기', dueDate: '2026-03-12' })
-  await page.evaluate(id => orvanel.items.setTime(id, '14:00', null), id)
-  const date = page.getByLabel('날짜', { exact: true })
-  await date.focus()
-  await page.keyboard.press('ArrowUp')
-  expect(await date.inputValue()).not.toBe('2026-03-12')
-  await page.keyboard.press('Escape')
-  expect(await date.inputValue()).toBe('2026-03-12')
-  // A date that lacks a part on the way is none, but no wish to lose the date and its time either.
-  await page.keyboard.press('Backspace')
-  await page.getByRole('textbox', { name: '제목' }).focus()
-  expect(await date.inputValue()).toBe('2026-03-12')
-
-  await date.focus()
-  await page.keyboard.press('ArrowUp')
-  const typed = await date.inputValue()
-  expect(typed).not.toBe('2026-03-12')
-  await expect.poll(() => stored(id)).toMatchObject({ dueDate: typed, startTime: '14:00' })
 })

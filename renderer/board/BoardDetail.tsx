@@ -40,11 +40,15 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
     if (focused instanceof HTMLElement && shown.contains(focused)) focused.focus({ preventScroll: true })
   }, [modal])
 
+  const entered = useRef(false)
   useEffect(() => {
     // While the window moves, the dialog can't take the focus it is shown with.
+    if (navigating) return
+    const shown = dialog.current!
     const { activeElement } = document
-    const free = !activeElement || activeElement === document.body
-    if (!navigating && free) dialog.current!.focus({ preventScroll: true })
+    const takes = entered.current ? activeElement === document.body : !shown.contains(activeElement)
+    entered.current = true
+    if (takes) shown.focus({ preventScroll: true })
   }, [navigating])
 
   useEffect(() => {
@@ -98,7 +102,8 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
       onClick={click => {
         const pressed = pressedBeside.current
         pressedBeside.current = false
-        if (pressed && beside(click)) onClose()
+        // The second click of a double click on a card lands here.
+        if (pressed && beside(click) && click.detail < 2) onClose()
       }}
     >
       {children}

@@ -36,7 +36,7 @@ export function BoardNotices({
       {error && (
         <Notice wrong>
           {error}
-          <button type="button" className="link" onClick={model.flush}>
+          <button type="button" className="link" onClick={model.saveAgain}>
             {t('common.saveAgain')}
           </button>
         </Notice>

@@ -1,4 +1,4 @@
-import { type DragEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { type DragEvent, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { useNavigation } from '../shell/navigation.ts'
@@ -9,6 +9,7 @@ import type { BoardState } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { ComposerFields } from './ComposerFields.tsx'
 import { ADDING } from './composer.ts'
+import { useInPlaceFocus, useMovedFocus, useReveal } from './use-card-focus.ts'
 import { useMasonry } from './use-masonry.ts'
 
 interface CardGridProps {
@@ -23,7 +24,7 @@ const NONE: VeskCard[] = []
 
 /** How many cards are drawn at once: the first of them fill the window, the rest follow in moments of rest. */
 const firstCards = () => Math.ceil(window.innerHeight / 45)
-const MORE = 12
+const MORE = 6
 
 /** The cards of the board, which can be dragged into another order. */
 export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGridProps) {
@@ -41,16 +42,18 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     () => (tagIds ? cards.filter(card => hasTag(card, tagIds, model.state)) : cards),
     [model, cards, tagIds, tagged, held],
   )
-  const count = useGrowing(shown.length, onComplete)
+  const count = useGrowing(cards.length, onComplete)
   const entries = useMemo(() => {
     const wide = ({ kind, refId }: VeskCard) =>
       kind === 'task_view' && (byId(taskViews, refId)?.config.layout ?? 'list') !== 'list'
     const drawn = shown.slice(0, count).map(card => ({ key: card.key, wide: wide(card) }))
     return adding ? [...drawn, { key: ADDING, wide: false }] : drawn
   }, [shown, count, taskViews, adding])
-  const { grid, columns, placement } = useMasonry(entries)
+  const { grid, height, placement } = useMasonry(entries)
 
-  useReveal(grid, revealImage)
+  useReveal(grid, revealImage, count)
+  useMovedFocus(grid)
+  useInPlaceFocus(grid)
 
   const over = (drag: DragEvent) => {
     const card = (drag.target as Element).closest<HTMLElement>('[data-card]')
@@ -77,10 +80,11 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     // biome-ignore lint/a11y/noStaticElementInteractions: cards also move by their menus and by keys on their grips
     <div
       ref={grid}
-      className={`cards ${columns > 1 ? 'is-grid' : ''}`}
-      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+      className="cards"
+      style={{ height }}
       hidden={hidden}
       inert={hidden}
+      onDragEnter={onDragOver}
       onDragOver={onDragOver}
       onDrop={onDrop}
     >
@@ -116,11 +120,12 @@ function useGrowing(total: number, onComplete: (complete: boolean) => void): num
   const complete = count >= total
   useLayoutEffect(() => onComplete(complete), [onComplete, complete])
   useEffect(() => {
-    if (complete) return
+    // From then on a new card is drawn as it comes.
+    if (complete) return setCount(Number.POSITIVE_INFINITY)
     const rest = requestIdleCallback(() => setCount(count + MORE), { timeout: 100 })
     return () => cancelIdleCallback(rest)
   }, [complete, count])
-  return complete ? Number.POSITIVE_INFINITY : count
+  return count
 }
 
 function hasTag({ kind, key, refId }: VeskCard, tagIds: readonly string[], state: BoardState): boolean {
@@ -135,56 +140,4 @@ function openCardKey(id: string, { lists, held }: BoardState): string | null {
   if (held?.id === id) return held.key
   for (const [key, tasks] of lists) if (tasks.some(task => task.id === id)) return key
   return null
-}
-
-/** Brings the card that was asked for into view, and gives the focus back to one that was moved. */
-function useReveal(grid: RefObject<HTMLElement | null>, revealImage: RevealImage | null): void {
-  const { model } = useBoard()
-  const restoring = useNavigation()?.restoring ?? false
-  const cards = useBoardState(model, state => state.cards)
-  const adding = useBoardState(model, state => state.adding?.kind)
-  const renaming = useBoardState(model, state => state.renaming?.section.id)
-  const reveal = useBoardState(model, state => state.reveal)
-  const moved = useBoardState(model, state => state.moved)
-  const heldId = useBoardState(model, state => state.held?.id)
-  const imageId = revealImage?.id
-  const cardOf = (key: string) => grid.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(key)}"]`)
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a card may have come with any of them
-  useEffect(() => {
-    const key = reveal ?? (imageId && !restoring ? `file:${imageId}` : null)
-    if (!key) return
-    // By then a new card has its place.
-    const frame = requestAnimationFrame(() => {
-      const card = cardOf(key)
-      if (!card) return
-      const wanted = card.querySelector('.composer') ?? card
-      wanted.scrollIntoView({ block: 'nearest', behavior: 'instant' })
-      const field = 'input:not([type=checkbox]), textarea'
-      const first = card.querySelector<HTMLElement>(field) ?? card.querySelector<HTMLElement>('.title')
-      first?.focus({ preventScroll: true })
-      if (reveal) model.set({ reveal: null })
-    })
-    return () => cancelAnimationFrame(frame)
-  }, [cards, adding, renaming, reveal, imageId, restoring])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each item that is edited in place
-  useEffect(() => {
-    if (!heldId) return
-    const frame = requestAnimationFrame(() =>
-      grid.current?.querySelector('.item-detail')?.scrollIntoView({ block: 'nearest', behavior: 'instant' }),
-    )
-    return () => cancelAnimationFrame(frame)
-  }, [heldId])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the cards stand in their new order by then
-  useEffect(() => {
-    if (!moved) return
-    const control = moved.control === 'grip' ? '[data-control=grip]' : '.card-grip [aria-haspopup]'
-    const { activeElement } = document
-    if (!activeElement || activeElement === document.body) {
-      cardOf(moved.key)?.querySelector<HTMLElement>(control)?.focus({ preventScroll: true })
-    }
-    model.set({ moved: null })
-  }, [moved])
 }

@@ -62,7 +62,10 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
   return (
     <div ref={place} className={`composer is-${kind}`}>
       {kind === 'section' ? (
-        <input {...field} maxLength={120} />
+        <label>
+          <span className="label">{t(label)}</span>
+          <input {...field} maxLength={120} />
+        </label>
       ) : (
         <textarea {...field} rows={rows} placeholder={placeholder ? t(placeholder) : undefined} />
       )}

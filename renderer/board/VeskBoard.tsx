@@ -19,6 +19,7 @@ import { BoardDetail } from './BoardDetail.tsx'
 import { BoardLoading, BoardNotices, BoardTools } from './BoardTools.tsx'
 import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from './board-context.ts'
 import { BoardModel, type KnownBoard } from './board-model.ts'
+import { byId } from './by-id.ts'
 import { CardGrid } from './CardGrid.tsx'
 import { PlacementChoice } from './PlacementChoice.tsx'
 import { useBodyScroll } from './use-body-scroll.ts'
@@ -96,7 +97,6 @@ export function VeskBoard(props: VeskBoardProps) {
   }
   const loadedAt = useBoardState(model, state => state.loadedAt)
   const loadError = useBoardState(model, state => state.loadError)
-  const held = useBoardState(model, state => state.held)
   const widgetItem = useBoardState(model, state => state.widgetItem)
   const tag = useBoardState(model, state => state.tag)
   const today = useBoardState(model, state => state.today)
@@ -155,7 +155,7 @@ export function VeskBoard(props: VeskBoardProps) {
   const wanted = room.settings.detail
   const inPlace = wanted === 'inline' && openItemId !== widgetItem ? openItemId : null
   useLayoutEffect(() => model.editInPlace(inPlace), [model, inPlace])
-  const editedHere = held !== null && held.id === inPlace
+  const editedHere = useBoardState(model, state => byId(state.items, inPlace) !== undefined)
   /** An item without a card of its own here is opened over the board. */
   const placement = wanted === 'inline' && !editedHere ? 'modal' : wanted
   const isPage = openItemId !== null && placement === 'focus'

@@ -96,6 +96,7 @@ test('two windows end in the same order, and the one that came too late says so'
   await two.move('note:a', { before: 'tasks:' })
   expect(two.state.error).toBe('카드 순서가 바뀌었어요. 다시 해 보세요')
   expect(cards(two)).toEqual(cards(one))
+  expect([await two.saveAgain(), two.state.error]).toEqual([true, null])
   await two.move('note:a', { before: 'tasks:' })
   await one.load()
   expect([two.state.error, cards(two), cards(one)]).toEqual([null, await stored(), await stored()])
@@ -178,7 +179,7 @@ test('one thing is written at a time: opening another place saves what was begun
   await composer.open('section')
   composer.type('교정')
   before.createSection = () => Promise.reject(new Error('섹션 이름은 1~120자로 입력하세요'))
-  expect(await board.flush()).toBe(false)
+  expect(await board.saveAgain()).toBe(false)
   expect(board.state).toMatchObject({ adding: { text: '교정' }, error: '섹션 이름은 1~120자로 입력하세요' })
 })
 

@@ -212,9 +212,12 @@ export class BoardModel {
   #show(change: Partial<BoardState>): void {
     const next = { ...this.state, ...change }
     const held = this.#heldIn(next)
-    const shown = shownCards(this.#board, this.state.cards ?? [], held)
-    const cards = sameCards(this.state.cards, shown) ? this.state.cards : shown
-    this.set({ ...change, held, cards, lists: this.#lists(next.items, cards ?? [], held) })
+    const before = this.state.cards
+    // A card that has only moved stays the same object, and is not drawn again.
+    const byKey = new Map(before?.map(card => [card.key, card]))
+    const shown = shownCards(this.#board, before ?? [], held).map(card => byKey.get(card.key) ?? card)
+    const cards = before && sameRows(before, shown) ? before : shown
+    this.set({ ...change, held, cards, lists: this.#lists(next.items, cards, held) })
   }
 
   #heldIn({ held, items }: BoardState): Held | null {
@@ -295,6 +298,12 @@ export class BoardModel {
     return true
   }
 
+  /** Answers a failure. One that has left nothing to save, as a refused move, is over with that. */
+  readonly saveAgain = (): Promise<boolean> => {
+    this.set({ error: null })
+    return this.flush()
+  }
+
   /** Moves a card beside another one. */
   readonly move = (key: string, place: CardSide, control?: MoveControl): Promise<void> =>
     this.#arrange(key, () => place, control)
@@ -311,12 +320,13 @@ export class BoardModel {
       if (!to || !seen.includes(key)) return
       try {
         const { workspaceId } = this.host
-        const cards = await this.deps.api.veskCards.move(workspaceId, key, to, seen)
-        this.acceptCards(cards, { moved: { key, control } })
+        this.acceptCards(await this.deps.api.veskCards.move(workspaceId, key, to, seen))
       } catch (failure) {
         // The next attempt starts from the order as it is.
         await this.load()
         throw failure
+      } finally {
+        this.set({ moved: { key, control } })
       }
     })
   }
@@ -483,10 +493,7 @@ function withLeftOver<Row extends { id: string }>(
   return left && !rows.some(({ id }) => id === left.id) ? [...rows, left] : rows
 }
 
-const sameRows = (a: readonly Item[], b: readonly Item[]) =>
+const sameRows = <Row>(a: readonly Row[], b: readonly Row[]) =>
   a.length === b.length && a.every((row, at) => row === b[at])
 
-const sameCards = (a: readonly VeskCard[] | null, b: readonly VeskCard[]) =>
-  a?.length === b.length && a.every(({ key }, at) => key === b[at]!.key)
-
-export const messageOf = (failure: unknown): string => stripIpcError(String(failure))
+const messageOf = (failure: unknown): string => stripIpcError(String(failure))

@@ -14,7 +14,7 @@ export interface Placement {
 }
 
 /** The height of a grid row, and the room around a card. */
-const ROW = 4
+export const ROW = 4
 export const GAP = 16
 
 export const columnCount = (width: number): number => (width > 820 ? 3 : width > 520 ? 2 : 1)

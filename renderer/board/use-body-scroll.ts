@@ -12,17 +12,22 @@ export function useBodyScroll(
   useLayoutEffect(() => {
     body.current = root.current?.closest<HTMLElement>('.vesk-body') ?? null
   })
-  const left = useRef<number | null>(null)
+  // Noted while it scrolls: once the cards are hidden, there is nothing left to be scrolled.
+  const offset = useRef(0)
   useLayoutEffect(() => {
     const scrolled = body.current
     if (!scrolled) return
     if (isPage) {
-      left.current = scrolled.scrollTop
       scrolled.scrollTop = 0
-    } else if (left.current !== null) {
-      scrolled.scrollTop = left.current
-      left.current = null
+      return
     }
+    // An offset of 0 is where the board stands anyway, and setting it would have the page laid out.
+    if (offset.current > 0) scrolled.scrollTop = offset.current
+    const note = () => {
+      offset.current = scrolled.scrollTop
+    }
+    scrolled.addEventListener('scroll', note, { passive: true })
+    return () => scrolled.removeEventListener('scroll', note)
   }, [isPage])
   useVisitScroll(body, `vesk:${workspaceId}`, ready && !isPage)
 }

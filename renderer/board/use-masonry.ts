@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { columnCount, type MasonryCard, masonry } from './masonry.ts'
+import { columnCount, GAP, type MasonryCard, masonry, ROW } from './masonry.ts'
 
 /** What a card is taller than its content by. */
 const FRAME = 2
@@ -15,18 +15,23 @@ interface Measured {
 interface Masonry {
   /** The grid; each of its children names its card by `data-card` and holds what is measured in `data-content`. */
   grid: RefObject<HTMLDivElement | null>
-  columns: number
+  /** Of all columns together; none with one column, in which cards simply follow each other. */
+  height: number | undefined
   placement: (key: string) => CSSProperties | undefined
 }
 
+/** The next board will be as wide as the last one: beginning with its columns saves laying the cards out twice. */
+let lastColumns = 1
+
 /**
  * Lays cards out in columns by their measured heights. Until the cards or the columns change, each stays in its column,
- * whatever is written in it.
+ * whatever is written in it. Each is put at its place by itself: a grid of thousands of rows would lay all of them
+ * out again when one moves.
  */
 export function useMasonry(cards: readonly MasonryCard[]): Masonry {
   const grid = useRef<HTMLDivElement>(null)
   const [{ columns, heights, layout }, setMeasured] = useState<Measured>({
-    columns: 1,
+    columns: lastColumns,
     heights: new Map(),
     layout: null,
   })
@@ -47,6 +52,7 @@ export function useMasonry(cards: readonly MasonryCard[]): Masonry {
   }, [layout, current, places])
 
   useLayoutEffect(() => {
+    lastColumns = columns
     const element = grid.current!
     const measure = () =>
       setMeasured(before => {
@@ -71,16 +77,21 @@ export function useMasonry(cards: readonly MasonryCard[]): Masonry {
     return () => observer.disconnect()
   }, [current, columns])
 
+  const ends = [...places.values()].map(({ rowStart, rowSpan }) => rowStart - 1 + rowSpan)
+  const share = `(100% + ${GAP}px) / ${columns}`
   return {
     grid,
-    columns,
+    height: columns === 1 ? undefined : Math.max(0, ...ends) * ROW,
     placement: key => {
       const place = places.get(key)
       if (columns === 1 || !place) return undefined
       const { column, rowStart, rowSpan, wide } = place
       return {
-        gridColumn: wide ? '1 / -1' : `${column + 1}`,
-        gridRow: `${rowStart} / span ${rowSpan}`,
+        position: 'absolute',
+        top: (rowStart - 1) * ROW,
+        left: `calc(${share} * ${column})`,
+        width: wide ? '100%' : `calc(${share} - ${GAP}px)`,
+        height: rowSpan * ROW - GAP,
       }
     },
   }

@@ -10,6 +10,7 @@ import { useSlice } from '../shell/use-slice.ts'
 import { useGuard } from '../tags/guard.ts'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { firstClick } from '../ui/pointer.ts'
 import { convertLabel } from './convert-label.ts'
 import { ItemHead } from './ItemHead.tsx'
 import { ItemOrigin } from './ItemOrigin.tsx'
@@ -129,7 +130,7 @@ export function ItemDetail(props: ItemDetailProps) {
   const notice = error && <Notice wrong>{error}</Notice>
   if (!item) {
     return (
-      <article className="item-detail">
+      <article ref={root} className="item-detail" tabIndex={-1}>
         {head}
         {notice}
       </article>
@@ -196,16 +197,16 @@ export function ItemDetail(props: ItemDetailProps) {
         <button
           type="button"
           className="btn bare"
-          onClick={async () => {
+          onClick={firstClick(async () => {
             if (await writes.setKind(otherKind)) onKindChanged?.(otherKind)
-          }}
+          })}
         >
           {convertLabel(item, timeboxes.length)}
         </button>
         <button
           type="button"
           className="btn bare late"
-          onClick={() => detail.remove(() => announceBinnedItem(itemId))}
+          onClick={firstClick(() => detail.remove(() => announceBinnedItem(itemId)))}
         >
           {t('common.delete')}
         </button>

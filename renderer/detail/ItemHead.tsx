@@ -4,6 +4,7 @@ import type { Item } from '#shared/records/item.ts'
 import { HistoryControls } from '../shell/HistoryControls.tsx'
 import { Check } from '../ui/Check.tsx'
 import { Icon } from '../ui/Icon.tsx'
+import { firstClick } from '../ui/pointer.ts'
 
 interface ItemHeadProps {
   /** Null until it was read: there is only the way out then. */
@@ -64,7 +65,7 @@ export const ItemHead = ({
             className="icon-btn"
             aria-label={t('common.float')}
             title={t('itemDetail.keepAboveOtherApps')}
-            onClick={onFloat}
+            onClick={firstClick(onFloat)}
           >
             <Icon name="float" />
           </button>
@@ -74,7 +75,7 @@ export const ItemHead = ({
           className="icon-btn"
           aria-label={t('common.close')}
           title={t('common.close')}
-          onClick={onClose}
+          onClick={firstClick(onClose)}
         >
           <Icon name="close" />
         </button>

@@ -1,4 +1,4 @@
-import { type RefObject, useMemo, useRef } from 'react'
+import { useMemo, useRef } from 'react'
 import { bodyEditable, decodeBody } from '#shared/body/decode.ts'
 import { parseDocKey } from '#shared/body/document.ts'
 import { docToPlain } from '#shared/body/plain-text.ts'
@@ -10,6 +10,7 @@ import { useSlice } from '../shell/use-slice.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { HeldText } from './HeldText.tsx'
+import type { Field } from './item-text.ts'
 import type { OpenItem } from './open-item.ts'
 
 interface ItemTextProps {
@@ -23,17 +24,26 @@ interface ItemTextProps {
 /** The title and the body, as they are written. */
 export function ItemText({ detail, item, sourceMissing, onOpenLink }: ItemTextProps) {
   const { draft, held } = useSlice(detail.state, ['draft', 'held'])
+  const title = useRef<HTMLTextAreaElement>(null)
   const scroller = useRef<HTMLElement>(null)
-  useVisitScroll(scroller as RefObject<HTMLElement | null>, `detail-body:${item.id}`)
+  useVisitScroll(scroller, `detail-body:${item.id}`)
   const { body, bodyDoc } = item
   const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
   const editable = bodyEditable(state)
   const isTask = item.kind === 'task'
   if (!draft) return null
 
+  /** The buttons go with the choice: the writing goes on in the text that it was about. */
+  const resolve = (field: Field) => (mine: boolean) => {
+    detail.resolveHeld(field, mine)
+    const text = field === 'title' ? title : scroller
+    text.current?.focus({ preventScroll: true })
+  }
+
   return (
     <>
       <textarea
+        ref={title}
         className="item-title"
         rows={1}
         aria-label={t('common.title')}
@@ -50,9 +60,7 @@ export function ItemText({ detail, item, sourceMissing, onOpenLink }: ItemTextPr
           detail.close()
         }}
       />
-      {held.title !== undefined && (
-        <HeldText text={held.title} onResolve={mine => detail.resolveHeld('title', mine)} />
-      )}
+      {held.title !== undefined && <HeldText text={held.title} onResolve={resolve('title')} />}
       <BodyEditor
         value={draft.body}
         editable={editable && !sourceMissing}
@@ -64,9 +72,7 @@ export function ItemText({ detail, item, sourceMissing, onOpenLink }: ItemTextPr
       />
       {state === 'lossy' && <Notice>{t('body.lossy')}</Notice>}
       {!editable && <Notice>{t('body.readOnly')}</Notice>}
-      {held.body !== undefined && (
-        <HeldText text={plainText(held.body)} onResolve={mine => detail.resolveHeld('body', mine)} />
-      )}
+      {held.body !== undefined && <HeldText text={plainText(held.body)} onResolve={resolve('body')} />}
     </>
   )
 }

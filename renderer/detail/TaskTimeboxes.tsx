@@ -6,6 +6,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type Guard, useGuarded } from '../tags/guard.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { firstClick } from '../ui/pointer.ts'
 import { dateFormat } from '../view/date-format.ts'
 import { TimeboxEditor } from './timebox-editor.ts'
 
@@ -36,11 +37,24 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   useEffect(() => {
     if (opened || error) section.current?.scrollIntoView({ block: 'nearest' })
   }, [opened, error])
+  // A write disables the control that asked for it, and may take its form or its row away.
+  const focused = useRef<HTMLElement>(null)
   useEffect(() => {
-    if (!still && document.activeElement === document.body) addButton.current?.focus({ preventScroll: true })
-  }, [still])
+    if (busy || !focused.current || document.activeElement !== document.body) return
+    const next = opened ? focused.current : addButton.current
+    next?.focus({ preventScroll: true })
+  }, [busy, opened])
   return (
-    <section ref={section} className="sub" aria-label={t('taskTimeboxes.taskTimeboxes')} hidden={hidden}>
+    <section
+      ref={section}
+      className="sub"
+      aria-label={t('taskTimeboxes.taskTimeboxes')}
+      // A form that keeps the detail open has to be seen to be closed.
+      hidden={hidden && !error}
+      onFocus={({ target }) => {
+        focused.current = target
+      }}
+    >
       <header>
         <h2 title={t('taskTimeboxes.scheduleMultipleTimeboxesForThisTask')}>
           {t('taskTimeboxes.timeboxes')} <span className="count">{blocks.length}</span>
@@ -69,7 +83,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
                   aria-label={t('taskTimeboxes.deleteTimebox', { label })}
                   title={t('common.delete')}
                   disabled={still}
-                  onClick={() => editor.remove(block)}
+                  onClick={firstClick(() => editor.remove(block))}
                 >
                   <Icon name="trash" className="s14" />
                 </button>

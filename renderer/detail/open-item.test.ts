@@ -4,7 +4,7 @@ import { docKey, parseDocKey } from '#shared/body/document.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
-import { type ItemText, itemText, sameText } from './item-text.ts'
+import { FIELDS, type Field, type ItemText, itemText, sameText } from './item-text.ts'
 import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
 
 let app: TestItems
@@ -94,6 +94,17 @@ describe('what is typed', () => {
     ).toBeNull()
   })
 
+  it('is saved no more than once where the service has its own way of writing it', async () => {
+    const { id } = await task()
+    const save = vi.fn<TestItems['items']['save']>(async (id, input) => {
+      if (save.mock.calls.length > 3) throw new Error('Saving never ends.')
+      return app.items.save(id, { ...input, title: input.title.toUpperCase() })
+    })
+    const window = await show(id, {}, { save })
+    window.detail.edit('title', 'draft')
+    expect([await window.detail.flush(), save.mock.calls.length]).toEqual(['saved', 1])
+  })
+
   it('stays when the service refuses it, and can be saved later', async () => {
     const { id } = await task()
     const window = await show(id)
@@ -105,6 +116,10 @@ describe('what is typed', () => {
       draft: { title: ' ', body: 'one\ntwo' },
       theirs: null,
     })
+    window.detail.edit('title', '초고')
+    expect([await window.detail.flush(), window.state.error]).toEqual(['saved', ''])
+    window.detail.edit('title', ' ')
+    await window.detail.flush()
     window.detail.edit('title', '다시')
     await window.detail.close()
     expect(window.state.error).toBe('')
@@ -295,7 +310,8 @@ describe('another change to the item', () => {
 
 /**
  * Two windows and another device write at random, with calls that are delayed, refused and answered late. Every word
- * that was typed has to have reached the store, or to stand in its window still.
+ * has to have reached the store, or to stand in its window still; and once the user has joined what both sides wrote,
+ * all of them are stored.
  */
 it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device (seed %i)', async seed => {
   const random = new BodySamples(seed)
@@ -316,6 +332,7 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
       if (!calm && random.below(5) === 0) throw new Error('저장하지 못했습니다')
       const result = await app.items.save(id, input)
       if (!calm) await gate()
+      if (!calm && random.below(8) === 0) throw new Error('답을 받지 못했습니다')
       return result
     },
   }
@@ -332,12 +349,21 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
   while (!ready) await release()
   const windows = await opened
 
-  const typed: { window: (typeof windows)[number]; word: string }[] = []
-  for (let step = 0; step < 150; step++) {
+  type Window = (typeof windows)[number]
+  /** The user copies what is new in the other side's text into their own, and keeps that. */
+  function join({ state: { draft, held }, detail, write }: Window) {
+    const both = (field: Field) => [...new Set(wordsIn(`${draft![field]} ${held[field]}`))]
+    if (held.title !== undefined) detail.edit('title', ['초고', ...both('title')].join(' '))
+    if (held.body !== undefined) write(both('body').join('\n'))
+    for (const field of FIELDS) detail.resolveHeld(field, true)
+  }
+
+  const typed: { window?: Window; word: string }[] = []
+  for (let step = 0; step < 400; step++) {
     const window = random.pick(windows)
     const { draft } = window.state
-    const word = `w${step}`
-    switch (random.below(8)) {
+    const word = `말${step}`
+    switch (random.below(14)) {
       case 0:
         window.detail.edit('title', `${draft!.title} ${word}`)
         typed.push({ window, word })
@@ -357,7 +383,11 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
         if (random.below(4) === 0) {
           const item = await app.items.get(id)
           await app.items.setBody(id, `${item!.body}\n${word}`)
+          typed.push({ word })
         }
+        break
+      case 6:
+        join(window)
         break
       default:
         await release()
@@ -370,13 +400,24 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
     await detail.reload()
     await detail.flush()
   }
-  const holds = ({ title, body }: ItemText, word: string) =>
-    new RegExp(`\\b${word}\\b`).test(`${title} ${body}`)
+  const holds = ({ title, body }: ItemText, word: string) => wordsIn(`${title} ${body}`).includes(word)
   const now = itemText((await app.items.get(id))!)
-  const lost = typed.filter(({ window, word }) => !holds(now, word) && !holds(window.state.draft!, word))
+  const lost = typed.filter(
+    ({ window, word }) => !holds(now, word) && !(window && holds(window.state.draft!, word)),
+  )
   expect(lost.map(({ word }) => word)).toEqual([])
   for (const { state } of windows) {
     if (!Object.keys(state.held).length) expect(sameText(state.draft!, now)).toBe(true)
     else expect(unsavedInput(state)).not.toBeNull()
   }
+
+  for (const window of windows) {
+    await window.detail.reload()
+    join(window)
+    expect(await window.detail.flush()).toBe('saved')
+  }
+  const joined = itemText((await app.items.get(id))!)
+  expect(typed.map(({ word }) => word).filter(word => !holds(joined, word))).toEqual([])
 })
+
+const wordsIn = (text: string): string[] => text.match(/말\d+/g) ?? []

@@ -238,7 +238,7 @@ export class OpenItem {
   async #save(): Promise<Settled> {
     for (;;) {
       const { item, draft, held } = this.state.get()
-      if (!item || !draft || sameText(draft, itemText(item))) return 'saved'
+      if (!item || !draft || sameText(draft, itemText(item))) return this.#saved()
       if (Object.keys(held).length) return 'held'
 
       this.#sending = { title: asStored('title', draft.title), body: asStored('body', draft.body) }
@@ -249,13 +249,11 @@ export class OpenItem {
           this.#merge(result.current)
           continue
         }
-        // A refusal is settled by the save that succeeds after it.
-        const { error } = this.state.get()
-        this.#set({ item: result.item, error: error === this.#refusal ? '' : error })
+        this.#set({ item: result.item })
         this.host.onChanged()
         if (result.item.deletedAt !== null) return this.#emptied()
         // What was sent is stored, even if the service has its own way of writing it.
-        if (this.state.get().draft === draft) return 'saved'
+        if (this.state.get().draft === draft) return this.#saved()
       } catch (failure) {
         this.fail(failure)
         this.#refusal = this.state.get().error
@@ -264,6 +262,13 @@ export class OpenItem {
         this.#sending = null
       }
     }
+  }
+
+  /** A refusal is settled once nothing is left to save, be it by a save or by taking the change back. */
+  #saved(): Settled {
+    if (this.#refusal && this.state.get().error === this.#refusal) this.#say('')
+    this.#refusal = ''
+    return 'saved'
   }
 
   /** A note whose last text was taken away is deleted by the save. */

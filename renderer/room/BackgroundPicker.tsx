@@ -1,4 +1,4 @@
-import { type CSSProperties, useState } from 'react'
+import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { MAX_SHADE, type RoomAppearance } from '#shared/records/room-appearance.ts'
 import { useNavigation } from '../shell/navigation.ts'
@@ -83,6 +83,11 @@ interface BuiltInProps {
 
 function BuiltIn({ model, state: { settings, image, picking, error }, disabled }: BuiltInProps) {
   const { background, shade } = settings
+  const pickButton = useRef<HTMLButtonElement>(null)
+  // Disabled while it works, the button has lost the focus.
+  useEffect(() => {
+    if (!picking && document.activeElement === document.body) pickButton.current?.focus()
+  }, [picking])
   const tile = (id: RoomAppearance['background'], name: string, style: CSSProperties, kind = '') => (
     <button
       key={id}
@@ -111,7 +116,7 @@ function BuiltIn({ model, state: { settings, image, picking, error }, disabled }
         </div>
       </section>
       <div className="own">
-        <button type="button" className="btn" onClick={model.pick}>
+        <button type="button" ref={pickButton} className="btn" onClick={model.pick}>
           {t(picking ? 'veskRoom.preparingImage' : 'veskRoom.chooseMyImage')}
         </button>
         <span className="sum">{t('veskRoom.pNGJPGWebPGIFUpTo32MB')}</span>

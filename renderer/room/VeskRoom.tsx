@@ -73,7 +73,16 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
       change: model.change,
       flush: model.flush,
       backgroundButton: (
-        <button type="button" className="btn" disabled={disabled} onClick={() => setPickerOpen(true)}>
+        <button
+          type="button"
+          className="btn"
+          disabled={disabled}
+          onClick={({ currentTarget }) => {
+            // The pop-up around the button goes first: the picker gives the focus back to what opened that.
+            currentTarget.closest<HTMLElement>(':popover-open')?.hidePopover()
+            setPickerOpen(true)
+          }}
+        >
           {t('veskRoom.changeBackground')}
         </button>
       ),

@@ -19,3 +19,11 @@ if (typeof window !== 'undefined') {
 export async function pointerReleased(): Promise<void> {
   if (press) await Promise.race([press.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
 }
+
+/**
+ * For a button that comes under the pointer with a first click, or changes its meaning by it: the second click of a
+ * double click was meant for what stood there before.
+ */
+export const firstClick = (act: () => unknown) => (click: { detail: number }) => {
+  if (click.detail < 2) act()
+}

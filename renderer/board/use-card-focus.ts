@@ -1,0 +1,94 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { cardKey } from '#shared/records/vesk-card.ts'
+import { useNavigation } from '../shell/navigation.ts'
+import type { RevealImage } from '../shell/requests.ts'
+import { useBoard, useBoardState } from './board-context.ts'
+
+type Grid = RefObject<HTMLElement | null>
+
+/** Brings the card that was asked for into view, as soon as it is among the `drawn` ones. */
+export function useReveal(grid: Grid, revealImage: RevealImage | null, drawn: number): void {
+  const { model } = useBoard()
+  const restoring = useNavigation()?.restoring ?? false
+  const cards = useBoardState(model, state => state.cards)
+  const adding = useBoardState(model, state => state.adding?.kind)
+  const renaming = useBoardState(model, state => state.renaming?.section.id)
+  const reveal = useBoardState(model, state => state.reveal)
+  const imageId = revealImage?.id
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card may have come with any of them
+  useEffect(() => {
+    const key = reveal ?? (imageId && !restoring ? cardKey('file', imageId) : null)
+    if (!key) return
+    // By then a new card has its place.
+    const frame = requestAnimationFrame(() => {
+      const card = cardOf(grid, key)
+      if (!card) return
+      bringIntoView(card.querySelector('.composer') ?? card)
+      const field = 'input:not([type=checkbox]), textarea'
+      const first = card.querySelector<HTMLElement>(field) ?? card.querySelector<HTMLElement>('.title')
+      first?.focus({ preventScroll: true })
+      if (reveal) model.set({ reveal: null })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [cards, drawn, adding, renaming, reveal, imageId, restoring])
+}
+
+/** Gives the focus back to a card that was moved, once its controls can take it again. */
+export function useMovedFocus(grid: Grid): void {
+  const { model } = useBoard()
+  const moved = useBoardState(model, state => (state.saving ? null : state.moved))
+  useEffect(() => {
+    if (!moved) return
+    const selector = moved.control === 'grip' ? '[data-control=grip]' : '.card-grip [aria-haspopup]'
+    const control = cardOf(grid, moved.key)?.querySelector<HTMLElement>(selector)
+    if (focusIsLost()) control?.focus({ preventScroll: true })
+    // Keys can carry a card out of the window.
+    if (moved.control === 'grip' && control?.matches(':focus-visible')) bringIntoView(control)
+    model.set({ moved: null })
+  }, [model, grid, moved])
+}
+
+/** The editor takes the place of the button that opened it: the focus goes into it, and back to that button. */
+export function useInPlaceFocus(grid: Grid): void {
+  const { model } = useBoard()
+  const navigating = useNavigation()?.navigating ?? false
+  const heldId = useBoardState(model, state => state.held?.id)
+
+  const before = useRef<string>(undefined)
+  useLayoutEffect(() => {
+    const left = before.current
+    if (navigating || left === heldId) return
+    before.current = heldId
+    if (!focusIsLost()) return
+    const next = heldId ? editorIn(grid) : openerOf(grid, left!)
+    next?.focus({ preventScroll: true })
+  }, [grid, navigating, heldId])
+
+  useEffect(() => {
+    const editor = heldId && editorIn(grid)
+    if (!editor) return
+    // It has its height only when its item was read, and its card a frame later.
+    const grown = new ResizeObserver(() => {
+      if (!editor.querySelector('.item-title')) return
+      grown.disconnect()
+      requestAnimationFrame(() => bringIntoView(editor))
+    })
+    grown.observe(editor)
+    return () => grown.disconnect()
+  }, [grid, heldId])
+}
+
+const find = (grid: Grid, selector: string) => grid.current?.querySelector<HTMLElement>(selector)
+
+const cardOf = (grid: Grid, key: string) => find(grid, `[data-card="${CSS.escape(key)}"]`)
+
+const editorIn = (grid: Grid) => find(grid, '.item-detail')
+
+const openerOf = (grid: Grid, id: string) =>
+  cardOf(grid, cardKey('note', id))?.querySelector<HTMLElement>('h2 button, .note-text') ??
+  find(grid, `.card-in > ul > [data-item="${CSS.escape(id)}"] .title`)
+
+const bringIntoView = (element: Element) => element.scrollIntoView({ block: 'nearest', behavior: 'instant' })
+
+const focusIsLost = () => document.activeElement === document.body
