@@ -349,8 +349,14 @@ export class BrowserWindow extends EventEmitter {
     const before = focused
     if ((kind === 'focus') === (before === this) || (kind === 'focus' && !this.#visible)) return
     focused = kind === 'focus' ? this : null
-    // Headless windows do not take the focus from one another; a minimised one loses it and is still drawn.
-    if (headless && kind === 'focus' && before) before.#unfocus()
+    // Headless windows do not take the focus from one another. A minimised one loses it and is still drawn, but only
+    // once a second: when a click brings the focus back, it comes up again.
+    if (headless && kind === 'focus') {
+      if (before) before.#unfocus()
+      this.webContents.do(async pane => {
+        if (focused === this && this.#state === 'normal') await setWindowState(pane, 'normal')
+      })
+    }
     this.emit(kind)
   }
 
