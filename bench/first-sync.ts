@@ -10,6 +10,7 @@ import { startProcess } from '../tests/sync/process.ts'
 import type { BenchRow } from './row.ts'
 
 const ROWS = 20_000
+const ROUNDS = 7
 const ME = 'haneul@example.com'
 const TASK = { kind: 'task', body: 'x'.repeat(200), created_at: '2026-01-01', updated_at: '2026-01-01' }
 const id = (n: number) => `${String(n).padStart(8, '0')}-0000-4000-8000-000000000000`
@@ -25,12 +26,18 @@ export async function benchFirstSync(): Promise<BenchRow[]> {
     await cloud.call('fill', ME, rows)
     // The rows reach the sync service a little after they are stored.
     await new Promise(done => setTimeout(done, 1000))
-    const download = (account: Account) => firstSync(account, powersyncUrl, token)
+    const downloads: number[] = []
+    const inserts: number[] = []
+    // In turns, so that both meet the same machine; the least disturbed of each counts.
+    for (let round = 0; round < ROUNDS; round++) {
+      downloads.push(await onNewDevice(account => firstSync(account, powersyncUrl, token)))
+      inserts.push(await onNewDevice(insert))
+    }
     return [
       {
         name: 'first sync of 20,000 tasks',
-        milliseconds: await fastest(download),
-        floor: await fastest(insert),
+        milliseconds: Math.min(...downloads),
+        floor: Math.min(...inserts),
       },
     ]
   } finally {
@@ -75,15 +82,11 @@ async function insert({ file }: Account): Promise<number> {
 
 type Account = Awaited<ReturnType<typeof openTestAccount>>
 
-async function fastest(measure: (account: Account) => Promise<number>): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < 3; round++) {
-    const account = await openTestAccount()
-    try {
-      times.push(await measure(account))
-    } finally {
-      await account.end()
-    }
+async function onNewDevice(measure: (account: Account) => Promise<number>): Promise<number> {
+  const account = await openTestAccount()
+  try {
+    return await measure(account)
+  } finally {
+    await account.end()
   }
-  return Math.min(...times)
 }

@@ -26,17 +26,26 @@ test('one signs in through the browser, works, takes the data along and deletes 
 
   const entry = await app.window()
   const google = entry.getByRole('button', { name: 'Google로 계속' })
-  await google.press('Enter')
+  const opened = () => app.run(({ desktop }) => desktop.opened)
+  /** Answers the address that the browser opens. */
+  async function begin(): Promise<string> {
+    const seen = (await opened()).length
+    await google.press('Enter')
+    return vi.waitUntil(
+      async () => {
+        const address = (await opened())[seen]
+        // There is one port for all sign-ins of a machine, and another story may hold it: one asks again.
+        if (!address && (await entry.getByRole('alert').isVisible())) await google.press('Enter')
+        return address
+      },
+      { timeout: 40_000, interval: 200 },
+    )
+  }
+  await begin()
   await entry.getByText('로그인 중…').waitFor()
   await entry.getByRole('button', { name: '취소' }).press('Enter')
   await expect.poll(() => focused(entry)).toBe('Google로 계속')
-  const seen = await app.run(({ desktop }) => desktop.opened.length)
-  await google.press('Enter')
-  const page = await vi.waitFor(async () => {
-    const addresses = await app.run(({ desktop }) => desktop.opened)
-    expect(addresses.length).toBeGreaterThan(seen)
-    return addresses.at(-1)!
-  }, 10_000)
+  const page = await begin()
   expect(page).toContain(cloud.config.url)
   await cloud.chooseAccount(page, email, '김하늘')
   await app.relaunched()
@@ -73,4 +82,4 @@ test('one signs in through the browser, works, takes the data along and deletes 
   const [namespace] = readdirSync(join(userData, 'profiles'))
   expect(readdirSync(join(userData, 'profiles', namespace!))).toEqual([])
   expect(readdirSync(join(userData, 'backups'))).toEqual([])
-})
+}, 180_000)

@@ -12,6 +12,7 @@ const VESK = '20000000-0000-4000-8000-000000000000'
 const T0 = '2026-03-01T00:00:00.000Z'
 const T1 = '2026-03-01T01:00:00.000Z'
 const T2 = '2026-03-01T02:00:00.000Z'
+const T3 = '2026-03-01T03:00:00.000Z'
 
 let folder: string
 let store: Store
@@ -31,6 +32,9 @@ const patch = (id: string, data: Row, old: Row) => ({ op: 'PATCH', table: 'items
 const remove = (id: string, old: Row) => ({ op: 'DELETE', table: 'items', id, data: null, old })
 const task = (more: Row = {}) =>
   put('items', TASK, { kind: 'task', title: 'Write', created_at: T0, updated_at: T0, ...more })
+/** Purging an item leaves its row, without any text. */
+const purge = (now: string, seen: string) =>
+  patch(TASK, { title: '', updated_at: now }, { title: 'Write', updated_at: seen })
 const send = (device: string, ...ops: object[]) => apply(store, ME, device, ++transaction, ops)
 const saved = () => rowOf(store, ME, 'items', TASK)
 const conflicts = () =>
@@ -154,14 +158,14 @@ test.each<[string, object[], object[], Row | undefined, unknown[]]>([
     [],
   ],
   [
-    'purging what the other side has purged',
+    'removing a row that the other side has removed',
     [remove(TASK, { updated_at: T0 })],
     [remove(TASK, { updated_at: T0 })],
     undefined,
     [],
   ],
   [
-    'purging what the other side took back out of the trash',
+    'removing a row that the other side has changed',
     [patch(TASK, { title: 'Back', updated_at: T1 }, { title: 'Write', updated_at: T0 })],
     [remove(TASK, { updated_at: T0, deleted_at: T0 })],
     undefined,
@@ -182,9 +186,25 @@ test('taking a task out of the trash and purging it are ordinary writes', () => 
   send('laptop', patch(TASK, { deleted_at: null, updated_at: T2 }, { deleted_at: T1, updated_at: T1 }))
   expect(saved()?.deleted_at).toBeNull()
   send('phone', patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T2 }))
-  send('phone', remove(TASK, { deleted_at: T2, updated_at: T2 }))
-  expect(saved()).toBeUndefined()
+  send('phone', purge(T3, T2))
+  expect(saved()).toMatchObject({ title: '', deleted_at: T2 })
   expect(conflicts()).toEqual([])
+})
+
+test('every device purges the same task when its time in the trash is up, and none is asked about it', () => {
+  send('phone', task({ deleted_at: T0 }))
+  send('phone', purge(T1, T0))
+  send('laptop', purge(T2, T0))
+  expect(saved()).toMatchObject({ title: '', deleted_at: T0 })
+  expect(conflicts()).toEqual([])
+})
+
+test('a purge that missed the task’s way out of the trash leaves its text in a conflict', () => {
+  send('phone', task({ deleted_at: T0 }))
+  send('phone', patch(TASK, { deleted_at: null, updated_at: T1 }, { deleted_at: T0, updated_at: T0 }))
+  send('laptop', purge(T2, T0))
+  expect(saved()).toMatchObject({ title: '', deleted_at: null })
+  expect(conflicts()).toEqual([['laptop', ['title'], 'Write', { op: 'PATCH', title: '', updated_at: T2 }]])
 })
 
 test('acknowledging a conflict changes that row and records nothing', () => {

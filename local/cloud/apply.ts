@@ -33,6 +33,7 @@ type Verdict = { apply: boolean; disputed: string[] }
 
 /** Differ on every device that does the same thing, and mean nothing to the person. */
 const STAMPS = new Set(['created_at', 'updated_at', 'completed_at', 'discarded_at'])
+const ITEM_TEXT = ['title', 'body', 'body_doc']
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
 /**
@@ -74,7 +75,8 @@ export function rowOf(store: Store, userId: string, table: PlannerTable, id: str
   return store.get(`SELECT * FROM ${table} WHERE user_id = ? AND id = ?`, userId, id)
 }
 
-function judge({ op, table, sent, old }: Write, theirs: Row | undefined): Verdict {
+function judge(write: Write, theirs: Row | undefined): Verdict {
+  const { op, table, sent, old } = write
   if (table === 'conflicts') return { apply: theirs !== undefined, disputed: [] }
   const deletes = sent.deleted_at != null && old.deleted_at == null
   if (!theirs) {
@@ -92,6 +94,11 @@ function judge({ op, table, sent, old }: Write, theirs: Row | undefined): Verdic
   }
   const restores = sent.deleted_at === null && old.deleted_at != null
   if (gone && deletes) return { apply: false, disputed: [] }
+  if (!knew && purges(write, theirs)) {
+    // Every device purges by its own clock. One that missed the way out of the trash wipes a text still wanted.
+    const wiped = ITEM_TEXT.filter(name => theirs[name])
+    if (!gone || !wiped.length) return { apply: true, disputed: wiped }
+  }
   if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(sent, theirs) }
   if (deletes) return { apply: true, disputed: knew ? [] : ['deleted_at'] }
   return {
@@ -104,6 +111,18 @@ function judge({ op, table, sent, old }: Write, theirs: Row | undefined): Verdic
         theirs[name] !== sent[name],
     ),
   }
+}
+
+/** A purged item keeps its row, so all that shows of a purge is a write that leaves no text and does nothing else. */
+function purges({ op, table, sent }: Write, theirs: Row): boolean {
+  const changed = Object.keys(sent).filter(name => !STAMPS.has(name))
+  return (
+    table === 'items' &&
+    op === 'PATCH' &&
+    changed.length > 0 &&
+    changed.every(name => ITEM_TEXT.includes(name)) &&
+    ITEM_TEXT.every(name => !(name in sent ? sent : theirs)[name])
+  )
 }
 
 /** What the person wrote and the server will not hold; a row can also be all that was lost. */

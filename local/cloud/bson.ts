@@ -1,24 +1,23 @@
 /** The binary form of a JSON value, of which a stream that the client prefers to text is made. */
-export function bson(value: object): Buffer {
-  const writer = new Writer()
-  writer.document(value)
-  return writer.written()
-}
+export const bson = (value: object): Buffer => writer.encode(value)
 
 class Writer {
   #buffer = Buffer.allocUnsafe(64 * 1024)
   #end = 0
 
-  written(): Buffer {
-    return this.#buffer.subarray(0, this.#end)
+  encode(value: object): Buffer {
+    this.#end = 0
+    this.#document(value)
+    return Buffer.from(this.#buffer.subarray(0, this.#end))
   }
 
-  document(value: object) {
-    const start = this.#end
-    this.#need(4)
-    this.#end += 4
+  #document(value: object) {
+    const start = this.#leaveRoomForLength()
     // The members of a list are named by their places.
-    for (const [name, member] of Object.entries(value)) if (member !== undefined) this.#member(name, member)
+    for (const name of Object.keys(value)) {
+      const member: unknown = Reflect.get(value, name)
+      if (member !== undefined) this.#member(name, member)
+    }
     this.#byte(0)
     this.#buffer.writeInt32LE(this.#end - start, start)
   }
@@ -26,11 +25,9 @@ class Writer {
   #member(name: string, value: unknown) {
     if (typeof value === 'string') {
       this.#name(0x02, name)
-      this.#need(value.length * 3 + 5)
-      const length = this.#buffer.write(value, this.#end + 4)
-      this.#buffer.writeInt32LE(length + 1, this.#end)
-      this.#end += 4 + length
-      this.#byte(0)
+      const start = this.#leaveRoomForLength()
+      this.#text(value)
+      this.#buffer.writeInt32LE(this.#end - start - 4, start)
     } else if (typeof value === 'number') {
       const small = Number.isInteger(value) && value === (value | 0)
       this.#name(small ? 0x10 : 0x01, name)
@@ -45,20 +42,37 @@ class Writer {
       this.#name(0x0a, name)
     } else {
       this.#name(Array.isArray(value) ? 0x04 : 0x03, name)
-      this.document(value as object)
+      this.#document(value as object)
     }
   }
 
   #name(type: number, name: string) {
     this.#byte(type)
-    this.#need(name.length * 3 + 1)
-    this.#end += this.#buffer.write(name, this.#end)
+    this.#text(name)
+  }
+
+  /** Most texts are names and ids: copying those takes less time than calling Node's encoder for them. */
+  #text(text: string) {
+    this.#need(text.length * 3)
+    let copied = 0
+    if (text.length <= 64) {
+      for (; copied < text.length && text.charCodeAt(copied) < 0x80; copied++) {
+        this.#buffer[this.#end + copied] = text.charCodeAt(copied)
+      }
+    }
+    this.#end += copied === text.length ? copied : this.#buffer.write(text, this.#end)
     this.#byte(0)
+  }
+
+  #leaveRoomForLength(): number {
+    this.#need(4)
+    this.#end += 4
+    return this.#end - 4
   }
 
   #byte(value: number) {
     this.#need(1)
-    this.#end = this.#buffer.writeUInt8(value, this.#end)
+    this.#buffer[this.#end++] = value
   }
 
   #need(bytes: number) {
@@ -68,3 +82,6 @@ class Writer {
     this.#buffer = larger
   }
 }
+
+/** One for all lines, so that its buffer grows only once. */
+const writer = new Writer()

@@ -4,9 +4,10 @@ import type { Answer } from './http.ts'
 interface Fault {
   path: string
   answer?: Answer
-  delay?: number
+  /** What the call has to wait for. */
+  before?(): Promise<void>
   drop?: boolean
-  done(): void
+  done?(): void
 }
 
 /** What goes wrong on request: each fault meets the next call of its path, in the order they were asked for. */
@@ -20,7 +21,14 @@ export class Faults {
 
   /** The call waits this long before it is looked at. Settles once it has been answered. */
   delay(path: string, ms: number): Promise<void> {
-    return this.#add({ path, delay: ms })
+    return this.#add({ path, before: () => sleep(ms) })
+  }
+
+  /** The call waits for the test. Settles once it has arrived, with what lets it go on. */
+  hold(path: string): Promise<() => void> {
+    return new Promise(arrived => {
+      this.#waiting.push({ path, before: () => new Promise(goOn => arrived(goOn)) })
+    })
   }
 
   /** The call's work is done, but the connection breaks before the answer. Settles once that has happened. */
@@ -28,14 +36,12 @@ export class Faults {
     return this.#add({ path, drop: true })
   }
 
-  take(path: string) {
+  take(path: string): Fault | undefined {
     const index = this.#waiting.findIndex(fault => fault.path === path)
-    if (index < 0) return null
-    const [fault] = this.#waiting.splice(index, 1) as [Fault]
-    return { ...fault, before: () => sleep(fault.delay ?? 0) }
+    return index < 0 ? undefined : this.#waiting.splice(index, 1)[0]
   }
 
-  #add(fault: Omit<Fault, 'done'>): Promise<void> {
+  #add(fault: Fault): Promise<void> {
     return new Promise(done => this.#waiting.push({ ...fault, done }))
   }
 }

@@ -58,12 +58,12 @@ export async function listen(service: Service, port: number, faults: Faults): Pr
       response,
     }
     const fault = faults.take(call.path)
-    await fault?.before()
+    await fault?.before?.()
     if (response.destroyed) return
     const answer = fault?.answer ?? (await answerOf(service, call))
     if (fault?.drop) response.destroy()
     else if (answer !== 'streaming') send(response, answer)
-    fault?.done()
+    fault?.done?.()
   })
   await new Promise<void>((done, fail) => {
     server.once('error', fail).listen(port, '127.0.0.1', done)

@@ -22,6 +22,9 @@ afterEach(async () => {
   rmSync(folder, { recursive: true })
 })
 
+/** The cloud's own, shorter timer runs in this process, and so before this one. */
+const replicated = () => new Promise(done => setTimeout(done, 60))
+
 // biome-ignore lint/suspicious/noExplicitAny: lines of a protocol, looked at by the assertions
 type Line = any
 
@@ -60,7 +63,7 @@ async function listen(body: object = {}) {
 test('a device gets its own account’s rows, then each change of them', async () => {
   cloud.changeRow(ME, 'tags', id(1), tag('deep'))
   cloud.changeRow('other@example.com', 'tags', id(1), tag('theirs'))
-  await new Promise(done => setTimeout(done, 60))
+  await replicated()
   const stream = await listen()
   const [{ checkpoint }, { data }] = await stream.until('checkpoint_complete')
   expect(checkpoint.streams).toEqual(
@@ -86,22 +89,26 @@ test('a write checkpoint is answered at once and shows later, even when no row c
 })
 
 test('a change during a long download overtakes the checkpoint, which is never completed', async () => {
-  for (let n = 1; n <= 30; n++) cloud.changeRow(ME, 'items', id(n), { ...note, body: 'x'.repeat(400_000) })
-  await new Promise(done => setTimeout(done, 100))
+  // More than the system's buffers hold.
+  const notes = Array.from({ length: 36 }, (_, n) => ({ ...note, id: id(n), body: 'x'.repeat(400_000) }))
+  cloud.changeRows(ME, 'items', notes)
+  await replicated()
   const stream = await listen()
   const before = await stream.until('data')
   expect(before[1].data).toMatchObject({ has_more: true })
   expect(before[1].data.data).toHaveLength(2)
 
   cloud.changeRow(ME, 'items', id(1), { title: 'Newer' })
+  // Unread, the stream stands still until the change has reached the sync service.
+  await replicated()
   const seen = await stream.until('checkpoint_complete')
   const overtaking = seen.find(line => 'checkpoint_diff' in line)
   expect(seen.at(-1).checkpoint_complete.last_op_id).toBe(overtaking.checkpoint_diff.last_op_id)
   const operations = [...before, ...seen].flatMap(line => line.data?.data ?? [])
-  expect(operations).toHaveLength(31)
+  expect(operations).toHaveLength(37)
   const sum = operations.reduce((total, { checksum }) => (total + checksum) % 2 ** 32, 0)
   expect(overtaking.checkpoint_diff.updated_buckets[0].checksum).toBe(sum | 0)
-})
+}, 60_000)
 const note = { kind: 'note', title: 'Long', created_at: at, updated_at: at }
 
 test('only streams that exist are served, and defaults only when wanted', async () => {
@@ -126,20 +133,21 @@ test('a cloud that was not stopped properly still lists every row, and counts on
 })
 
 const now = () => Math.floor(Date.now() / 1000)
-test.each<[string, object | null, number, string]>([
+test.each<[string, { exp?: number; [claim: string]: unknown } | null, number, string]>([
   ['no token', null, 401, 'PSYNC_S2106'],
   ['no audience', { aud: undefined }, 401, 'PSYNC_S2105'],
   ['another audience', { aud: 'x' }, 401, 'PSYNC_S2105'],
   ['nobody', { sub: undefined }, 401, 'PSYNC_S2101'],
-  ['two days', { exp: now() + 172_800 }, 401, 'PSYNC_S2104'],
-  ['expired a minute ago', { exp: now() - 70 }, 401, 'PSYNC_S2103'],
-  ['expired just now', { exp: now() - 10 }, 200, ''],
+  ['two days', { exp: 172_800 }, 401, 'PSYNC_S2104'],
+  ['expired a minute ago', { exp: -70 }, 401, 'PSYNC_S2103'],
+  ['expired just now', { exp: -10 }, 200, ''],
 ])('a token: %s', async (_, claims, status, code) => {
   const store = new Store(folder)
   const { secret } = store
   store.close()
-  const valid = { sub: cloud.account(ME).id, aud: 'authenticated', iat: now() - 100, exp: now() + 3600 }
-  const answer = await request('/sync/stream', {}, claims ? makeToken({ ...valid, ...claims }, secret) : '')
+  const valid = { sub: cloud.account(ME).id, aud: 'authenticated', iat: now() - 100 }
+  const token = claims && makeToken({ ...valid, ...claims, exp: now() + (claims.exp ?? 3600) }, secret)
+  const answer = await request('/sync/stream', {}, token ?? '')
   expect(answer.status).toBe(status)
   expect(await answer.json()).toMatchObject(code ? { error: { code, status } } : { token_expires_in: 0 })
 })

@@ -1,6 +1,6 @@
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { normalizeAuthOrigin } from './identity.ts'
-import type { AccountDeletion } from './record.ts'
+import { type AccountDeletion, isReceipt } from './record.ts'
 
 /** What the user types to delete the account, whatever language the window speaks. */
 export const DELETION_CONFIRMATION = '계정 삭제'
@@ -18,11 +18,11 @@ export class ForgottenDeletionError extends Error {
 
 /** Asks for a deletion; its receipt is what confirms it later, without any session. */
 export async function prepareDeletion(apiOrigin: string, accessToken: string): Promise<AccountDeletion> {
-  const { status, answer } = await ask(apiOrigin, 'prepare', `Bearer ${accessToken}`, {
+  const { status, answer } = await deletionRequest(apiOrigin, 'prepare', `Bearer ${accessToken}`, {
     confirm: DELETION_CONFIRMATION,
   })
   const { receipt } = accepted(status, answer)
-  if (typeof receipt !== 'string') throw refusal('couldNotVerifyTheAccountDeletionRequest')
+  if (!isReceipt(receipt)) throw refusal('couldNotVerifyTheAccountDeletionRequest')
   return { receipt, apiOrigin }
 }
 
@@ -30,14 +30,19 @@ export async function confirmDeletion({
   receipt,
   apiOrigin,
 }: AccountDeletion): Promise<'deleted' | 'expired'> {
-  const { status, answer } = await ask(apiOrigin, 'commit', `Deletion ${receipt}`, {})
+  const { status, answer } = await deletionRequest(apiOrigin, 'commit', `Deletion ${receipt}`, {})
   if (status === 404) throw new ForgottenDeletionError()
   const { state } = accepted(status, answer)
   if (state !== 'deleted' && state !== 'expired') throw refusal('accountDeletionIsNotYetCompleteCheckAgain')
   return state
 }
 
-async function ask(apiOrigin: string, step: 'prepare' | 'commit', authorization: string, body: object) {
+async function deletionRequest(
+  apiOrigin: string,
+  step: 'prepare' | 'commit',
+  authorization: string,
+  body: object,
+) {
   const response = await fetch(`${normalizeAuthOrigin(apiOrigin)}/account/deletion/${step}`, {
     method: 'POST',
     headers: { authorization, 'content-type': 'application/json' },

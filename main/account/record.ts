@@ -20,6 +20,9 @@ export interface AccountDeletion {
 
 export const SESSION_KEY = 'orvanel-auth'
 
+export const isReceipt = (value: unknown): value is string =>
+  typeof value === 'string' && /^[\w-]{43}$/.test(value)
+
 export const emptyRecord = (): AccountRecord => ({ version: 1, principal: null, sdk: {} })
 
 /**
@@ -89,13 +92,7 @@ function readSession(text: string, userId: string, sanitize: boolean) {
 }
 
 function readDeletion(value: unknown, principal: AccountPrincipal | null): AccountDeletion {
-  if (
-    !principal ||
-    !isRecord(value) ||
-    typeof value.receipt !== 'string' ||
-    !/^[\w-]{43}$/.test(value.receipt) ||
-    typeof value.apiOrigin !== 'string'
-  ) {
+  if (!principal || !isRecord(value) || !isReceipt(value.receipt) || typeof value.apiOrigin !== 'string') {
     throw new Error('Invalid account deletion')
   }
   return { receipt: value.receipt, apiOrigin: normalizeAuthOrigin(value.apiOrigin) }

@@ -3,7 +3,7 @@ import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { authorizeAccount } from './sign-in.ts'
 
@@ -85,21 +85,26 @@ test('requests that are no answer of the back end change nothing', async () => {
 
 test('a second answer during the exchange is turned away', async () => {
   const { result, page, callback } = await begin()
-  const exchanging = cloud.faults.delay('/auth/v1/token', 200)
+  const exchanging = cloud.faults.hold('/auth/v1/token')
   const first = cloud.chooseAccount(page, 'kim@example.com')
-  await new Promise(resolve => setTimeout(resolve, 100))
+  const goOn = await exchanging
   expect(await ask(callback, '?code=x')).toBe(409)
-  await exchanging
+  goOn()
   expect((await first).status).toBe(200)
   await result
 })
 
 test('a tab that is closed before its answer has come signs in all the same', async () => {
-  const { result, page } = await begin()
-  void cloud.faults.delay('/auth/v1/token', 200)
+  const { result, page, callback } = await begin()
+  const exchanging = cloud.faults.hold('/auth/v1/token')
   const body = new URLSearchParams({ email: 'kim@example.com' })
   const { headers } = await fetch(page, { method: 'POST', body, redirect: 'manual' })
-  await expect(fetch(headers.get('location')!, { signal: AbortSignal.timeout(100) })).rejects.toThrow()
+  const tab = request(headers.get('location')!).on('error', () => {})
+  tab.end()
+  const goOn = await exchanging
+  tab.destroy()
+  await ask(callback, '') // by its answer, the app has heard that the tab is gone
+  goOn()
   expect((await result).principal.email).toBe('kim@example.com')
 })
 
@@ -115,6 +120,29 @@ test.each([
   expect(answer.status).toBe(400)
   expect(await answer.text()).toContain('로그인을 확인하지 못했습니다')
   await failed
+})
+
+test('a session of another user than the back end names is not taken', async () => {
+  const { result, page } = await begin()
+  const failed = expect(result).rejects.toThrow('로그인을 확인하지 못했습니다')
+  void cloud.faults.refuse('/auth/v1/user', 200, { id: cloud.account('lee@example.com').id })
+  expect((await cloud.chooseAccount(page, 'kim@example.com')).status).toBe(400)
+  await failed
+})
+
+test('a browser that does not open, or does not answer in three minutes, is named as the reason', async () => {
+  const signIn = (open: () => Promise<void>) =>
+    authorizeAccount(cloud.config, open, new AbortController().signal, 0)
+  await expect(signIn(() => Promise.reject(new Error('none')))).rejects.toMatchObject({
+    name: 'AuthorizeError',
+    message: '로그인 브라우저를 열 수 없습니다',
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await expect(signIn(async () => void vi.advanceTimersByTime(180_000))).rejects.toMatchObject({
+    name: 'AuthorizeError',
+    message: '로그인 대기 시간이 지났습니다',
+  })
 })
 
 test('one can give up, and only one sign-in runs at a time', async () => {

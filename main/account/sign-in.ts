@@ -25,7 +25,8 @@ export class AuthorizeError extends Error {
 }
 
 /** Everything that fails a check looks the same to whoever might be trying. */
-const failure = () => new Error('로그인을 확인하지 못했습니다. 앱으로 돌아가 다시 시도하세요.')
+const FAILURE = '로그인을 확인하지 못했습니다. 앱으로 돌아가 다시 시도하세요.'
+const failure = () => new Error(FAILURE)
 
 let pending = false
 

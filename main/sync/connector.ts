@@ -1,5 +1,8 @@
 import type { CommonPowerSyncDatabase, PowerSyncBackendConnector } from '@powersync/node'
 
+/** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
+const FATAL = /^(2[23].{3}|42501)$/
+
 export interface ConnectorDeps {
   /** The origin of the sync service. */
   endpoint: string
@@ -55,7 +58,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
         }),
       ),
     })
-    if (error && !isFatal(error.code)) {
+    if (error && !FATAL.test(error.code ?? '')) {
       throw new Error(error.message || '동기화 서버에 닿지 못했습니다')
     }
     if (error) {
@@ -72,6 +75,3 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     return { rejected: this.rejected, alreadyApplied: this.alreadyApplied }
   }
 }
-
-/** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
-const isFatal = (code = '') => /^2[23].{3}$/.test(code) || code === '42501'

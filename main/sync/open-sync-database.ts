@@ -31,10 +31,13 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
       dbLocation: dirname(file),
       readWorkerCount,
       openWorker: () => waiting.shift()!,
-      initializeConnection: async connection => {
+      initializeConnection: async (connection, isWriter) => {
         await connection.execute('PRAGMA foreign_keys = ON')
+        if (!isWriter) return
         // A first sync writes the whole account: taken over into the file every 40 MB, it arrives a third sooner.
         await connection.execute('PRAGMA wal_autocheckpoint = 10000')
+        // The client stores all rows before it applies them: with room for 32 MB it reads few of them back from the disk.
+        await connection.execute('PRAGMA cache_size = -32000')
       },
     },
   })

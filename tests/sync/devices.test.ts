@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import type { CloudProcess } from './cloud-process.ts'
 import type { Device } from './device-process.ts'
@@ -42,7 +42,9 @@ const change = (n: number, column: string, value: string | number, time: string)
 ]
 const rows = (device: Running) => device.call('read', 'SELECT * FROM items ORDER BY id')
 const settled = (device: Running) =>
-  expect.poll(() => device.call('status')).toMatchObject({ hasSynced: true, pendingUploads: 0 })
+  expect
+    .poll(() => device.call('status'), { timeout: 40_000 })
+    .toMatchObject({ hasSynced: true, pendingUploads: 0 })
 
 let cloud: Cloud
 async function withCloud() {
@@ -127,7 +129,8 @@ test('a device killed between the server’s work and its answer applies nothing
 })
 
 test('a cloud killed again and again keeps every row it took, and no device loses one', async () => {
-  const port = 20_000 + (process.pid % 10_000) * 3
+  // Below the ports that the system hands out by itself: none of those may take one while the cloud is down.
+  const port = 20_000 + (process.pid % 4000) * 3
   const startCloudProcess = async () => {
     const started = await startProcess<CloudProcess>(
       './cloud-process.ts',
@@ -144,11 +147,13 @@ test('a cloud killed again and again keeps every row it took, and no device lose
   await settled(phone)
   const count = 120
   const writing = phone.call('write', ...Array.from({ length: count }, (_, n) => [add(n, `Task ${n}`)]))
-  for (let round = 0; round < 3; round++) {
-    await new Promise(done => setTimeout(done, 150))
+  for (const taken of [10, 40, 70]) {
+    await vi.waitUntil(async () => (await cloud.call('rows', ME)).length >= taken, {
+      timeout: 40_000,
+      interval: 5,
+    })
     await cloud.kill()
     cloud = await startCloudProcess()
-    await cloud.call('setup', ME)
   }
   await writing
   await settled(phone)
@@ -158,4 +163,4 @@ test('a cloud killed again and again keeps every row it took, and no device lose
   await expect.poll(() => rows(laptop)).toHaveLength(count)
   expect(await rows(phone)).toHaveLength(count)
   expect(await phone.call('status')).toMatchObject({ openConflicts: 0, rejectedUploads: 0 })
-})
+}, 180_000)

@@ -19,15 +19,15 @@ export async function startProcess<Served extends object>(script: string, ...arg
   let calls = 0
   const call = <Name extends keyof Served>(name: Name, ...given: unknown[]) =>
     new Promise<Result<Served[Name]>>((resolve, reject) => {
-      calls += 1
-      waiting.set(calls, ({ call, value, error }) => {
+      const call = ++calls
+      waiting.set(call, ({ value, error }) => {
         waiting.delete(call)
         if (error === undefined) resolve(value as Result<Served[Name]>)
         else reject(new Error(error))
       })
       child.send(
-        { call: calls, name, args: given },
-        error => error && waiting.get(calls)?.({ call: calls, error: error.message }),
+        { call, name, args: given },
+        error => error && waiting.get(call)?.({ call, error: error.message }),
       )
     })
   const exited = once(child, 'exit')
