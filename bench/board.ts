@@ -35,18 +35,19 @@ export async function benchBoard(): Promise<BenchRow[]> {
 
   // The fastest is the least disturbed.
   const least = (vesk: Vesk, figure: keyof Figures) => Math.min(...runs[vesk].map(run => run[figure]))
-  const row = (name: string, figure: keyof Figures, floor = least('small', figure)) => ({
+  const row = (name: string, figure: keyof Figures, budget?: 'frame', floor = least('small', figure)) => ({
     name,
-    milliseconds: least('large', figure),
+    measured: least('large', figure),
     floor,
+    budget,
   })
   const frame = (await bareFloor()).scrolling
   return [
     row('the first cards of 300, never shown before', 'first'),
-    row('the first cards of 300, shown before', 'again'),
-    row('a frame while the others follow', 'following', frame),
-    row('a frame while 300 cards scroll', 'scrolling', frame),
-    row('a frame while a card is dragged over them', 'dragging', frame),
+    row('the first cards of 300, shown before', 'again', 'frame'),
+    row('a frame while the others follow', 'following', 'frame', frame),
+    row('a frame while 300 cards scroll', 'scrolling', 'frame', frame),
+    row('a frame while a card is dragged over them', 'dragging', 'frame', frame),
     row('from its drop to the new order', 'dropping'),
   ]
 }

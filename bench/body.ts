@@ -11,16 +11,21 @@ export function benchBody(): BenchRow[] {
   const floor = fastest(() => JSON.parse(bodyDoc!))
   const marked = encodeBody(longDoc(1))
   return [
-    { name: 'decoding a body of 200 KB', milliseconds: fastest(() => decide(body, bodyDoc)), floor },
-    { name: 'the same from its copy alone', milliseconds: fastest(() => decide(body, null)), floor },
+    {
+      name: 'decoding a body of 200 KB',
+      measured: fastest(() => decide(body, bodyDoc)),
+      floor,
+      budget: 'frame',
+    },
+    { name: 'the same from its copy alone', measured: fastest(() => decide(body, null)), floor },
     {
       name: 'the same, merged with an edit from elsewhere',
-      milliseconds: fastest(() => decide(`${body}!`, bodyDoc)),
+      measured: fastest(() => decide(`${body}!`, bodyDoc)),
       floor,
     },
     {
       name: 'from its copy alone, with three marks in every line',
-      milliseconds: fastest(() => decide(marked.body, null)),
+      measured: fastest(() => decide(marked.body, null)),
       floor,
     },
   ]
@@ -54,7 +59,12 @@ export async function benchTyping(): Promise<BenchRow[]> {
   try {
     const floor = await typing('')
     return [
-      { name: 'a letter typed into a body of 200 KB', milliseconds: await typing(docKey(longDoc())), floor },
+      {
+        name: 'a letter typed into a body of 200 KB',
+        measured: await typing(docKey(longDoc())),
+        floor,
+        budget: 'frame',
+      },
     ]
   } finally {
     await close()

@@ -36,8 +36,9 @@ export async function benchFirstSync(): Promise<BenchRow[]> {
     return [
       {
         name: 'first sync of 20,000 tasks',
-        milliseconds: Math.min(...downloads),
+        measured: Math.min(...downloads),
         floor: Math.min(...inserts),
+        budget: 4,
       },
     ]
   } finally {

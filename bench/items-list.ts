@@ -29,7 +29,7 @@ export async function benchItemsList(): Promise<BenchRow[]> {
       listed.push(await timed(() => items.list()))
       bare.push(await timed(() => db.getAll('SELECT * FROM items WHERE deleted_at IS NULL')))
     }
-    return [{ name: 'listing 10,000 items', milliseconds: median(listed), floor: median(bare) }]
+    return [{ name: 'listing 10,000 items', measured: median(listed), floor: median(bare), budget: 3 }]
   } finally {
     await end()
   }

@@ -30,8 +30,8 @@ export async function benchLaunch(): Promise<BenchRow[]> {
     }
     const { floor, entry, profile } = fastest
     return [
-      { name: 'launch to a painted window', milliseconds: entry, floor },
-      { name: 'launch to a usable window with 10,000 items', milliseconds: profile, floor },
+      { name: 'launch to a painted window', measured: entry, floor, budget: 2 },
+      { name: 'launch to a usable window with 10,000 items', measured: profile, floor },
     ]
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 20 })

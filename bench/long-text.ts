@@ -20,8 +20,8 @@ const LINES = Math.ceil(200_000 / new TextEncoder().encode(`${LINE}\n`).length)
 export async function benchLongText(): Promise<BenchRow[]> {
   const [note, bare] = [await inNote(), await inBarePage()]
   return [
-    { name: 'a key press in a note of 200 KB', milliseconds: note.typing, floor: bare.typing },
-    { name: 'the longest frame while it is saved', milliseconds: note.pausing, floor: bare.pausing },
+    { name: 'a key press in a note of 200 KB', measured: note.typing, floor: bare.typing, budget: 'frame' },
+    { name: 'the longest frame while it is saved', measured: note.pausing, floor: bare.pausing },
   ]
 }
 

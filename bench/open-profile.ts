@@ -14,7 +14,7 @@ export async function benchOpenProfile(): Promise<BenchRow[]> {
     return [
       {
         name: 'opening a profile of 20,000 items',
-        milliseconds: await median(async () => (await openTestAccount(file)).end),
+        measured: await median(async () => (await openTestAccount(file)).end),
         floor: await median(async () => {
           const sync = await openSyncDatabase({ file, ...syncFiles })
           return () => sync.close()

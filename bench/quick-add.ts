@@ -12,12 +12,12 @@ export function benchQuickAdd(): BenchRow[] {
   ]
   const keystrokes = typed.flatMap(line => [...line].map((_, at) => line.slice(0, at + 1)))
   const perKeystroke = row('', keystrokes, 200)
-  const linesASecond = Math.round(1000 / perKeystroke.milliseconds).toLocaleString('en-US')
+  const linesASecond = Math.round(1000 / perKeystroke.measured).toLocaleString('en-US')
   const hard = HARD_LINES.map(line => row('quick add, the slowest such line that we know', [line], 5))
   return [
     { ...perKeystroke, name: `quick add, per keystroke (${linesASecond} a second)` },
     row('quick add, a pasted line of 100,000 characters', [long('', '회의 자료 ', ' 내일 3시')], 50),
-    hard.reduce((slowest, next) => (next.milliseconds > slowest.milliseconds ? next : slowest)),
+    hard.reduce((slowest, next) => (next.measured > slowest.measured ? next : slowest)),
   ]
 }
 
@@ -40,7 +40,7 @@ function row(name: string, lines: string[], rounds: number): BenchRow {
   const now = new Date()
   return {
     name,
-    milliseconds: perLine(lines, rounds, line => parseQuickAdd(line, now)),
+    measured: perLine(lines, rounds, line => parseQuickAdd(line, now)),
     floor: perLine(lines, rounds, line => line.split(/\s+/)),
   }
 }

@@ -2,6 +2,9 @@
 import { readdirSync } from 'node:fs'
 import type { BenchRow } from './row.ts'
 
+/** At 60 a second, and as a page's clock rounds it. */
+const FRAME_MS = 17
+
 const wanted = process.argv.slice(2)
 const files = readdirSync(import.meta.dirname)
   .filter(file => file.endsWith('.ts') && !['run.ts', 'row.ts'].includes(file))
@@ -15,12 +18,20 @@ for (const file of files) {
 }
 
 function print(rows: BenchRow[]): void {
-  for (const { name, milliseconds, floor } of rows) {
-    const ratio = `${(milliseconds / floor).toFixed(1)} ×`
-    console.log(`${name.padEnd(52)} ${ratio.padStart(9)}   ${figure(milliseconds)} / ${figure(floor)} ms`)
+  for (const row of rows) {
+    const { name, measured, floor, unit = 'ms' } = row
+    const ratio = `${(measured / floor).toFixed(1)} ×`
+    const figures = `${figure(measured)} / ${figure(floor)} ${unit}`
+    console.log(`${name.padEnd(52)} ${ratio.padStart(9)}   ${figures.padEnd(22)} ${verdict(row)}`.trimEnd())
   }
 }
 
-function figure(milliseconds: number): string {
-  return milliseconds >= 100 ? milliseconds.toFixed(0) : milliseconds.toPrecision(3)
+function verdict({ measured, floor, budget }: BenchRow): string {
+  if (!budget) return ''
+  const [most, words] = budget === 'frame' ? [FRAME_MS, 'a frame'] : [budget * floor, `${budget} ×`]
+  return `${measured <= most ? 'within' : 'OVER'} ${words}`
+}
+
+function figure(value: number): string {
+  return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
 }

@@ -30,8 +30,18 @@ export async function benchTaskList(): Promise<BenchRow[]> {
 
     const floor = await bareFloor()
     return [
-      { name: 'a key press in a list of 5,000 tasks', milliseconds: typing, floor: floor.typing },
-      { name: 'a frame while 5,000 tasks scroll', milliseconds: scrolling, floor: floor.scrolling },
+      {
+        name: 'a key press in a list of 5,000 tasks',
+        measured: typing,
+        floor: floor.typing,
+        budget: 'frame',
+      },
+      {
+        name: 'a frame while 5,000 tasks scroll',
+        measured: scrolling,
+        floor: floor.scrolling,
+        budget: 'frame',
+      },
       { name: 'checking off one of 5,000 tasks', ...checking },
     ]
   } finally {
@@ -53,7 +63,7 @@ async function checkOff(): Promise<Omit<BenchRow, 'name'>> {
     return Math.min(...times)
   }
   return {
-    milliseconds: await timed(async () => {
+    measured: await timed(async () => {
       const before = count()
       document.querySelector<HTMLElement>('.items .check')!.click()
       while (count() === before) await new Promise(requestAnimationFrame)
