@@ -233,6 +233,27 @@ test('every page fits the smallest window and a large screen, and names its cont
   }
 })
 
+test('a menu that has room neither above nor below its button stays within a low window', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('봄호 편집')
+    for (const name of ['원고', '교정', '표지', '인쇄', '발송', '정산'])
+      await orvanel.items.createSection(id, name)
+  })
+  await page.getByRole('button', { name: '봄호 편집', exact: true }).click()
+  await page.setViewportSize({ width: 560, height: 360 })
+  const opener = page.getByRole('button', { name: '표지 배치 메뉴' })
+  await opener.evaluate(button =>
+    button.closest('.vesk-body')!.scrollBy(0, button.getBoundingClientRect().top - 168),
+  )
+  // As long as a menu with many entries.
+  await page.addStyleTag({ content: '[role=menu] button { min-height: 90px }' })
+  await opener.press('Enter')
+  const { y, height } = (await page.getByRole('menu').boundingBox())!
+  expect([y >= 0, y + height <= 360]).toEqual([true, true])
+})
+
 test('a list stays where it was scrolled to while an item takes its place in a narrow window', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
