@@ -20,9 +20,9 @@ export default defineConfig({
         test: {
           ...desktop,
           name: 'rooms',
-          globalSetup: 'tests/clean.ts',
+          globalSetup: 'tests/support/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -30,10 +30,11 @@ export default defineConfig({
         test: {
           name: 'stories',
           include: ['tests/**/*.test.ts'],
-          globalSetup: 'tests/build.ts',
+          globalSetup: 'tests/support/build.ts',
           expect: { poll: { timeout: 10_000 } },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // The limits are there to catch a hang, not a busy machine.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -2,14 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { type App, startApp } from '../tests/app.ts'
-import { rememberAccount } from '../tests/signed-in.ts'
+import { type App, startApp } from '#tests/support/app.ts'
+import { rememberAccount } from '#tests/support/signed-in.ts'
 import { worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
 import { bareFloor, scrollThrough } from './task-list.ts'
-
-declare const orvanel: OrvanelApi
 
 const CARDS = 300
 

@@ -2,7 +2,7 @@ import { decide } from '#shared/body/decode.ts'
 import { type BodyDocument, docKey } from '#shared/body/document.ts'
 import { encodeBody } from '#shared/body/envelope.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
-import { openEditorPage } from '../tests/editor-page.ts'
+import { openEditorPage } from '#tests/support/editor-page.ts'
 import type { BenchRow } from './row.ts'
 
 /** Reading a body of 200 KB, which a window does while it draws, against parsing its envelope as JSON. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { profilePaths } from '#main/account/profile-paths.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
-import { authOrigin, rememberAccount } from '../tests/signed-in.ts'
+import { authOrigin, rememberAccount } from '#tests/support/signed-in.ts'
 
 /** A data folder of its own with someone's tasks, dated from a week ago on, every third without a date. */
 export async function filledProfile(tasks: number, { vesks = 0, tags = 0 } = {}): Promise<string> {

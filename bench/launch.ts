@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { App } from '#local/desktop/launch.ts'
-import { onLeave } from '../tests/signed-in.ts'
+import { onLeave } from '#tests/support/signed-in.ts'
 import { filledProfile } from './filled-profile.ts'
 import type { BenchRow } from './row.ts'
 

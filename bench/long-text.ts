@@ -3,12 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { startSignedIn } from '../tests/signed-in.ts'
+import { startSignedIn } from '#tests/support/signed-in.ts'
 import { keyPress } from './key-press.ts'
 import type { BenchRow } from './row.ts'
-
-declare const orvanel: OrvanelApi
 
 const LINE = '겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. '.repeat(3).trim()
 const LINES = Math.ceil(200_000 / new TextEncoder().encode(`${LINE}\n`).length)

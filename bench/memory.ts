@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
-import { startApp } from '../tests/app.ts'
+import { startApp } from '#tests/support/app.ts'
 import { filledProfile } from './filled-profile.ts'
 import type { BenchRow } from './row.ts'
 

@@ -2,13 +2,10 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from '../tests/app.ts'
+import { startApp } from '#tests/support/app.ts'
 import { filledProfile } from './filled-profile.ts'
 import { keyPress, worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
-
-declare const orvanel: OrvanelApi
 
 /**
  * A list of 5,000 tasks in the real window, beside a sidebar that counts them for 20 vesks and 50 tags: from one frame

@@ -1,15 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from './app.ts'
-import { focused } from './keyboard.ts'
+import { startApp } from './support/app.ts'
+import { focused } from './support/keyboard.ts'
+import { folderForFile } from './support/test-folder.ts'
 
-declare const orvanel: OrvanelApi
-
-const folder = mkdtempSync(join(tmpdir(), 'orvanel-account-story-'))
+const folder = folderForFile()
 const email = 'haneul@example.com'
 let cloud: Cloud
 beforeAll(async () => {
@@ -17,7 +14,6 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await cloud.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
 })
 
 test('one signs in through the browser, works, takes the data along and deletes the account', async () => {
@@ -82,4 +78,4 @@ test('one signs in through the browser, works, takes the data along and deletes 
   const [namespace] = readdirSync(join(userData, 'profiles'))
   expect(readdirSync(join(userData, 'profiles', namespace!))).toEqual([])
   expect(readdirSync(join(userData, 'backups'))).toEqual([])
-}, 180_000)
+})

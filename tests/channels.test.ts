@@ -1,17 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
+import { expect, test } from 'vitest'
 import { methods } from '#window-api/methods.ts'
-import { startApp } from './app.ts'
-import { startSignedIn } from './signed-in.ts'
+import { startApp } from './support/app.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
 
-declare const orvanel: OrvanelApi
-
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-channels-'))
-afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+const userData = folderForFile()
 
 const names = Object.entries(methods).flatMap(([space, list]) =>
   Object.keys(list).map(name => `${space}:${name}`),

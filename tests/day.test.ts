@@ -1,21 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { localTime } from '#renderer/session/allocation.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { type App, startApp } from './app.ts'
-import { signIn } from './sign-in.ts'
-import { rememberSession } from './signed-in.ts'
-import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './time.ts'
-
-declare const orvanel: OrvanelApi
+import { type App, startApp } from './support/app.ts'
+import { signIn } from './support/sign-in.ts'
+import { rememberSession } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
+import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './support/time.ts'
 
 vi.setConfig({ testTimeout: LONG_STORY })
 
-const folder = mkdtempSync(join(tmpdir(), 'orvanel-day-'))
+const folder = folderForFile()
 const email = 'haneul@example.com'
 let cloud: Cloud
 beforeAll(async () => {
@@ -23,7 +19,6 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await cloud.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
 })
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })

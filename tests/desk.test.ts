@@ -1,14 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import type { App } from './app.ts'
-import { onLeave, startSignedIn } from './signed-in.ts'
+import type { App } from './support/app.ts'
+import { onLeave, startSignedIn } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
 
-declare const orvanel: OrvanelApi
-
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-desk-'))
+const userData = folderForFile()
 let app: App
 beforeAll(async () => {
   app = await startSignedIn({ userData })
@@ -17,7 +12,6 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await app?.close()
-  rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
 })
 
 test('work begins: the other apps go, the room opens, the menu bar counts, and nobody is watched', async () => {

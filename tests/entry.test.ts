@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startApp } from './app.ts'
+import { startApp } from './support/app.ts'
 
 test('the language chosen before the sign-in holds from the next start', async () => {
   await using app = await startApp()

@@ -1,22 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '#local/cloud/cloud.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { type App, startApp } from './app.ts'
-import { button, carry, choose, column, hold, stored, tasks, titles } from './items-page.ts'
-import { signIn } from './sign-in.ts'
-import { startSignedIn } from './signed-in.ts'
-
-declare const orvanel: OrvanelApi
+import { type App, startApp } from './support/app.ts'
+import { button, carry, choose, column, hold, stored, tasks, titles } from './support/items-page.ts'
+import { signIn } from './support/sign-in.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
 
 let userData = ''
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'orvanel-moves-'))
+  userData = folderForTest()
 })
-afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
 
 /** The kanban of a vesk with one task, and another window to change things in. */
 async function openKanban(app: App) {
@@ -152,4 +147,4 @@ test('the board, a floating detail and a second device show the same task', asyn
   await tasks(here, '올해').getByRole('checkbox').click()
   for (const page of [here, floating, there])
     await page.getByRole('checkbox', { name: '완료 취소' }).waitFor()
-}, 120_000)
+})

@@ -1,21 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { type App, startApp } from './app.ts'
-import { compose, focused } from './keyboard.ts'
-import { rememberAccount } from './signed-in.ts'
-
-declare const orvanel: OrvanelApi
+import { beforeEach, expect, test } from 'vitest'
+import { type App, startApp } from './support/app.ts'
+import { compose, focused } from './support/keyboard.ts'
+import { rememberAccount } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
 
 let userData = ''
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'orvanel-main-'))
+  userData = folderForTest()
   rememberAccount(userData)
 })
-afterEach(() => rmSync(userData, { recursive: true, force: true }))
 
 test('a vesk is named in Hangul, and the way to the tasks and back goes by keyboard', async () => {
   await using app = await startApp({ userData })

@@ -1,19 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import type { App } from './app.ts'
-import { onLeave, startSignedIn } from './signed-in.ts'
-
-declare const orvanel: OrvanelApi
+import { beforeEach, expect, test } from 'vitest'
+import type { App } from './support/app.ts'
+import { onLeave, startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
 
 let userData: string
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'orvanel-profile-'))
+  userData = folderForTest()
 })
-afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
 
 /** The tables of which a page hears from now on. */
 const listen = (page: Page) =>

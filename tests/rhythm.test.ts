@@ -1,23 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import type { App } from './app.ts'
-import { startSignedIn } from './signed-in.ts'
-import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './time.ts'
-
-declare const orvanel: OrvanelApi
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { App } from './support/app.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
+import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './support/time.ts'
 
 vi.setConfig({ testTimeout: LONG_STORY })
 
 const MINUTE = 60_000
 let userData = ''
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'orvanel-rhythm-'))
+  userData = folderForTest()
 })
-afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const onWindows = () => startSignedIn({ userData, os: 'windows', args: ['--lang=en-US'] })

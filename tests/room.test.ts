@@ -1,16 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from './app.ts'
-import { rememberAccount } from './signed-in.ts'
+import { expect, test } from 'vitest'
+import { startApp } from './support/app.ts'
+import { rememberAccount } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
 
-declare const orvanel: OrvanelApi
-
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-room-'))
-afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+const userData = folderForFile()
 
 const OWN = join(import.meta.dirname, '../renderer/assets/rooms/jeju-studio.jpg')
 

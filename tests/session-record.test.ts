@@ -1,19 +1,14 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { bundle } from './editor-page.ts'
-import { startSignedIn } from './signed-in.ts'
-import { LONG_STORY, patiently, soon } from './time.ts'
+import { expect, test, vi } from 'vitest'
+import { bundle } from './support/editor-page.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
+import { LONG_STORY, patiently, soon } from './support/time.ts'
 
-declare const orvanel: OrvanelApi
 declare function showRecord(id: string): void
 
 vi.setConfig({ testTimeout: LONG_STORY })
 
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-record-'))
-afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+const userData = folderForFile()
 
 test('a record is rewritten only from its latest log, and comes back from the trash', async () => {
   await using app = await startSignedIn({ userData })

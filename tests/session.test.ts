@@ -1,15 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { startApp } from './app.ts'
-import { rememberAccount } from './signed-in.ts'
+import { expect, test } from 'vitest'
+import { startApp } from './support/app.ts'
+import { rememberAccount } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
 
-declare const orvanel: OrvanelApi
-
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-session-'))
-afterEach(() => rmSync(userData, { recursive: true, force: true }))
+const userData = folderForFile()
 
 test('a session opens what its vesk needs and remembers what was in front', async () => {
   rememberAccount(userData)

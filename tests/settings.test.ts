@@ -1,16 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { compose, focused } from './keyboard.ts'
-import { startSignedIn } from './signed-in.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { compose, focused } from './support/keyboard.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
 
 let userData = ''
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'orvanel-settings-'))
+  userData = folderForTest()
 })
-afterEach(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
 
 const settingsOf = (page: Page) => page.getByRole('dialog', { name: '설정' })
 

@@ -1,14 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { startSignedIn } from './signed-in.ts'
+import { expect, test } from 'vitest'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForFile } from './support/test-folder.ts'
 
-declare const orvanel: OrvanelApi
-
-const userData = mkdtempSync(join(tmpdir(), 'orvanel-vesk-keys-'))
-afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }))
+const userData = folderForFile()
 
 test('tasks are added and task states arranged by keyboard alone, which never loses its place', async () => {
   await using app = await startSignedIn({ userData })
@@ -75,4 +69,4 @@ test('tasks are added and task states arranged by keyboard alone, which never lo
   await page.getByRole('button', { name: '시작', exact: true }).press('Enter')
   await page.getByRole('timer').waitFor()
   await page.getByRole('button', { name: '베스크 설정', expanded: false }).waitFor()
-}, 120_000)
+})

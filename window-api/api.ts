@@ -1,9 +1,10 @@
 import type { Channel } from '#main/ipc/channel.ts'
-import type { Served } from '#main/ipc/served.ts'
+import type { Served } from '#main/served.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 
 /** The record `orvanel`, a window's one way out of its page. Each request is a line of a `main/<topic>/channels.ts`. */
@@ -41,7 +42,7 @@ interface BatchSearch {
 export type Unsubscribe = () => void
 
 export interface DataChange {
-  tables: string[]
+  tables: TableName[]
 }
 
 /** `ok` false: the window holds something that has to be dealt with first; `reason` is shown as it comes. */

@@ -1,4 +1,5 @@
 import type { IpcRenderer } from 'electron'
+import { errorMessage } from '#shared/error-message.ts'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import type { LeaveHandler, LeaveResult, OrvanelApi, Unsubscribe } from './api.ts'
@@ -74,7 +75,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
 
   ipc.on('account:prepareLeave', async (_event, id: unknown, ...flags: boolean[]) => {
     if (typeof id !== 'string') return
-    const result = await prepareLeave(...flags).catch(error => ({ ok: false, reason: messageOf(error) }))
+    const result = await prepareLeave(...flags).catch(error => ({ ok: false, reason: errorMessage(error) }))
     // A round that has moved on refuses the answer.
     await invoke('account:leaveAck', id, result).catch(() => {})
   })
@@ -166,5 +167,3 @@ function heldEvent<Handler extends Listener>(ipc: IpcRenderer, channel: string) 
 }
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

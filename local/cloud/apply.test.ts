@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { apply, rowOf, type SqlRefusal } from './apply.ts'
 import { type Row, Store } from './store.ts'
 
@@ -19,12 +17,11 @@ let store: Store
 let transaction = 0
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'cloud-'))
+  folder = folderForTest()
   store = new Store(folder)
 })
 afterEach(() => {
   store.close()
-  rmSync(folder, { recursive: true })
 })
 
 const put = (table: string, id: string, data: Row) => ({ op: 'PUT', table, id, data, old: null })

@@ -1,21 +1,18 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { createClient } from '@supabase/supabase-js'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import { type Cloud, startCloud } from './cloud.ts'
 
 const ME = 'haneul@example.com'
 const OTHER = 'seoyun@example.com'
 const VESK = '20000000-0000-4000-8000-000000000000'
-const folder = mkdtempSync(join(tmpdir(), 'cloud-'))
+const folder = folderForFile()
 let cloud: Cloud
 beforeAll(async () => {
   cloud = await startCloud({ folder })
 })
 afterAll(async () => {
   await cloud.stop()
-  rmSync(folder, { recursive: true })
 })
 
 const client = (email: string) =>

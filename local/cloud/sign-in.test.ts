@@ -1,13 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import { type Cloud, startCloud } from './cloud.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'cloud-'))
+const folder = folderForFile()
 const received: string[] = []
 const app = createServer((request, response) => {
   received.push(request.url ?? '')
@@ -26,7 +24,6 @@ beforeAll(async () => {
 afterAll(async () => {
   app.close()
   await cloud.stop()
-  rmSync(folder, { recursive: true })
 })
 
 function client(): SupabaseClient {

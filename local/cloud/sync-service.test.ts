@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { type Cloud, startCloud } from './cloud.ts'
 import { Store } from './store.ts'
 import { makeToken } from './tokens.ts'
@@ -14,12 +12,11 @@ const id = (n: number) => `${String(n).padStart(8, '0')}-0000-4000-8000-00000000
 let folder: string
 let cloud: Cloud
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'cloud-'))
+  folder = folderForTest()
   cloud = await startCloud({ folder })
 })
 afterEach(async () => {
   await cloud.stop()
-  rmSync(folder, { recursive: true })
 })
 
 /** The cloud's own, shorter timer runs in this process, and so before this one. */

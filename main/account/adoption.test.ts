@@ -1,12 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openDatabase } from '#main/database/open-database.ts'
 import type { SqlValue } from '#main/database/queryable.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Session } from '#shared/records/session.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { LocalDataAdoption } from './adoption.ts'
 
 type Row = Record<string, SqlValue>
@@ -53,12 +53,11 @@ afterAll(() => account.end())
 
 let folder: string
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'orvanel-adoption-'))
+  folder = folderForTest()
   for (const table of ['workspaces', 'items', 'sessions', 'tags', 'ps_crud']) {
     await account.db.execute(`DELETE FROM ${table}`)
   }
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 const rootDatabase = () => join(folder, 'orvanel.sqlite')
 

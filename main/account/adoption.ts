@@ -4,6 +4,7 @@ import type { Clock } from '#main/clock.ts'
 import { openDatabase } from '#main/database/open-database.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import type { SqliteSessionRepo } from '#main/sessions/session-repository.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import type { AccountStatus, AdoptionResult, AdoptionState } from '#shared/records/account.ts'
 import {
   ADOPTION_TABLES,
@@ -121,7 +122,7 @@ export class LocalDataAdoption {
       renameSync(rootDatabase, backup)
       return backup
     } catch (error) {
-      throw new Error(ADOPTION_MESSAGES.retire(error instanceof Error ? error.message : String(error)))
+      throw new Error(ADOPTION_MESSAGES.retire(errorMessage(error)))
     }
   }
 

@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { chooseAuthConfig, loadDotEnv, validateAuthConfig } from './configuration.ts'
 import { normalizeAuthOrigin } from './identity.ts'
 import { profilePaths } from './profile-paths.ts'
@@ -65,14 +65,13 @@ test.each([
 })
 
 test('what is set first stays: the environment, then the first file', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanel-env-'))
+  const folder = folderForTest()
   const files = [join(folder, 'missing'), join(folder, 'app'), join(folder, 'user')]
   writeFileSync(files[1]!, '# NO=1\r\n QUOTED = " a b "\r\nHALF=\'x\nEMPTY=\nSET=file\nnot a line\n')
   writeFileSync(files[2]!, 'EMPTY=later\nLAST=a=b#c')
   const env: NodeJS.ProcessEnv = { SET: '' }
   loadDotEnv(files, env)
   expect(env).toEqual({ SET: '', QUOTED: ' a b ', HALF: 'x', EMPTY: '', LAST: 'a=b#c' })
-  rmSync(folder, { recursive: true })
 })
 
 test('each user of each back end has a profile of their own', () => {

@@ -1,28 +1,18 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { DraftStore } from '#main/database/drafts.ts'
 import { openTestDatabase } from '#main/database/testing.ts'
 import { trashBackupPath, unfinishedBackup } from '#main/database/trash-start.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { exportAccountData, writeAccountExport } from './export.ts'
 import { profilePaths } from './profile-paths.ts'
 import { removeAccountFiles } from './remove-files.ts'
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvanel-files-'))
+  folder = folderForTest()
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 const user = { id: 'abcdef00-0000-4000-8000-000000000000', email: 'kim@example.com' }
 
@@ -85,10 +75,9 @@ test('a deleted account leaves neither its profile nor the copies of it', async 
 
 test('nothing is removed through a link', async () => {
   const { files } = profile()
-  const elsewhere = mkdtempSync(join(tmpdir(), 'orvanel-elsewhere-'))
+  const elsewhere = folderForTest()
   rmSync(join(folder, 'profiles'), { recursive: true })
   symlinkSync(elsewhere, join(folder, 'profiles'))
   await expect(removeAccountFiles(folder, principal)).rejects.toThrow('계정 저장 경로를 확인하지 못했습니다')
   expect(files.slice(1).map(existsSync)).toEqual([true, true, true])
-  rmSync(elsewhere, { recursive: true })
 })

@@ -1,9 +1,7 @@
-import { randomUUID } from 'node:crypto'
-import { open, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
 import { ACTIVITY_COLUMNS, ActivityStore, CONTENT_COLUMNS } from '#main/activity/activity-store.ts'
 import { DraftStore } from '#main/database/drafts.ts'
 import type { Queryable, SqlValue } from '#main/database/queryable.ts'
+import { writeFileAtomically } from '#main/files/write-atomically.ts'
 import { SYNCED_COLUMNS } from '#main/sync/synced-columns.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountUser } from '#shared/records/account.ts'
@@ -81,17 +79,5 @@ export function exportAccountData(
 
 /** Writes the export so that there is never half a file under its name. */
 export async function writeAccountExport(target: string, data: AccountExport): Promise<void> {
-  const temporary = join(dirname(target), `.${basename(target)}-${randomUUID()}.tmp`)
-  try {
-    const file = await open(temporary, 'wx', 0o600)
-    try {
-      await file.writeFile(`${JSON.stringify(data, null, 2)}\n`)
-      await file.sync()
-    } finally {
-      await file.close()
-    }
-    await rename(temporary, target)
-  } finally {
-    await rm(temporary, { force: true })
-  }
+  await writeFileAtomically(target, `${JSON.stringify(data, null, 2)}\n`)
 }

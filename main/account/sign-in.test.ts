@@ -1,20 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import { authorizeAccount } from './sign-in.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'orvanel-sign-in-'))
+const folder = folderForFile()
 let cloud: Cloud
 beforeAll(async () => {
   cloud = await startCloud({ folder })
 })
 afterAll(async () => {
   await cloud.stop()
-  rmSync(folder, { recursive: true })
 })
 
 let giveUp = async () => {}

@@ -1,16 +1,7 @@
-import {
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { AccountMismatchError, SecureAccountStorage } from './storage.ts'
 import { testSealing } from './testing.ts'
 
@@ -22,10 +13,9 @@ const session = (more: object = {}, user: object = {}) =>
 let file: string
 let storage: SecureAccountStorage
 beforeEach(() => {
-  file = join(mkdtempSync(join(tmpdir(), 'orvanel-account-')), 'account-session.bin')
+  file = join(folderForTest(), 'account-session.bin')
   storage = new SecureAccountStorage(file, testSealing)
 })
-afterEach(() => rmSync(join(file, '..'), { recursive: true }))
 
 const onDisk = () => new SecureAccountStorage(file, testSealing).read()
 const write = (record: unknown) => writeFileSync(file, testSealing.encryptString(JSON.stringify(record)))

@@ -1,21 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import {
   chmodSync,
-  closeSync,
-  constants,
-  fsyncSync,
   lstatSync,
   mkdirSync,
-  openSync,
   readFileSync,
   realpathSync,
   renameSync,
-  rmSync,
   type Stats,
   statSync,
-  writeFileSync,
 } from 'node:fs'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
+import { writeFileAtomicallySync } from '#main/files/write-atomically.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountPrincipal } from './identity.ts'
 import {
@@ -164,20 +159,9 @@ export class SecureAccountStorage {
     const sealed = this.sealing.encryptString(JSON.stringify(record))
     const folder = dirname(this.checkedPath(true)!)
     chmodSync(folder, 0o700)
-    const temporary = join(folder, `.account-session-${randomUUID()}.tmp`)
-    const { O_CREAT, O_EXCL, O_WRONLY, O_NOFOLLOW = 0 } = constants
-    const handle = openSync(temporary, O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW, 0o600)
-    try {
-      try {
-        writeFileSync(handle, sealed)
-        fsyncSync(handle)
-      } finally {
-        closeSync(handle)
-      }
-      renameSync(temporary, this.checkedPath()!)
-    } finally {
-      rmSync(temporary, { force: true })
-    }
+    writeFileAtomicallySync(this.checkedPath()!, sealed, {
+      temporaryName: `.account-session-${randomUUID()}.tmp`,
+    })
   }
 
   /** The file's real path, or null when its folder is missing; a link in the file's place is never followed. */

@@ -1,18 +1,14 @@
-import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
 import type { RoomAppearance } from '#shared/records/room-appearance.ts'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import type { Thumbnail } from './pictures.ts'
 
 let app: TestItems
 let vesk: string
-let folder: string
-beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvanel-board-'))
-})
-afterAll(() => rmSync(folder, { recursive: true }))
+const folder = folderForFile()
 beforeEach(async () => {
   app = await openTestItems()
   vesk = (await app.workspaces.create('업무')).id

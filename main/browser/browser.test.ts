@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Resource } from '#shared/records/workspace.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { ChromeAgent } from './agent.ts'
 import { BrowserBridge } from './bridge.ts'
 import { chromeProfileOf, chromiumIdOf, readProfiles } from './profiles.ts'
@@ -152,7 +152,7 @@ test.each([
 })
 
 test('profiles come in the order in which the browser made them', () => {
-  const home = mkdtempSync(join(tmpdir(), 'orvanel-home-'))
+  const home = folderForTest()
   const folder = join(home, 'Library/Application Support/Google/Chrome')
   mkdirSync(folder, { recursive: true })
   const info_cache = {
@@ -169,5 +169,4 @@ test('profiles come in the order in which the browser made them', () => {
     'Guest Profile',
   ])
   expect(readProfiles(EDGE, home, 'darwin')).toEqual([])
-  rmSync(home, { recursive: true })
 })

@@ -1,7 +1,7 @@
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { SyncEngine } from '#main/sync/engine.ts'
 import type { CalendarConnection } from './connection.ts'
-import type { CalendarLedger, TaskProjection } from './ledger.ts'
+import type { CalendarLedger, TaskProjection } from './ledger/ledger.ts'
 
 export interface CalendarChannelDeps {
   calendar: CalendarConnection

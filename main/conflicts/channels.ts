@@ -1,4 +1,4 @@
-import type { TaskProjection } from '#main/calendar/ledger.ts'
+import type { TaskProjection } from '#main/calendar/ledger/ledger.ts'
 import { calls } from '#main/ipc/channel.ts'
 import type { ConflictService } from './conflict-service.ts'
 

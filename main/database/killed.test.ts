@@ -1,11 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 
 /** Opens the account's database and writes pairs of rows for ever, naming each pair once it is stored. */
 const writer = (file: string, round: number) => `
@@ -54,7 +53,7 @@ async function killedAfter(ms: number, since: 'start' | 'pair', script: string):
 }
 
 test('a process killed while it opens, migrates or writes loses nothing it had stored', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanel-killed-'))
+  const folder = folderForTest()
   const file = join(folder, 'orvanel.sqlite')
   const old = new Database(file)
   old.exec(`
@@ -92,6 +91,5 @@ test('a process killed while it opens, migrates or writes loses nothing it had s
   const queued = await db.getAll("SELECT 1 FROM ps_crud WHERE data ->> 'type' = 'tags'")
   expect(queued).toHaveLength(tags.size)
   await end()
-  rmSync(folder, { recursive: true })
   expect(stored.length).toBeGreaterThan(0)
 }, 90_000)

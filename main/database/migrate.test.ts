@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { defaultStateId } from '#main/task-states/default-state-id.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { ensureDeferredForeignKeys } from './deferred-keys.ts'
 import { ensureDeviceId } from './device-id.ts'
 import { SqliteDriverQueryable } from './driver-queryable.ts'
@@ -88,9 +87,8 @@ const shapes = {
 
 let file: string
 beforeEach(() => {
-  file = join(mkdtempSync(join(tmpdir(), 'orvanel-old-')), 'orvanel.sqlite')
+  file = join(folderForTest(), 'orvanel.sqlite')
 })
-afterEach(() => rmSync(join(file, '..'), { recursive: true }))
 
 function make(shape: keyof typeof shapes) {
   const old = new Database(file)

@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { SqliteKvRepo } from './kv.ts'
 import type { Queryable } from './queryable.ts'
 import { openTestDatabase } from './testing.ts'
@@ -11,11 +11,10 @@ import { TRASH_STARTED_KEY, trashSince, unfinishedBackup } from './trash-start.t
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvanel-trash-'))
+  folder = folderForTest()
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 afterEach(() => {
-  rmSync(folder, { recursive: true })
   vi.restoreAllMocks()
 })
 

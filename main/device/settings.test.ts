@@ -1,19 +1,18 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Appearance } from '#shared/records/device-settings.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { deviceAppearance, deviceLanguage, deviceTrayDisplay } from './settings.ts'
 
 let folder: string
 let file: string
 let theme: { themeSource: Appearance }
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvanel-settings-'))
+  folder = folderForTest()
   file = join(folder, 'appearance.json')
   theme = { themeSource: 'system' }
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 test('each choice is kept beside the others, and beside what a later version has added', () => {
   writeFileSync(file, '{"accent":"pine"}')

@@ -1,4 +1,6 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import { writeFileAtomicallySync } from '#main/files/write-atomically.ts'
 import { defaultLocale, isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { APPEARANCES, type Appearance, type TrayDisplay } from '#shared/records/device-settings.ts'
@@ -61,16 +63,10 @@ export function readSettings(file: string): Record<string, unknown> {
 }
 
 function writeSetting(file: string, key: string, value: string): void {
-  const temporary = `${file}.tmp`
   try {
-    writeFileSync(temporary, JSON.stringify({ ...readSettings(file), [key]: value }))
-    renameSync(temporary, file)
+    const settings = JSON.stringify({ ...readSettings(file), [key]: value })
+    writeFileAtomicallySync(file, settings, { temporaryName: `${basename(file)}.tmp` })
   } catch {
-    try {
-      rmSync(temporary, { force: true })
-    } catch {
-      // The user is to hear why the choice was not kept, not why its remains stay.
-    }
     throw refusal(key === 'language' ? 'couldNotSaveTheLanguageSetting' : 'couldNotSaveTheAppearanceSetting')
   }
 }

@@ -1,5 +1,6 @@
 import { calls } from '#main/ipc/channel.ts'
 import type { TagService } from '#main/tags/tag-service.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { ImageStore } from './image-store.ts'
 
 export interface ImageChannelDeps {
@@ -7,7 +8,7 @@ export interface ImageChannelDeps {
   tags: TagService
 }
 
-const IMAGES = ['images', 'vesk_cards']
+const IMAGES: TableName[] = ['images', 'vesk_cards']
 
 export const imageChannels = ({ images, tags }: ImageChannelDeps) => ({
   images: {

@@ -1,11 +1,12 @@
 import type { WebContents } from 'electron'
+import type { TableName } from '#shared/records/tables.ts'
 
 type Operation = (...args: never[]) => unknown
 
 /** What the registry does around an operation. */
 export interface Around<Result = unknown> {
   /** Tables that the other windows read again once the operation has succeeded. */
-  changes?: readonly string[]
+  changes?: readonly TableName[]
   /** Awaited before the answer, whether the operation succeeded or failed. */
   settled?: () => Promise<void>
   /** Started after a success; the answer doesn't wait for it, and its failure is nobody's. */

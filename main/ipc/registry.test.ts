@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { profileChannels } from '#main/served.ts'
 import { methods } from '#window-api/methods.ts'
 import { ProfileGate } from './profile-gate.ts'
 import { registerIpc } from './registry.ts'
-import { profileChannels } from './served.ts'
 import { TestWindow } from './testing.ts'
 
 const main = new TestWindow()

@@ -1,6 +1,7 @@
 import { type BrowserWindow, type IpcMainInvokeEvent, ipcMain, type WebContents } from 'electron'
 import { type AccountFacade, accountChannels } from '#main/account/channels.ts'
 import { admittedArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
+import { logFailure } from '#main/log.ts'
 import type { Channel, Channels } from './channel.ts'
 import { type ProfileGate, TRANSITION_ERROR } from './profile-gate.ts'
 
@@ -96,9 +97,6 @@ async function perform(channel: Channel, sender: WebContents, args: unknown[]): 
   const work = async () => operation(...(given as never[]))
   const answer = await work().finally(() => settled?.())
   // Its caller has the answer already: a later retry, not the window, deals with a failure.
-  if (afterwards)
-    Promise.resolve(answer)
-      .then(afterwards)
-      .catch(() => {})
+  if (afterwards) Promise.resolve(answer).then(afterwards).catch(logFailure('work after a request'))
   return answer
 }

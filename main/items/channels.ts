@@ -1,6 +1,7 @@
-import type { TaskProjection } from '#main/calendar/ledger.ts'
+import type { TaskProjection } from '#main/calendar/ledger/ledger.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { TagService } from '#main/tags/tag-service.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { ItemService } from './item-service.ts'
 
 export interface ItemChannelDeps {
@@ -11,8 +12,8 @@ export interface ItemChannelDeps {
   openUrl(url: string): Promise<void>
 }
 
-const ITEMS = ['items', 'item_completions', 'task_timeboxes']
-const SECTIONS = ['items', 'task_sections']
+const ITEMS: TableName[] = ['items', 'item_completions', 'task_timeboxes']
+const SECTIONS: TableName[] = ['items', 'task_sections']
 
 export function itemChannels({ items, tags, projection, trash, openUrl }: ItemChannelDeps) {
   /** The plan calendar follows whatever may have moved a task in time. */

@@ -1,4 +1,5 @@
 import type { ResourceOpener, Shade } from '#main/vesks/desktop.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import type { Resource } from '#shared/records/workspace.ts'
 import { currentOs } from './current-os.ts'
 import { macOpener, macShade } from './mac.ts'
@@ -33,7 +34,7 @@ export function createResourceOpener(
         if (!raised) await system.launch(resource)
         return { resourceId: resource.id, ok: true }
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error)
+        const message = errorMessage(error)
         return { resourceId: resource.id, ok: false, error: message }
       }
     },

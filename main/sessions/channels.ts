@@ -1,4 +1,4 @@
-import type { CalendarLedger } from '#main/calendar/ledger.ts'
+import type { CalendarLedger } from '#main/calendar/ledger/ledger.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { WorkspaceService } from '#main/vesks/workspace-service.ts'

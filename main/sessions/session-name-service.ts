@@ -1,6 +1,7 @@
 import type { Transaction } from '#main/database/queryable.ts'
 import type { SqliteGroupRepo } from '#main/vesks/group-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import type { SqliteSyncRepo } from './calendar-sync-repository.ts'
 import type { NameScope, SqliteSessionRepo } from './session-repository.ts'
 
@@ -19,7 +20,7 @@ export interface SessionNameServiceDeps {
 /** Carries new names of vesks and groups into their session records, a few at a time. */
 export class SessionNameService {
   private readonly deps: SessionNameServiceDeps
-  private tail: Promise<unknown> = Promise.resolve()
+  private readonly queue = new SerialQueue()
 
   constructor(deps: SessionNameServiceDeps) {
     this.deps = deps
@@ -27,7 +28,7 @@ export class SessionNameService {
 
   /** Answers how many sessions it renamed; the rest waits for the next sweep. */
   sweep(): Promise<number> {
-    return this.serial(async () => {
+    return this.queue.run(async () => {
       const { groups, workspaces } = this.deps
       let renamed = 0
       for (const { id } of await workspaces.list()) {
@@ -45,7 +46,7 @@ export class SessionNameService {
    * them any more.
    */
   remove(scope: NameScope, deletion: () => Promise<void>): Promise<void> {
-    return this.serial(async () => {
+    return this.queue.run(async () => {
       let done = false
       while (!done) {
         done = await this.deps.transaction(async () => {
@@ -55,12 +56,6 @@ export class SessionNameService {
         })
       }
     })
-  }
-
-  private serial<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = this.tail.then(work)
-    this.tail = result.catch(() => {})
-    return result
   }
 
   private async follow(scope: NameScope, budget: number): Promise<number> {

@@ -6,6 +6,7 @@ import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { BrowserAgent, ResourceOpener, Shade } from '#main/vesks/desktop.ts'
 import type { SqliteGroupRepo } from '#main/vesks/group-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 import type {
@@ -335,7 +336,7 @@ export class SessionService {
       await browser.foldOthers(usable).catch(() => {})
       shadeError = await shade.hideOthers().then(
         () => undefined,
-        failure => (failure instanceof Error ? failure.message : String(failure)) || '알 수 없는 이유',
+        failure => errorMessage(failure) || '알 수 없는 이유',
       )
     }
     const results: OpenResult[] = []

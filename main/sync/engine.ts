@@ -1,6 +1,7 @@
 import type { PowerSyncDatabase, SyncOptions } from '@powersync/node'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { OrvanelConnector } from './connector.ts'
 import { TABLES } from './synced-columns.ts'
 
@@ -17,7 +18,7 @@ export interface SyncEngineDeps {
 
 export interface SyncListeners {
   /** Tables whose rows changed, by this device or another. */
-  data(tables: string[]): void
+  data(tables: TableName[]): void
   status(): void
 }
 
@@ -98,7 +99,7 @@ export class SyncEngine {
   /** Hands on changes of the synced tables and of the client's status; the answer stops both. */
   watch(listeners: SyncListeners): () => void {
     const stopData = this.deps.db.onChange(
-      { onChange: ({ changedTables }) => listeners.data(changedTables) },
+      { onChange: ({ changedTables }) => listeners.data(changedTables as TableName[]) },
       { tables: TABLES, throttleMs: DATA_THROTTLE_MS },
     )
     const stopStatus = this.onStatus(listeners.status)

@@ -1,9 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { LockContext, PowerSyncDatabase } from '@powersync/node'
 import { getPowerSyncExtensionFilename } from '@powersync/node/worker.js'
+import { tempFolder } from '#tests/support/temp-folder.ts'
 import { openAccountDatabase } from './open-account-database.ts'
 import { orvanelSchema } from './raw-tables.ts'
 
@@ -19,12 +18,12 @@ export const syncFiles = {
 
 /** An account's database for a test: in a folder of its own, or over the file given; `end` closes and removes it. */
 export async function openTestAccount(file?: string) {
-  const folder = file ? null : mkdtempSync(join(tmpdir(), 'orvanel-account-'))
-  const path = file ?? join(folder!, 'orvanel.sqlite')
+  const folder = file ? null : tempFolder()
+  const path = file ?? join(folder!.path, 'orvanel.sqlite')
   const opened = await openAccountDatabase({ file: path, ...syncFiles })
   const end = async () => {
     await opened.db.close()
-    if (folder) rmSync(folder, { recursive: true })
+    folder?.remove()
   }
   return { ...opened, file: path, end }
 }

@@ -1,7 +1,8 @@
 import { calls } from '#main/ipc/channel.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { TaskStateService } from './task-state-service.ts'
 
-const STATES = ['task_states', 'items']
+const STATES: TableName[] = ['task_states', 'items']
 
 export const taskStateChannels = ({ taskStates }: { taskStates: TaskStateService }) => ({
   taskStates: {

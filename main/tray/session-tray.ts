@@ -1,5 +1,6 @@
 import { Menu, type MenuItemConstructorOptions, nativeImage, Tray } from 'electron'
 import type { DeviceSetting } from '#main/device/settings.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import { t } from '#shared/language/translate.ts'
 import { translateError } from '#shared/language/translate-error.ts'
 import type { TrayDisplay } from '#shared/records/device-settings.ts'
@@ -123,7 +124,7 @@ export class SessionTray {
       const session = await this.deps.allocate(sessionId, workspaceId)
       if (this.session?.id === sessionId) this.setSession(session)
     } catch (error) {
-      await this.showMenu(messageOf(error))
+      await this.showMenu(errorMessage(error))
     }
   }
 
@@ -138,7 +139,7 @@ export class SessionTray {
           display.set(value)
           this.paint()
         } catch (error) {
-          this.showMenu(messageOf(error))
+          this.showMenu(errorMessage(error))
         }
       },
     })
@@ -158,5 +159,3 @@ function windowsIcon(path: string) {
   if (icon.isEmpty()) throw new Error('트레이 아이콘을 읽지 못했습니다')
   return icon.resize({ width: 16, height: 16 })
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,11 +1,10 @@
-import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import { rememberUpdateSession, takeUpdateSession } from './update-session.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'orvanel-update-'))
-afterAll(() => rmSync(folder, { recursive: true }))
+const folder = folderForFile()
 const file = join(folder, 'update-session.json')
 const marker = { profile: 'persist:account-a', sessionId: 's', version: '2.0.0' }
 

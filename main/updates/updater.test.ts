@@ -1,18 +1,17 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop } from '#local/desktop/outside.ts'
 import { autoUpdater } from '#local/desktop/updater.ts'
 import type { LeaveResult } from '#main/ipc/profile-gate.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import { createUpdater } from './updater.ts'
 
-const resourcesPath = mkdtempSync(join(tmpdir(), 'orvanel-updates-'))
+const resourcesPath = folderForFile()
 writeFileSync(join(resourcesPath, 'app-update.yml'), '')
 Object.assign(process, { resourcesPath })
-afterAll(() => rmSync(resourcesPath, { recursive: true }))
 
 const prepare = vi.fn<() => Promise<LeaveResult>>()
 const resume = vi.fn()

@@ -1,8 +1,9 @@
 import type { VeskCardService } from '#main/board/vesk-card-service.ts'
-import type { CalendarLedger } from '#main/calendar/ledger.ts'
+import type { CalendarLedger } from '#main/calendar/ledger/ledger.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { SessionNameService } from '#main/sessions/session-name-service.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { ResourceView, WorkspaceView } from '#shared/records/workspace.ts'
 import type { GroupService } from './group-service.ts'
 import type { WorkspaceService } from './workspace-service.ts'
@@ -31,8 +32,8 @@ export interface PickedResource {
 
 export type NewResource = Pick<ResourceView, 'kind' | 'target' | 'label'>
 
-const VESKS = ['workspaces', 'resources', 'items', 'vesk_cards', 'images', 'task_states']
-const GROUPS = ['workspace_groups', 'workspaces']
+const VESKS: TableName[] = ['workspaces', 'resources', 'items', 'vesk_cards', 'images', 'task_states']
+const GROUPS: TableName[] = ['workspace_groups', 'workspaces']
 
 export function veskChannels({
   db,

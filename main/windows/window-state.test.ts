@@ -1,9 +1,8 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { BrowserWindow, Rectangle } from 'electron'
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { folderForFile } from '#tests/support/test-folder.ts'
 import { readState, resolveBounds, trackWindowState } from './window-state.ts'
 
 const work = { x: 0, y: 0, width: 1280, height: 800 }
@@ -37,8 +36,7 @@ class Frame extends EventEmitter {
   getContentSize = () => (this.maximized ? [1280, 770] : [this.bounds.width - 16, this.bounds.height - 39])
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'orvanel-window-'))
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+const folder = folderForFile()
 
 test('on Windows a maximised window keeps the size it had before', () => {
   vi.useFakeTimers()

@@ -4,7 +4,7 @@ import { bodyContent, canonicalDoc, docKey, parseDocKey } from '#shared/body/doc
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
-import { openEditorPage } from '../../tests/editor-page.ts'
+import { openEditorPage } from '#tests/support/editor-page.ts'
 import { ROW_DRAG } from './row-drag.ts'
 
 let page: Page

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { TableName } from '#shared/records/tables.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { state, tag } from '../view/testing.ts'
 import { CatalogStore } from './catalog.ts'
@@ -28,7 +29,7 @@ function openCatalog() {
     catalog,
     reads,
     followers,
-    change: (...tables: string[]) => {
+    change: (...tables: TableName[]) => {
       for (const follow of followers) follow({ tables })
     },
     names: () => catalog.getSnapshot().tags?.map(({ name }) => name),

@@ -4,6 +4,7 @@ import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 import { daysUntil } from '../view/days.ts'
@@ -76,7 +77,7 @@ export class OpenItem {
   #mounted = false
   #timer: ReturnType<typeof setTimeout> | undefined
   /** Saves and reads take turns, so that no read brings back what a save has just replaced. */
-  #turns: Promise<unknown> = Promise.resolve()
+  readonly #queue = new SerialQueue()
   #queuedReload: Promise<boolean> | null = null
   #sending: ItemText | null = null
   /** What the last failed save said. */
@@ -114,13 +115,13 @@ export class OpenItem {
   /** Saves at once, after the saves and reads that are already under way. */
   flush(): Promise<Settled> {
     clearTimeout(this.#timer)
-    return this.#turn(() => this.#save())
+    return this.#queue.run(() => this.#save())
   }
 
   /** Reads the item again; true when the detail is up to date. */
   reload(): Promise<boolean> {
     // A reload that hasn't begun yet will see whatever this one was asked for.
-    this.#queuedReload ??= this.#turn(() => {
+    this.#queuedReload ??= this.#queue.run(() => {
       this.#queuedReload = null
       return this.#read()
     })
@@ -340,13 +341,6 @@ export class OpenItem {
     const current = await this.reload()
     this.host.onChanged()
     return current
-  }
-
-  /** Runs after the turns before it, whatever became of them. */
-  #turn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = this.#turns.then(work)
-    this.#turns = turn.catch(() => {})
-    return turn
   }
 
   async #gone(): Promise<boolean> {

@@ -1,3 +1,5 @@
+import { SerialQueue } from '#shared/serial-queue.ts'
+
 export interface DraftSnapshot {
   label: string
   /** The unsaved input as JSON text, or null where there is none; a long one is asked for only when it is written. */
@@ -16,7 +18,7 @@ export class DraftWriter {
   #id = crypto.randomUUID()
   #saved: string | null = null
   #sealed = false
-  #queue: Promise<unknown> = Promise.resolve()
+  readonly #queue = new SerialQueue()
 
   constructor(save: SaveDraft) {
     this.#save = save
@@ -25,9 +27,7 @@ export class DraftWriter {
   /** Writes what the editor holds at this moment, after the flushes asked before. */
   flush(seal = false): Promise<void> {
     const snapshot = this.snapshot
-    const write = this.#queue.then(() => this.#write(snapshot, seal))
-    this.#queue = write.catch(() => {})
-    return write
+    return this.#queue.run(() => this.#write(snapshot, seal))
   }
 
   async #write({ label, content: current }: DraftSnapshot, seal: boolean): Promise<void> {

@@ -1,5 +1,6 @@
 import { dateKey } from '#shared/dates/date-key.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { isReady } from '../account/ready.ts'
 import type { Checks } from './checks.ts'
@@ -90,7 +91,7 @@ export class Follower {
   readonly onDataChanged = ({ tables }: DataChange): void => {
     const { preparing, itemRev } = this.#store.get()
     if (preparing) return
-    const names = (...any: string[]) => any.some(table => tables.includes(table))
+    const names = (...any: TableName[]) => any.some(table => tables.includes(table))
     const lists = this.#lists
     if (names('workspaces', 'resources', 'workspace_groups')) quietly(lists.refreshWorkspaces)
     if (names('items', 'item_completions', 'task_sections', 'vesk_cards', 'task_timeboxes')) {

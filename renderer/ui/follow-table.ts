@@ -1,3 +1,4 @@
+import type { TableName } from '#shared/records/tables.ts'
 import { stripIpcError } from './ipc-error.ts'
 
 /**
@@ -5,7 +6,7 @@ import { stripIpcError } from './ipc-error.ts'
  * leaves what is shown.
  */
 export function followTable<Answer>(
-  table: string,
+  table: TableName,
   read: () => Promise<Answer>,
   take: (answer: Answer) => void,
   fail: (error: string) => void = () => {},

@@ -1,10 +1,7 @@
 import type { Page } from 'playwright-core'
-import type { OrvanelApi } from '#window-api/api.ts'
-import type { App } from '../app.ts'
-import { setClock } from '../time.ts'
+import type { App } from '../support/app.ts'
+import { setClock } from '../support/time.ts'
 import type { Picture } from './take.ts'
-
-declare const orvanel: OrvanelApi
 
 export const signedIn = true
 

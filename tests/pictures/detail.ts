@@ -1,9 +1,6 @@
 import type { Page } from 'playwright-core'
-import type { OrvanelApi } from '#window-api/api.ts'
-import type { App } from '../app.ts'
+import type { App } from '../support/app.ts'
 import type { Picture } from './take.ts'
-
-declare const orvanel: OrvanelApi
 
 export const signedIn = true
 

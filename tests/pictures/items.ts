@@ -1,4 +1,4 @@
-import { button, choose, column, hold } from '../items-page.ts'
+import { button, choose, column, hold } from '../support/items-page.ts'
 import { fillMagazine } from './magazine.ts'
 import type { Picture } from './take.ts'
 

@@ -1,7 +1,4 @@
 import type { Page } from 'playwright-core'
-import type { OrvanelApi } from '#window-api/api.ts'
-
-declare const orvanel: OrvanelApi
 
 interface Task {
   title: string

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import type { App } from '../app.ts'
+import type { App } from '../support/app.ts'
 import { fillMagazine } from './magazine.ts'
 import type { Picture } from './take.ts'
 

@@ -1,8 +1,5 @@
-import type { OrvanelApi } from '#window-api/api.ts'
-import { button } from '../items-page.ts'
+import { button } from '../support/items-page.ts'
 import type { Picture } from './take.ts'
-
-declare const orvanel: OrvanelApi
 
 export const signedIn = true
 

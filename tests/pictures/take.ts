@@ -1,12 +1,12 @@
 // npm run pictures [name …]: the app's screens, light and dark, into pictures/. Every file beside this one that exports
 // `pictures` adds to them; entry.ts shows how. With `signedIn` beside them, the app starts with an account's data open.
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { startCloud } from '#local/cloud/cloud.ts'
-import { type App, startApp } from '../app.ts'
-import { signIn } from '../sign-in.ts'
+import { type App, startApp } from '../support/app.ts'
+import { signIn } from '../support/sign-in.ts'
+import { tempFolder } from '../support/temp-folder.ts'
 
 /** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
 export type Picture = (app: App) => Promise<Page>
@@ -30,9 +30,9 @@ for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'tak
   const { pictures = {}, signedIn = false } = (await import(`./${file}`)) as Pictures
   const chosen = Object.entries(pictures).filter(([name]) => !wanted.length || wanted.includes(name))
   if (!chosen.length) continue
-  const data = mkdtempSync(join(tmpdir(), 'orvanel-pictures-'))
-  const cloud = await startCloud({ folder: join(data, 'cloud') })
-  const app = await startApp({ userData: join(data, 'app'), env: cloud.environment })
+  using data = tempFolder()
+  const cloud = await startCloud({ folder: join(data.path, 'cloud') })
+  const app = await startApp({ userData: join(data.path, 'app'), env: cloud.environment })
   try {
     if (signedIn) await signIn(app, cloud, 'jiwoo@example.com', '한지우')
     for (const [name, show] of chosen) {
@@ -42,7 +42,6 @@ for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'tak
   } finally {
     await app.close()
     await cloud.stop()
-    rmSync(data, { recursive: true, force: true, maxRetries: 20 })
   }
 }
 

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import { folderForTest } from '../support/test-folder.ts'
 import type { CloudProcess } from './cloud-process.ts'
 import type { Device } from './device-process.ts'
 import { startProcess } from './process.ts'
@@ -17,11 +17,10 @@ const id = (n: number) => `${String(n).padStart(8, '0')}-0000-4000-8000-00000000
 let folder: string
 const running: { kill(): Promise<void> }[] = []
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'devices-'))
+  folder = folderForTest()
 })
 afterEach(async () => {
   await Promise.all(running.splice(0).map(process => process.kill()))
-  rmSync(folder, { recursive: true })
 })
 
 async function start(name: string, setup: object) {
@@ -163,4 +162,4 @@ test('a cloud killed again and again keeps every row it took, and no device lose
   await expect.poll(() => rows(laptop)).toHaveLength(count)
   expect(await rows(phone)).toHaveLength(count)
   expect(await phone.call('status')).toMatchObject({ openConflicts: 0, rejectedUploads: 0 })
-}, 180_000)
+})

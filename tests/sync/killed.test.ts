@@ -5,10 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Cloud } from '#local/cloud/cloud.ts'
 import { profilePaths } from '#main/account/profile-paths.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { ME, PATIENCE, startAccount, synced } from './account.ts'
-
-declare const orvanel: OrvanelApi
+import { ME, PATIENCE, startAccount, synced } from '../support/account.ts'
 
 const APPLY = '/rest/v1/rpc/orvanel_apply'
 const AT = '2026-03-02T09:00:00.000Z'

@@ -1,10 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { BodySamples } from '#shared/body/samples.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { ME, PATIENCE, startAccount } from './account.ts'
-
-declare const orvanel: OrvanelApi
+import { ME, PATIENCE, startAccount } from '../support/account.ts'
 
 const APPLY = '/rest/v1/rpc/orvanel_apply'
 

@@ -1,9 +1,6 @@
 // What a person does and sees on the tasks page.
 import type { Locator, Page } from 'playwright-core'
-import type { OrvanelApi } from '#window-api/api.ts'
 import type { App } from './app.ts'
-
-declare const orvanel: OrvanelApi
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 export const column = (page: Page, name: string) => page.getByRole('region', { name, exact: true })

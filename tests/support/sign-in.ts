@@ -1,10 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Cloud } from '#local/cloud/cloud.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
 import type { App } from './app.ts'
-
-declare const orvanel: OrvanelApi
 
 /**
  * Signs in as a person does, in the window and then in the browser. The app has started again afterwards, on the

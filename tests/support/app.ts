@@ -15,6 +15,6 @@ import { App, type LaunchOptions } from '#local/desktop/launch.ts'
 
 export type { App }
 
-const main = join(import.meta.dirname, '../dist/main/main.js')
+const main = join(import.meta.dirname, '../../dist/main/main.js')
 
 export const startApp = (options: LaunchOptions = {}): Promise<App> => App.launch(main, options)

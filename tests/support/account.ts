@@ -1,14 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, vi } from 'vitest'
 import { startCloud } from '#local/cloud/cloud.ts'
-import type { OrvanelApi } from '#window-api/api.ts'
-import { type App, startApp } from '../app.ts'
-import { rememberSession } from '../signed-in.ts'
-
-declare const orvanel: OrvanelApi
+import { type App, startApp } from './app.ts'
+import { rememberSession } from './signed-in.ts'
+import { tempFolder } from './temp-folder.ts'
 
 export const ME = 'haneul@example.com'
 
@@ -17,7 +13,7 @@ export const PATIENCE = { timeout: 90_000 }
 
 /** An account in a cloud of its own. `await using` ends the cloud and every device of the account. */
 export async function startAccount() {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanel-sync-'))
+  const { path: folder, remove } = tempFolder()
   const cloud = await startCloud({ folder: join(folder, 'cloud') })
   const apps: App[] = []
 
@@ -37,7 +33,7 @@ export async function startAccount() {
     async [Symbol.asyncDispose]() {
       await Promise.all(apps.map(app => app.close()))
       await cloud.stop()
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
+      remove()
     },
   }
 }

@@ -1,0 +1,47 @@
+import { randomUUID } from 'node:crypto'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+type Content = string | Uint8Array
+
+interface Options {
+  /** Only the owner can read the file, unless this says otherwise. */
+  mode?: number
+  /** The temporary file's name. The default isn't made from the file's own, which may be as long as names can be. */
+  temporaryName?: string
+}
+
+/** Replaces a file whole or not at all, even across a crash: temporary file, flush, rename. The folder must exist. */
+export async function writeFileAtomically(file: string, content: Content, options?: Options): Promise<void> {
+  const { temporary, how } = prepare(file, options)
+  try {
+    await rm(temporary, { force: true }) // a crash may have left one
+    await writeFile(temporary, content, how)
+    await rename(temporary, file)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {}) // the first error is the one to report
+    throw error
+  }
+}
+
+export function writeFileAtomicallySync(file: string, content: Content, options?: Options): void {
+  const { temporary, how } = prepare(file, options)
+  try {
+    rmSync(temporary, { force: true })
+    writeFileSync(temporary, content, how)
+    renameSync(temporary, file)
+  } catch (error) {
+    try {
+      rmSync(temporary, { force: true })
+    } catch {
+      // The first error is the one to report.
+    }
+    throw error
+  }
+}
+
+function prepare(file: string, { mode = 0o600, temporaryName = `.${randomUUID()}.tmp` }: Options = {}) {
+  // Exclusive creation never follows a link.
+  return { temporary: join(dirname(file), temporaryName), how: { flag: 'wx', mode, flush: true } }
+}

@@ -1,0 +1,3 @@
+/** The error's message, untranslated. */
+export const errorMessage = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error)
