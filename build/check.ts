@@ -8,6 +8,7 @@ const bin = (name: string) => join('node_modules', '.bin', name)
 const jobs = [
   ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(room => [bin('tsc'), '-p', room]),
   [bin('tsc'), '-p', 'local/tsconfig.app.json'],
+  ['node', 'build/check-cycles.ts'],
   [bin('biome'), 'check', '--error-on-warnings', '--diagnostic-level=warn'],
 ]
 const codes = await Promise.all(

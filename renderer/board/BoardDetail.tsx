@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { useNavigation } from '../shell/navigation.ts'
+import { useNavigation } from '../navigation/navigation.ts'
 import { isCancel } from '../ui/keys.ts'
 
 interface BoardDetailProps {

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { useVisitScroll } from '../shell/navigation.ts'
+import { useVisitScroll } from '../navigation/navigation.ts'
 
 /** The body of the vesk's page scrolls the board. An item shown as a page begins at its top, and leaves it as it was. */
 export function useBodyScroll(

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { cardKey } from '#shared/records/vesk-card.ts'
-import { useNavigation } from '../shell/navigation.ts'
-import type { RevealImage } from '../shell/requests.ts'
+import { useNavigation } from '../navigation/navigation.ts'
+import type { RevealImage } from '../navigation/requests.ts'
 import { useBoard, useBoardState } from './board-context.ts'
 
 type Grid = RefObject<HTMLElement | null>

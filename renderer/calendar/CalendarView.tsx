@@ -1,8 +1,8 @@
 import { t } from '#shared/language/translate.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
-import type { RegisterFlush } from '../shell/checks.ts'
-import type { CalendarFocus } from '../shell/requests.ts'
+import type { RegisterFlush } from '../navigation/checks.ts'
+import type { CalendarFocus } from '../navigation/requests.ts'
 
 /** How the calendar was left, for its next visit; one record for the life of the window. */
 export interface CalendarMemory {

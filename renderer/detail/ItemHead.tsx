@@ -1,7 +1,7 @@
 import type { ReactNode, Ref } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
-import { HistoryControls } from '../shell/HistoryControls.tsx'
+import { HistoryControls } from '../navigation/HistoryControls.tsx'
 import { Check } from '../ui/Check.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { firstClick } from '../ui/pointer.ts'

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../shell/sidebar-state.ts'
+import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 
 /** Keeps the focus with the item when it becomes a whole page and when it goes back beside its list. */
 export function usePageFocus(

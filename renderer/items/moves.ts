@@ -1,6 +1,6 @@
 import type { Item } from '#shared/records/item.ts'
 import { stateOf } from '#shared/records/task-state.ts'
-import { announceBinnedItem } from '../shell/binned-items.ts'
+import { announceBinnedItem } from '../navigation/binned-items.ts'
 import { type ColumnId, columnDefaults } from '../view/date-board.ts'
 import { statusDestination } from '../view/kanban.ts'
 import { stateRefKey, statusSeen } from '../view/vocabulary.ts'

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { useVisitScroll } from '../shell/navigation.ts'
+import { useVisitScroll } from '../navigation/navigation.ts'
 import type { ScrollMemory } from './ItemsPage.tsx'
 
 interface ItemsScroll {

@@ -3,8 +3,8 @@ import { t } from '#shared/language/translate.ts'
 import type { ItemKind } from '#shared/records/item.ts'
 import type { SavedView } from '#shared/records/saved-view.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import type { Flush, RegisterFlush } from '../shell/checks.ts'
-import { type Navigation, useNavigation } from '../shell/navigation.ts'
+import type { Flush, RegisterFlush } from '../navigation/checks.ts'
+import { type Navigation, useNavigation } from '../navigation/navigation.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 
 /** The views of one kind as the main process keeps them. */

@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { MAX_SHADE, type RoomAppearance } from '#shared/records/room-appearance.ts'
-import { useNavigation } from '../shell/navigation.ts'
+import { useNavigation } from '../navigation/navigation.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { Icon } from '../ui/Icon.tsx'

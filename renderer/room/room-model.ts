@@ -1,7 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
-import type { Flush } from '../shell/checks.ts'
+import type { Flush } from '../navigation/checks.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 

@@ -3,7 +3,7 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { isReady } from '../account/ready.ts'
-import type { Checks } from './checks.ts'
+import type { Checks } from '../navigation/checks.ts'
 import type { Lists } from './lists.ts'
 import { busy, type WindowStore } from './window-state.ts'
 

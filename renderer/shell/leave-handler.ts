@@ -1,8 +1,8 @@
 import { t } from '#shared/language/translate.ts'
 import type { LeaveHandler } from '#window-api/api.ts'
 import { prepareProfileLeave } from '../drafts/leave.ts'
+import type { Checks } from '../navigation/checks.ts'
 import { messageOf } from '../ui/ipc-error.ts'
-import type { Checks } from './checks.ts'
 import type { Follower } from './follow.ts'
 import type { WindowStore } from './window-state.ts'
 

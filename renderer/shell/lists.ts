@@ -2,7 +2,7 @@ import { dateKey } from '#shared/dates/date-key.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { refreshCatalog } from '../catalog/catalog.ts'
-import { currentVisit } from './history.ts'
+import { currentVisit } from '../navigation/history.ts'
 import { patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Reads what the main window lists. Nothing is read before the account's data may be. */

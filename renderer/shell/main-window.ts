@@ -1,6 +1,6 @@
+import { Checks } from '../navigation/checks.ts'
 import { boot } from './boot.ts'
 import { createCalendarConnection } from './calendar-connection.ts'
-import { Checks } from './checks.ts'
 import { Follower } from './follow.ts'
 import { createLeaveHandler } from './leave-handler.ts'
 import { Lists } from './lists.ts'

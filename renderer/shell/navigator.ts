@@ -1,12 +1,19 @@
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import type { Checks } from '../navigation/checks.ts'
+import {
+  currentVisit,
+  moveVisit,
+  pushVisit,
+  type Route,
+  samePageContext,
+  type Visit,
+} from '../navigation/history.ts'
+import { captureNavigation, type NavigationTarget, type RoutePatch } from '../navigation/navigation.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { readNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
-import type { Checks } from './checks.ts'
-import { currentVisit, moveVisit, pushVisit, type Route, samePageContext, type Visit } from './history.ts'
-import { captureNavigation, type NavigationTarget, type RoutePatch } from './navigation.ts'
 import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
 
 /**

@@ -1,10 +1,8 @@
+import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 import { isFolding, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Up to this width the window shows one thing at a time. */
 export const COMPACT_PX = 700
-
-export const SIDEBAR_ID = 'orvanel-sidebar'
-export const SIDEBAR_BUTTON_ID = 'orvanel-sidebar-button'
 
 /** Which of the sidebar's three wills counts now. */
 const inForce = (state: WindowState) => {

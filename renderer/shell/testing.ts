@@ -1,7 +1,7 @@
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Session } from '#shared/records/session.ts'
+import { currentVisit } from '../navigation/history.ts'
 import { vesk } from '../view/testing.ts'
-import { currentVisit } from './history.ts'
 import { createMainWindow } from './main-window.ts'
 
 type Answers = Record<string, (...args: never[]) => unknown>

@@ -1,7 +1,8 @@
+import { historyStep } from '../navigation/HistoryControls.tsx'
+import { SIDEBAR_BUTTON_ID } from '../navigation/sidebar-ids.ts'
 import { TYPING } from '../ui/keys.ts'
-import { historyStep } from './HistoryControls.tsx'
 import type { MainWindow } from './main-window.ts'
-import { SIDEBAR_BUTTON_ID, sidebarShown, toggleSidebar } from './sidebar-state.ts'
+import { sidebarShown, toggleSidebar } from './sidebar-state.ts'
 import { busy, isFolding } from './window-state.ts'
 
 export const SIDEBAR_KEYS = {

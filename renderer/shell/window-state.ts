@@ -6,9 +6,9 @@ import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
+import { createHistory, type History, type Route, replaceRoute } from '../navigation/history.ts'
+import type { CalendarFocus, RevealImage, RhythmRequest, SessionMode } from '../navigation/requests.ts'
 import { Store } from '../ui/store.ts'
-import { createHistory, type History, type Route, replaceRoute } from './history.ts'
-import type { CalendarFocus, RevealImage, RhythmRequest, SessionMode } from './requests.ts'
 
 /** All that the main window knows and shows, for the life of its page. */
 export interface WindowState {

@@ -7,3 +7,6 @@ export const stripIpcError = (message: string): string =>
 /** A failure's own words, for whoever passes them on unchanged. */
 export const messageOf = (failure: unknown): string =>
   failure instanceof Error ? failure.message : String(failure)
+
+/** The sentence to show for anything that was caught. */
+export const failureText = (failure: unknown): string => stripIpcError(String(failure))

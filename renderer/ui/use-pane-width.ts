@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react'
-import { type Pane, rememberWidth, storedWidth } from '../ui/pane-width.ts'
-import { dragging } from '../ui/Splitter.tsx'
+import { type Pane, rememberWidth, storedWidth } from './pane-width.ts'
+import { dragging } from './Splitter.tsx'
 
 /** A pane as wide as the user left it; until they choose, the style sheet's width holds. */
 export function usePaneWidth(pane: Pane) {

@@ -1,5 +1,5 @@
 import { useRef, useSyncExternalStore } from 'react'
-import type { Store } from '../ui/store.ts'
+import type { Store } from './store.ts'
 
 /** Some fields of a state; only a change to one of them draws the component again. */
 export function useSlice<State extends object, Field extends keyof State>(

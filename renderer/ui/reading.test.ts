@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { NewestRead } from './reading.ts'
+
+function setUp() {
+  const reads = new NewestRead()
+  const reported: string[] = []
+  const start = () => {
+    const { promise, resolve, reject } = Promise.withResolvers<string>()
+    const done = reads.run(
+      () => promise,
+      answer => reported.push(answer),
+      error => reported.push(`error: ${error}`),
+    )
+    return { resolve, reject, done }
+  }
+  return { reads, reported, start }
+}
+
+test('an older read is ignored, whether it answers or fails, early or late', async () => {
+  const { reported, start } = setUp()
+  const [early, late, failing, newest] = [start(), start(), start(), start()]
+  early.resolve('early')
+  newest.resolve('newest')
+  await Promise.all([early.done, newest.done])
+  late.resolve('late')
+  failing.reject(new Error('old'))
+  await Promise.all([late.done, failing.done])
+  expect(reported).toEqual(['newest'])
+})
+
+test('a cancelled read reports nothing; the failure of the next one comes as a sentence', async () => {
+  const { reads, reported, start } = setUp()
+  const cancelled = start()
+  reads.cancel()
+  cancelled.resolve('cancelled')
+  await cancelled.done
+  const failing = start()
+  failing.reject(new Error("Error invoking remote method 'items:list': Error: disk full"))
+  await failing.done
+  expect(reported).toEqual(['error: disk full'])
+})

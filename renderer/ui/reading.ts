@@ -1,0 +1,56 @@
+import type { TableName } from '#shared/records/tables.ts'
+import { failureText } from './ipc-error.ts'
+
+/** Orders reads that overlap: only the newest one counts, whichever answers last. Components use `useRead`. */
+export class NewestRead {
+  #newest = 0
+
+  /** Starts a read by hand. The returned function says whether it is still the newest. */
+  begin(): () => boolean {
+    const own = ++this.#newest
+    return () => own === this.#newest
+  }
+
+  /** Reads, and calls one of the two handlers unless a newer read has started or `cancel` was called meanwhile. */
+  async run<Answer>(
+    read: () => Promise<Answer>,
+    onAnswer: (answer: Answer) => void,
+    onError: (error: string) => void,
+  ): Promise<void> {
+    const isNewest = this.begin()
+    let answer: Answer
+    try {
+      answer = await read()
+    } catch (failure) {
+      if (isNewest()) onError(failureText(failure))
+      return
+    }
+    if (isNewest()) onAnswer(answer)
+  }
+
+  /** Ignores the answers of all reads in progress. */
+  cancel(): void {
+    this.#newest++
+  }
+}
+
+/** What makes data worth reading again. */
+export interface ReadTriggers {
+  /** A `data:changed` event that names one of these tables. */
+  tables?: readonly TableName[]
+  /** The window getting the focus. */
+  onFocus?: boolean
+}
+
+/** Calls `listener` on each of the triggers. Returns the function that unsubscribes. */
+export function followChanges({ tables = [], onFocus }: ReadTriggers, listener: () => unknown): () => void {
+  const notify = () => void listener()
+  const unsubscribe = orvanel.data.onChanged(change => {
+    if (tables.some(table => change.tables.includes(table))) notify()
+  })
+  if (onFocus) window.addEventListener('focus', notify)
+  return () => {
+    unsubscribe()
+    if (onFocus) window.removeEventListener('focus', notify)
+  }
+}
