@@ -1,0 +1,102 @@
+// A repeat as the recurrence lines of a Google event, and back.
+import { addDays } from '#shared/dates/date-key.ts'
+import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import type { RepeatSpec } from '#shared/records/calendar.ts'
+import { dayStart, type EventStart, localDay, repeatDay } from './days.ts'
+import { DAYS, dayOfMonth, lastWeekdayCode, nthWeekdayCode, repeatRule } from './repeat-rule.ts'
+
+/** No lines for null: the event stops repeating. */
+export function toRecurrence(spec: RepeatSpec | null, event: EventStart, zone: string): string[] {
+  if (spec === null) return []
+  const rule = repeatRule(spec, repeatDay(event, zone))
+  return [spec.until === undefined ? rule : `${rule};UNTIL=${untilValue(spec.until, event.allDay, zone)}`]
+}
+
+/** Null for a rule that a `RepeatSpec` can't express. EXDATE and RDATE lines are ignored. */
+export function fromRecurrence(lines: string[], event: EventStart, zone: string): RepeatSpec | null {
+  try {
+    const [rule, ...more] = lines.filter(isRule)
+    const parts = rule && more.length === 0 ? ruleParts(rule) : null
+    const spec = parts && specOf(parts, event, zone)
+    if (spec) repeatRule(spec, repeatDay(event, zone))
+    return spec
+  } catch {
+    return null
+  }
+}
+
+export const isRule = (line: string): boolean => line.startsWith('RRULE:')
+
+/** The `KEY=value` parts of an RRULE line. */
+export const partsOf = (rule: string): string[] => rule.slice('RRULE:'.length).split(';')
+
+/** The UNTIL value with which a series includes all of `lastDay`. */
+export const untilValue = (lastDay: string, allDay: boolean, zone: string): string =>
+  allDay ? basicDay(lastDay) : untilBefore(dayStart(addDays(lastDay, 1), zone), false)
+
+/** The UNTIL value with which a series ends just before a day or an instant. */
+export function untilBefore(cut: string, allDay: boolean): string {
+  if (allDay) return basicDay(addDays(cut, -1))
+  return new Date(Date.parse(cut) - 1000).toISOString().replace(/[-:]|\.\d+/g, '')
+}
+
+/** The last day on which an UNTIL value lets the event occur; null for a value in local time. */
+export function untilDay(value: string, event: EventStart, zone: string): string | null {
+  const until = readBasicDate(value)
+  if (!until?.time) return until?.day ?? null
+  if (!until.utc) return null
+  const instant = `${until.day}T${until.time}Z`
+  const day = localDay(instant, zone)
+  if (event.allDay) return day
+  const minute = inputInstant(`${day}T${localInput(event.start, zone).slice(11)}`, zone)
+  const begins = Date.parse(minute) + new Date(event.start).getUTCSeconds() * 1000
+  return begins > Date.parse(instant) ? addDays(day, -1) : day
+}
+
+/** RFC 5545's YYYYMMDD or YYYYMMDDTHHMMSS, with or without Z, as YYYY-MM-DD and HH:MM:SS. */
+export function readBasicDate(value: string): { day: string; time?: string; utc: boolean } | null {
+  const match = /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d)(Z)?)?$/.exec(value)
+  if (!match) return null
+  const time = match[4] && match.slice(4, 7).join(':')
+  return { day: match.slice(1, 4).join('-'), time, utc: match[7] === 'Z' }
+}
+
+export const basicDay = (day: string): string => day.replaceAll('-', '')
+
+const KEYS = ['FREQ', 'INTERVAL', 'BYDAY', 'BYMONTHDAY', 'BYMONTH', 'WKST', 'COUNT', 'UNTIL'] as const
+type RuleParts = Partial<Record<(typeof KEYS)[number], string>>
+
+function ruleParts(rule: string): RuleParts | null {
+  const parts: RuleParts = {}
+  for (const part of partsOf(rule)) {
+    const [name, value, ...rest] = part.split('=')
+    const key = KEYS.find(key => key === name)
+    if (!key || key in parts || !value || rest.length > 0) return null
+    parts[key] = value
+  }
+  return parts
+}
+
+/** The result is not checked yet: `repeatRule` does that. */
+function specOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec | null {
+  const { FREQ, INTERVAL = '1', BYDAY, BYMONTHDAY, BYMONTH, WKST = 'MO', COUNT, UNTIL } = parts
+  const anchor = repeatDay(event, zone)
+  if (WKST !== 'MO') return null
+  if (BYMONTH && (FREQ !== 'YEARLY' || Number(BYMONTH) !== Number(anchor.slice(5, 7)))) return null
+  const hasMonthDay = FREQ === 'MONTHLY' || FREQ === 'YEARLY'
+  if (BYMONTHDAY && (!hasMonthDay || BYDAY || Number(BYMONTHDAY) !== dayOfMonth(anchor))) return null
+
+  const spec: RepeatSpec = { frequency: FREQ as RepeatSpec['frequency'], interval: Number(INTERVAL) }
+  if (COUNT) spec.count = Number(COUNT)
+  if (UNTIL) {
+    const until = untilDay(UNTIL, event, zone)
+    if (!until) return null
+    spec.until = until
+  }
+
+  if (!BYDAY) return spec
+  if (FREQ === 'WEEKLY') return { ...spec, weekdays: BYDAY.split(',').map(code => DAYS.indexOf(code)) }
+  if (FREQ === 'MONTHLY' && BYDAY === lastWeekdayCode(anchor)) return { ...spec, monthly: 'lastWeekday' }
+  if (FREQ === 'MONTHLY' && BYDAY === nthWeekdayCode(anchor)) return { ...spec, monthly: 'weekday' }
+  return null
+}
