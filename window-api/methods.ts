@@ -64,6 +64,9 @@ export const methods: Methods = {
     'restore',
     'purge',
     'candidates',
+    'listChanges',
+    'taskTitles',
+    'timeboxesOf',
   ]),
   conflicts: named(['list', 'resolve', 'restoreItem']),
   workspaces: named([

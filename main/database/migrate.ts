@@ -1,5 +1,6 @@
 import { migrateActivity } from './activity-schema.ts'
 import { ensureDeviceId } from './device-id.ts'
+import { startItemChangeLog } from './item-changes.ts'
 import type { Queryable } from './queryable.ts'
 
 /**
@@ -13,15 +14,15 @@ export async function migrate(db: Queryable): Promise<void> {
   await moveTasksIntoItems(db)
   await moveNotesIntoItems(db)
   await addColumn(db, 'items', 'horizon', 'TEXT')
-  await db.execute(
-    `UPDATE items SET start_time = NULL, end_time = NULL
-      WHERE due_date IS NULL AND (start_time IS NOT NULL OR end_time IS NOT NULL)`,
-  )
+  await clearTimesWithoutDate(db)
   await ownership(db, await ensureDeviceId(db))
   for (const [table, column, declaration] of COLUMN_ADDITIONS) await addColumn(db, table, column, declaration)
   await addColumn(db, 'calendar_sync', 'log_dirty', 'INTEGER NOT NULL DEFAULT 0')
   await addColumn(db, 'calendar_sync', 'delete_owed', 'INTEGER NOT NULL DEFAULT 0')
   await migrateActivity(db)
+  // The calendar projection asks for these after every edit.
+  await db.execute('CREATE INDEX IF NOT EXISTS items_dirty ON items (updated_at) WHERE calendar_dirty = 1')
+  await startItemChangeLog(db)
 }
 
 const COLUMN_ADDITIONS = [
@@ -69,6 +70,26 @@ export async function hasTable(db: Queryable, name: string): Promise<boolean> {
   )
 }
 
+/** Another device may send such a row at any time. The index is normally empty, so that no start scans all items. */
+async function clearTimesWithoutDate(db: Queryable) {
+  const timeWithoutDate = 'due_date IS NULL AND (start_time IS NOT NULL OR end_time IS NOT NULL)'
+  await db.execute(`CREATE INDEX IF NOT EXISTS items_time_without_date ON items (id) WHERE ${timeWithoutDate}`)
+  await db.execute(
+    `UPDATE items INDEXED BY items_time_without_date SET start_time = NULL, end_time = NULL
+      WHERE ${timeWithoutDate}`,
+  )
+}
+
+/** Leaves one completion for each item and day. Once the unique index exists, there can be no second one. */
+async function dropRepeatedCompletions(db: Queryable) {
+  if (await db.getOptional("SELECT 1 FROM sqlite_master WHERE name = 'item_completions_round'")) return
+  await db.execute(
+    `DELETE FROM item_completions
+      WHERE rowid NOT IN (SELECT min(rowid) FROM item_completions GROUP BY item_id, round)`,
+  )
+  await db.execute('CREATE UNIQUE INDEX item_completions_round ON item_completions (item_id, round)')
+}
+
 /** Rows from before devices had ids belong to the device whose database they are found in. */
 async function ownership(db: Queryable, deviceId: string) {
   await addColumn(db, 'workspaces', 'deleted_at', 'TEXT')
@@ -84,13 +105,7 @@ async function ownership(db: Queryable, deviceId: string) {
         SET round = coalesce(date(completed_at, 'localtime'), substr(completed_at, 1, 10))
       WHERE round IS NULL`,
   )
-  await db.execute(
-    `DELETE FROM item_completions
-      WHERE rowid NOT IN (SELECT min(rowid) FROM item_completions GROUP BY item_id, round)`,
-  )
-  await db.execute(
-    'CREATE UNIQUE INDEX IF NOT EXISTS item_completions_round ON item_completions (item_id, round)',
-  )
+  await dropRepeatedCompletions(db)
 
   await addColumn(db, 'sessions', 'origin_device_id', 'TEXT')
   await db.execute('UPDATE sessions SET origin_device_id = ? WHERE origin_device_id IS NULL', [deviceId])

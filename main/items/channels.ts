@@ -26,6 +26,9 @@ export function itemChannels({ items, tags, projection, trash, openUrl }: ItemCh
       calendarTasks: calls(items, 'calendarTasks'),
       listRoom: calls(items, 'listRoom'),
       listRoomNotes: calls(items, 'listRoomNotes'),
+      listChanges: calls(items, 'listChanges'),
+      taskTitles: calls(items, 'taskTitles'),
+      timeboxesOf: calls(items, 'timeboxesOf'),
       candidates: calls(items, 'logCandidates'),
       trashed: runs(async () => items.trashed((await trash.since()) ?? new Date().toISOString())),
 

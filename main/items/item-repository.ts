@@ -6,10 +6,12 @@ import {
   isTaskPriority,
   readNoteOrigin,
 } from '#shared/records/item.ts'
+import type { ListedItem, TaskTitle } from '#shared/records/item-list.ts'
 import { parseJson } from '#shared/records/reading.ts'
 import type { Section } from '#shared/records/section.ts'
 import { readStoredTagIds } from '#shared/records/tag-ids.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
+import { type Condition, CURRENT, ONE_OFF_TASK } from './item-scopes.ts'
 
 /**
  * Reads and writes items with their sections, planned blocks and completed rounds. It holds no rules and opens
@@ -56,6 +58,53 @@ export class SqliteItemRepo {
       'SELECT * FROM items WHERE workspace_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
       workspaceId,
     )
+  }
+
+  /** The live notes of a vesk, newest first. */
+  listNotes(workspaceId: string): Promise<Item[]> {
+    return this.items(
+      `SELECT * FROM items
+        WHERE workspace_id = ? AND kind = 'note' AND deleted_at IS NULL
+        ORDER BY created_at DESC, rowid DESC`,
+      workspaceId,
+    )
+  }
+
+  /** The live one-off tasks of a vesk, finished ones included. */
+  listTaskTitles(workspaceId: string): Promise<TaskTitle[]> {
+    return this.db.getAll<TaskTitle>(
+      `SELECT id, title FROM items
+        WHERE workspace_id = ? AND ${ONE_OFF_TASK} AND deleted_at IS NULL
+        ORDER BY created_at, rowid`,
+      [workspaceId],
+    )
+  }
+
+  /** The live items that meet a condition, in no particular order: all of them, or those among `ids`. */
+  async listWhere({ sql, params }: Condition, ids: string[] | null): Promise<ListedItem[]> {
+    const among = ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''
+    const rows = await this.db.getAll<ItemRow & { rowid: number }>(
+      `SELECT rowid, * FROM items WHERE deleted_at IS NULL AND ${sql} ${among}`,
+      ids ? [...params, JSON.stringify(ids)] : params,
+    )
+    return rows.map(row => ({ item: toItem(row), rowid: row.rowid }))
+  }
+
+  /** Grows with every change of an item or a timebox, made here or downloaded. */
+  async revision(): Promise<number> {
+    const last = await this.db.getOptional<{ revision: number | null }>(
+      'SELECT max(revision) AS revision FROM item_changes',
+    )
+    return last?.revision ?? 0
+  }
+
+  /** The ids of the items that changed after a revision, removed rows included. */
+  async changedSince(revision: number): Promise<string[]> {
+    const rows = await this.db.getAll<{ id: string }>(
+      'SELECT DISTINCT item_id AS id FROM item_changes WHERE revision > ?',
+      [revision],
+    )
+    return rows.map(({ id }) => id)
   }
 
   /** Deleted items are among them: their events have to be withdrawn from the calendar. */
@@ -156,6 +205,16 @@ export class SqliteItemRepo {
                        WHERE id = block.item_id AND kind = 'task' AND recur IS NULL AND deleted_at IS NULL)
         ORDER BY start_at, id`,
       [itemId ?? null, itemId ?? null],
+    )
+  }
+
+  /** The live blocks of these items. */
+  listTimeboxesOf(itemIds: string[]): Promise<Timebox[]> {
+    return this.db.getAll<Timebox>(
+      `SELECT ${TIMEBOX} FROM task_timeboxes
+        WHERE deleted_at IS NULL AND item_id IN (SELECT value FROM json_each(?))
+        ORDER BY start_at, id`,
+      [JSON.stringify(itemIds)],
     )
   }
 
@@ -285,8 +344,6 @@ export class SqliteItemRepo {
     return rows.map(toItem)
   }
 }
-
-const CURRENT = '(done <> 1 OR recur IS NOT NULL OR completed_at >= ?)'
 
 const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
   updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,

@@ -12,6 +12,7 @@ import type {
   TaskPriority,
   TrashedItem,
 } from '#shared/records/item.ts'
+import type { ItemChanges, ItemCursor, ItemScope, TaskTitle } from '#shared/records/item-list.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { Timebox, TimeboxInput } from '#shared/records/timebox.ts'
 import * as completion from './completion.ts'
@@ -19,6 +20,7 @@ import * as creation from './creation.ts'
 import * as filing from './filing.ts'
 import { ItemCore, type ItemDeps } from './item-core.ts'
 import * as ladder from './ladder.ts'
+import { listChanges } from './list-changes.ts'
 import type { NoteRange } from './note-range.ts'
 import * as properties from './properties.ts'
 import * as reading from './reading.ts'
@@ -69,6 +71,18 @@ export class ItemService {
 
   calendarTasks(): Promise<Item[]> {
     return reading.calendarTasks(this.core)
+  }
+
+  listChanges(scope: ItemScope, since: ItemCursor | null): Promise<ItemChanges> {
+    return listChanges(this.core, scope, since)
+  }
+
+  taskTitles(workspaceId: string): Promise<TaskTitle[]> {
+    return this.core.items.listTaskTitles(workspaceId)
+  }
+
+  timeboxesOf(itemIds: string[]): Promise<Timebox[]> {
+    return this.core.items.listTimeboxesOf(itemIds)
   }
 
   logCandidates(workspaceId: string, fromIso: string): Promise<Item[]> {

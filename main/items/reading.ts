@@ -13,9 +13,8 @@ export async function get(core: ItemCore, id: string): Promise<Item | null> {
 }
 
 /** Newest first, by creation: editing an old note doesn't move it. */
-export async function listRoomNotes(core: ItemCore, workspaceId: string): Promise<Item[]> {
-  const items = await core.items.listByWorkspace(workspaceId)
-  return items.filter(item => item.kind === 'note').reverse()
+export function listRoomNotes(core: ItemCore, workspaceId: string): Promise<Item[]> {
+  return core.items.listNotes(workspaceId)
 }
 
 /** One-off tasks, finished ones included: the calendar keeps them on their day. */

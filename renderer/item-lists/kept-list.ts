@@ -1,0 +1,47 @@
+import type { Item } from '#shared/records/item.ts'
+import type { ItemCursor, ItemScope, ListedItem } from '#shared/records/item-list.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { byText } from '../view/order.ts'
+import { keepSame } from './keep-same.ts'
+
+type ItemsApi = Pick<OrvanelApi['items'], 'listChanges'>
+
+/** A list of items that the window keeps, so that each read fetches only what changed since the last one. */
+export class KeptList {
+  readonly #api: ItemsApi
+  readonly #scope: ItemScope
+  readonly #reads = new SerialQueue()
+  readonly #rows = new Map<string, ListedItem>()
+  #cursor: ItemCursor | null = null
+  #items: Item[] = []
+
+  constructor(api: ItemsApi, scope: ItemScope) {
+    this.#api = api
+    this.#scope = scope
+  }
+
+  /** The list as it is stored now. Unchanged items are the same objects as before, and so is an unchanged list. */
+  read(): Promise<Item[]> {
+    return this.#reads.run(async () => {
+      const { cursor, stale, rows } = await this.#api.listChanges(this.#scope, this.#cursor)
+      this.#cursor = cursor
+      if (stale?.length === 0) return this.#items
+
+      if (!stale) this.#rows.clear()
+      for (const id of stale ?? []) this.#rows.delete(id)
+      for (const row of rows) this.#rows.set(row.item.id, row)
+      this.#items = keepSame(this.#items, this.#sorted())
+      return this.#items
+    })
+  }
+
+  /** By creation; in a list of current items the finished ones come last, in the order in which they were finished. */
+  #sorted(): Item[] {
+    const finishedLast = this.#scope.of === 'current'
+    const finished = ({ item }: ListedItem) => (finishedLast && item.done ? (item.completedAt ?? '') : '')
+    const order = (a: ListedItem, b: ListedItem) =>
+      byText(finished(a), finished(b)) || byText(a.item.createdAt, b.item.createdAt) || a.rowid - b.rowid
+    return [...this.#rows.values()].sort(order).map(({ item }) => item)
+  }
+}
