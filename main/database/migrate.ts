@@ -73,7 +73,9 @@ export async function hasTable(db: Queryable, name: string): Promise<boolean> {
 /** Another device may send such a row at any time. The index is normally empty, so that no start scans all items. */
 async function clearTimesWithoutDate(db: Queryable) {
   const timeWithoutDate = 'due_date IS NULL AND (start_time IS NOT NULL OR end_time IS NOT NULL)'
-  await db.execute(`CREATE INDEX IF NOT EXISTS items_time_without_date ON items (id) WHERE ${timeWithoutDate}`)
+  await db.execute(
+    `CREATE INDEX IF NOT EXISTS items_time_without_date ON items (id) WHERE ${timeWithoutDate}`,
+  )
   await db.execute(
     `UPDATE items INDEXED BY items_time_without_date SET start_time = NULL, end_time = NULL
       WHERE ${timeWithoutDate}`,

@@ -152,4 +152,6 @@ const STATE_FIELDS = ['workspaceId', 'kind', 'stateId', 'done', 'recur'] as cons
 /** What the calendar shows of a task. */
 const PROJECTED = ['kind', 'title', 'workspaceId', 'dueDate', 'startTime', 'endTime', 'recur'] as const
 
-const byCompletion = (a: Item, b: Item) => Date.parse(a.completedAt!) - Date.parse(b.completedAt!)
+/** Items finished at the same instant keep their order. */
+const byCompletion = (a: Item, b: Item) =>
+  a.completedAt === b.completedAt ? 0 : a.completedAt! < b.completedAt! ? -1 : 1

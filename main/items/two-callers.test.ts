@@ -3,6 +3,7 @@ import { dateKey } from '#shared/dates/date-key.ts'
 import { firstDue, nextDue, parseRecur } from '#shared/dates/recur.ts'
 import { type Item, STATUS_SEEN } from '#shared/records/item.ts'
 import type { StateRef } from '#shared/records/task-state.ts'
+import { dice } from '#tests/support/dice.ts'
 import { openTestItems } from './testing.ts'
 
 /** What the rules decide of an item; `blocks` and `rounds` hang on it. */
@@ -312,11 +313,3 @@ test.each(SEEDS)(
 
 const plain = (item: Omit<Item, 'id'>): Plain =>
   Object.fromEntries(FIELDS.map(field => [field, item[field]])) as unknown as Plain
-
-function dice(seed: number) {
-  let state = seed
-  return (sides: number) => {
-    state = (state * 48271) % 2147483647
-    return Math.floor((state / 2147483647) * sides)
-  }
-}

@@ -3,7 +3,7 @@ import type { Queryable } from '#main/database/queryable.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 
-const SNAPSHOT_KEY = 'sync:task-states:v1'
+export const STATES_SNAPSHOT_KEY = 'sync:task-states:v1'
 
 /**
  * Every call waits for the first snapshot: until device sync has delivered the task states once, an
@@ -44,8 +44,8 @@ export class SqliteTaskStateRepo {
   }
 
   private async requireSnapshot(): Promise<void> {
-    if ((await this.kv.get(SNAPSHOT_KEY)) === '1') return
+    if ((await this.kv.get(STATES_SNAPSHOT_KEY)) === '1') return
     if (!this.synced()) throw refusal('taskStatesSyncing')
-    await this.kv.set(SNAPSHOT_KEY, '1')
+    await this.kv.set(STATES_SNAPSHOT_KEY, '1')
   }
 }

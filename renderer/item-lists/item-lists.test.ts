@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto'
+import { expect, onTestFinished, test } from 'vitest'
+import { DAY, openTestItems, type TestItems } from '#main/items/testing.ts'
+import { download, openTestAccount } from '#main/sync/testing.ts'
+import { addDays, dateKey } from '#shared/dates/date-key.ts'
+import type { Item } from '#shared/records/item.ts'
+import { dice } from '#tests/support/dice.ts'
+import { ItemLists } from './item-lists.ts'
+
+/** A window's lists; `received` counts the items that were sent to it. */
+function openWindow({ items }: TestItems) {
+  const traffic = { received: 0 }
+  const lists = new ItemLists({
+    timeboxesOf: ids => items.timeboxesOf(ids),
+    async listChanges(scope, since) {
+      const changes = await items.listChanges(scope, since)
+      traffic.received += changes.rows.length
+      return structuredClone(changes)
+    },
+  })
+  return Object.assign(lists, { traffic })
+}
+
+test.each([1, 2, 3])('kept lists equal a full read whatever happens in between (seed %i)', async seed => {
+  const account = await openTestAccount()
+  onTestFinished(account.end)
+  const app = await openTestItems(account.db)
+  const { items, clock } = app
+  const random = dice(seed)
+  const pick = <Value>(...values: Value[]): Value => values[random(values.length)]!
+  const vesks = [(await app.workspaces.create('업무')).id, (await app.workspaces.create('학습')).id]
+  const ids: string[] = []
+  const anyId = () => pick(...ids)
+  const anyDay = () => addDays(dateKey(clock.now()), pick(0, 1, 300))
+  const now = () => clock.now().toISOString()
+
+  async function create() {
+    const title = pick('보고서', '보고서 오늘 15:00', '운동 매일', '회의')
+    const kind = pick('task', 'task', 'note' as const)
+    ids.push((await items.create({ title, kind, workspaceId: pick(null, ...vesks) })).id)
+  }
+  async function receive(change: Parameters<typeof download>[1][number]) {
+    // Otherwise the sync client would remove the rows made here, which no server lists.
+    await account.db.execute('DELETE FROM ps_updated_rows')
+    await download(account.sync, [change])
+  }
+  function downloadItem(id: string) {
+    const done = random(2)
+    const row = { kind: 'task', title: '받은 보고서', workspace_id: pick(null, ...vesks), due_date: anyDay() }
+    // Stamped long ago, as by a device that was offline.
+    const times = { created_at: '2026-03-01T00:00:00.000Z', updated_at: '2026-03-01T00:00:00.000Z' }
+    const finished = { done, completed_at: done ? pick(now(), times.created_at) : null }
+    return receive({ table: 'items', id, row: { ...row, ...times, ...finished } })
+  }
+  function planTimebox() {
+    const start = `${anyDay()}T03:00:00.000Z`
+    const end = start.replace('T03', 'T04')
+    return items.saveTimebox({ id: randomUUID(), itemId: anyId(), start, end, seen: null })
+  }
+  const edits = [
+    create,
+    () => items.toggle(anyId()),
+    () => items.toggle(anyId()),
+    () => items.setBody(anyId(), pick('**보고**서 초안', '보통의 고운 서랍', '')),
+    () => items.setDue(anyId(), pick(null, anyDay())),
+    () => items.assign(anyId(), pick(null, ...vesks)),
+    () => items.setKind(anyId(), pick('task', 'note')),
+    () => items.remove(anyId()),
+    () => items.restore(anyId(), null),
+    () => items.purge(anyId()),
+    planTimebox,
+  ]
+  const events = [
+    () => downloadItem(anyId()),
+    () => downloadItem(ids[ids.push(randomUUID()) - 1]!),
+    () => receive({ table: 'items', id: anyId() }),
+    async () => {
+      const [block] = await items.listTimeboxes()
+      if (block) await items.removeTimebox(block.id, block)
+    },
+    async () => void app.pass(pick(1, 1, DAY / 2)),
+  ]
+  // Many edits are refused, such as restoring an item that isn't in the trash.
+  const edit = () => pick<() => Promise<unknown>>(...edits)().catch(() => {})
+
+  // Nothing is ever placed at the edge of this range, where the lists have a margin.
+  const days = { first: '2026-02-01', end: '2026-09-01' }
+  async function expectFullRead(window: ItemLists) {
+    const all = await items.list()
+    expect(await window.readItems()).toEqual(all)
+    expect(await window.readItems(vesks[0])).toEqual(all.filter(item => item.workspaceId === vesks[0]))
+
+    const [tasks, timeboxes] = [await items.calendarTasks(), await items.listTimeboxes()]
+    const daysOf = ({ id, dueDate }: Item) => [
+      ...(dueDate ? [dueDate] : []),
+      ...timeboxes.filter(({ itemId }) => itemId === id).map(({ start }) => start),
+    ]
+    const layer = (shown: Item[]) => ({
+      tasks: shown,
+      timeboxes: timeboxes.filter(({ itemId }) => shown.some(({ id }) => id === itemId)),
+    })
+    const inRange = (task: Item) => daysOf(task).some(day => day < days.end)
+    expect(await window.readTaskLayer(days)).toEqual(layer(tasks.filter(inRange)))
+
+    const matches = (task: Item) => daysOf(task).length > 0 && /보고(\*\*)?서/.test(task.title + task.body)
+    expect(await window.readTaskLayer({ query: ' 보고서 ' })).toEqual(layer(tasks.filter(matches)))
+
+    const withPanel = await window.readTaskLayer({ ...days, unscheduled: true })
+    const wanted = tasks.filter(task => inRange(task) || (!task.done && !(task.dueDate && task.startTime)))
+    expect(new Set(withPanel.tasks)).toEqual(new Set(wanted))
+  }
+
+  const windows = [openWindow(app), openWindow(app)]
+  for (let made = 0; made < 6; made++) await create()
+  for (let step = 0; step < 150; step++) {
+    // Both windows write while one of them reads.
+    await Promise.all([edit(), pick(...windows).readItems(), edit()])
+    await pick<() => Promise<unknown>>(...events)()
+    await expectFullRead(pick(...windows))
+  }
+  expect(dateKey(clock.now()) > '2026-03-03', 'several midnights have passed').toBe(true)
+})
+
+test('only a changed item travels, and the others stay the same objects', async () => {
+  const app = await openTestItems()
+  for (const title of ['a', 'b', 'c']) await app.addTask(title)
+  const window = openWindow(app)
+  const first = await window.readItems()
+  expect(await window.readItems()).toBe(first)
+
+  await app.items.toggle('a')
+  const [b, c, a] = await window.readItems()
+  expect(a).toMatchObject({ id: 'a', done: true })
+  expect([b === first[1], c === first[2], window.traffic.received]).toEqual([true, true, 4])
+})
+
+test('a read that fails loses no change', async () => {
+  const app = await openTestItems()
+  for (const title of ['a', 'b']) await app.addTask(title)
+  const window = openWindow(app)
+  await window.readItems()
+  await app.items.rename('a', 'renamed')
+  await app.db.execute("UPDATE items SET tag_ids = 'unreadable' WHERE id = 'b'")
+  await expect(window.readItems()).rejects.toThrow('태그를 확인하세요')
+
+  await app.db.execute("UPDATE items SET tag_ids = NULL WHERE id = 'b'")
+  expect((await window.readItems()).map(({ title }) => title)).toEqual(['renamed', 'b'])
+})
