@@ -2,7 +2,7 @@ import type { Item } from '#shared/records/item.ts'
 import type { ItemCursor, ItemScope, ListedItem } from '#shared/records/item-list.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { keepSame } from '../items/keep-same.ts'
+import { keepSame } from '../ui/keep-same.ts'
 import { byText } from '../view/order.ts'
 
 type ItemsApi = Pick<OrvanelApi['items'], 'listChanges'>
