@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useNavigation } from '../navigation/navigation.ts'
+import { isFocusLost } from '../ui/focus.ts'
 import { isCancel } from '../ui/keys.ts'
 
 interface BoardDetailProps {
@@ -45,8 +46,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
     // While the window moves, the dialog can't take the focus it is shown with.
     if (navigating) return
     const shown = dialog.current!
-    const { activeElement } = document
-    const takes = entered.current ? activeElement === document.body : !shown.contains(activeElement)
+    const takes = entered.current ? isFocusLost() : !shown.contains(document.activeElement)
     entered.current = true
     if (takes) shown.focus({ preventScroll: true })
   }, [navigating])
@@ -126,7 +126,7 @@ function returnFocus(opener: Element | null): void {
   const back = () => opener.focus({ preventScroll: true })
   const wait = () => {
     if (!opener.isConnected || performance.now() > until) return
-    if (document.activeElement && document.activeElement !== document.body) return
+    if (!isFocusLost()) return
     if (opener.closest(AWAY)) requestAnimationFrame(wait)
     else back()
   }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useId, useLayoutEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { isFocusLost } from '../ui/focus.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { quickHint } from '../view/schedule.ts'
 import { useBoard, useBoardState } from './board-context.ts'
@@ -29,7 +30,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
       queueMicrotask(() => {
         // One thing written, the next is one key away.
         const again = kind === 'task' ? card?.querySelector('.add') : board?.querySelector('.tools .btn')
-        const lost = document.activeElement === document.body
+        const lost = isFocusLost()
         if (lost && again instanceof HTMLElement) again.focus({ preventScroll: true })
       })
   }, [kind])

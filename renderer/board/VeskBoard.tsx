@@ -7,11 +7,11 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RowLook } from '../items/ItemRow.tsx'
 import type { Flush, RegisterFlush, RegisterImageLeave } from '../navigation/checks.ts'
 import type { RevealImage } from '../navigation/requests.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { RoomHandle } from '../room/VeskRoom.tsx'
 import { reconciledTagKey } from '../tags/follow-tag.ts'
 import { pointerReleased } from '../ui/pointer.ts'
@@ -137,18 +137,14 @@ export function VeskBoard(props: VeskBoardProps) {
     const onVisibility = () => document.hidden && flush()
     document.addEventListener('visibilitychange', onVisibility)
     window.addEventListener('beforeunload', flush)
-    const stops = [
-      onFlushReady(model.flush),
-      registerLeaveCheck(async () =>
-        (await model.flush()) ? null : t('veskBoard.couldNotSaveTheBoardChanges'),
-      ),
-    ]
     return () => {
-      for (const stop of stops) stop()
       document.removeEventListener('visibilitychange', onVisibility)
       window.removeEventListener('beforeunload', flush)
     }
-  }, [model, onFlushReady])
+  }, [model])
+  useLeaveCheck(async () => ((await model.flush()) ? null : t('veskBoard.couldNotSaveTheBoardChanges')), {
+    onFlushReady,
+  })
 
   // ---- The open item
 

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { cardKey } from '#shared/records/vesk-card.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import type { RevealImage } from '../navigation/requests.ts'
+import { isFocusLost } from '../ui/focus.ts'
 import { useBoard, useBoardState } from './board-context.ts'
 
 type Grid = RefObject<HTMLElement | null>
@@ -42,7 +43,7 @@ export function useMovedFocus(grid: Grid): void {
     if (!moved) return
     const selector = moved.control === 'grip' ? '[data-control=grip]' : '.card-grip [aria-haspopup]'
     const control = cardOf(grid, moved.key)?.querySelector<HTMLElement>(selector)
-    if (focusIsLost()) control?.focus({ preventScroll: true })
+    if (isFocusLost()) control?.focus({ preventScroll: true })
     // Keys can carry a card out of the window.
     if (moved.control === 'grip' && control?.matches(':focus-visible')) bringIntoView(control)
     model.set({ moved: null })
@@ -60,7 +61,7 @@ export function useInPlaceFocus(grid: Grid): void {
     const left = before.current
     if (navigating || left === heldId) return
     before.current = heldId
-    if (!focusIsLost()) return
+    if (!isFocusLost()) return
     const next = heldId ? editorIn(grid) : openerOf(grid, left!)
     next?.focus({ preventScroll: true })
   }, [grid, navigating, heldId])
@@ -90,5 +91,3 @@ const openerOf = (grid: Grid, id: string) =>
   find(grid, `.card-in > ul > [data-item="${CSS.escape(id)}"] .title`)
 
 const bringIntoView = (element: Element) => element.scrollIntoView({ block: 'nearest', behavior: 'instant' })
-
-const focusIsLost = () => document.activeElement === document.body

@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { isReady } from '../account/ready.ts'
 import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
+import { logFailure } from '../ui/log.ts'
 import { CaptureLine } from './CaptureLine.tsx'
 import './capture.css'
 
@@ -12,10 +13,9 @@ export function CaptureApp() {
   const preparing = useLeaveHandler()
   useEffect(() => {
     const stop = orvanel.account.onChanged(setAccount)
-    orvanel.account.status().then(
-      status => setAccount(known => known ?? status),
-      () => {},
-    )
+    orvanel.account
+      .status()
+      .then(status => setAccount(known => known ?? status), logFailure('reading the account status'))
     return stop
   }, [])
 

@@ -2,11 +2,13 @@ import { useEffect, useId, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CaptureDestination, CaptureDraft } from '#shared/records/ai.ts'
 import { LostDraftNotice, useLostDrafts } from '../drafts/LostDraftNotice.tsx'
-import { lostDrafts, registerLeaveCheck } from '../drafts/leave.ts'
+import { lostDrafts } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { isCancel, isSubmit } from '../ui/keys.ts'
+import { logFailure } from '../ui/log.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { quickHint } from '../view/schedule.ts'
 import { CaptureClassificationPanel, SUGGESTS_DESTINATIONS } from './CaptureClassificationPanel.tsx'
@@ -26,18 +28,14 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   const filled = title.trim() !== ''
 
   useLocalDraft(t('drafts.capture'), filled ? { title, kind, destination } : null)
-  useEffect(
-    () =>
-      registerLeaveCheck(() => {
-        if (!line.current.trim()) return null
-        window.focus()
-        field.current?.focus()
-        const reason = t('captureApp.saveOrCancelTheCapturedText')
-        fail(reason)
-        return reason
-      }),
-    [fail],
-  )
+  useLeaveCheck(() => {
+    if (!line.current.trim()) return null
+    window.focus()
+    field.current?.focus()
+    const reason = t('captureApp.saveOrCancelTheCapturedText')
+    fail(reason)
+    return reason
+  })
 
   useEffect(() => {
     field.current?.focus()
@@ -50,7 +48,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   const panel = canSuggest ? suggesting : null
   const expanded = panel !== null
   useEffect(() => {
-    orvanel.capture.expand(expanded).catch(() => {})
+    orvanel.capture.expand(expanded).catch(logFailure('resizing the capture window'))
   }, [expanded])
 
   function change(text: string) {
@@ -64,12 +62,12 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   function cancel() {
     change('')
     setDestination(null)
-    orvanel.capture.close().catch(() => {})
+    orvanel.capture.close().catch(logFailure('closing the capture window'))
   }
 
   function submit() {
     if (!filled) {
-      orvanel.capture.close().catch(() => {})
+      orvanel.capture.close().catch(logFailure('closing the capture window'))
       return
     }
     setSuggesting(null)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TableName } from '#shared/records/tables.ts'
+import { state, tag } from '#tests/support/records.ts'
 import type { DataChange } from '#window-api/api.ts'
-import { state, tag } from '../view/testing.ts'
 import { CatalogStore } from './catalog.ts'
 
 type Read = PromiseWithResolvers<ReturnType<typeof tag>[]>

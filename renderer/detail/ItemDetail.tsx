@@ -6,7 +6,7 @@ import { useCatalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
 import { useVisitFocus, useVisitScroll } from '../navigation/navigation.ts'
-import { useGuard } from '../tags/guard.ts'
+import { useEditorGuard } from '../ui/editor-guard.ts'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { firstClick } from '../ui/pointer.ts'
@@ -67,8 +67,8 @@ export interface ItemDetailProps {
 export function ItemDetail(props: ItemDetailProps) {
   const { itemId, workspaces, embedded = false, floating = false, fullPage = false } = props
   const { conflict, onOpenConflicts, onChanged, onKindChanged, onOpenItem, onFullPage } = props
-  const timeboxGuard = useGuard()
-  const tagGuard = useGuard()
+  const timeboxGuard = useEditorGuard()
+  const tagGuard = useEditorGuard()
   const detail = useOpenItem(props, timeboxGuard, tagGuard)
   const state = useSlice(detail.state, FIELDS)
   const [writes] = useState(() => new PropertyWrites(detail, orvanel.items))

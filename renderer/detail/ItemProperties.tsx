@@ -6,8 +6,8 @@ import { stateOf } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import type { Catalog } from '../catalog/catalog.ts'
-import type { Guard } from '../tags/guard.ts'
 import { TagEditor } from '../tags/TagEditor.tsx'
+import type { EditorGuard } from '../ui/editor-guard.ts'
 import { Fold } from '../ui/Fold.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
@@ -37,7 +37,7 @@ interface ItemPropertiesProps {
   writes: PropertyWrites
   workspaces: readonly Workspace[]
   catalog: Catalog
-  tagGuard: Guard
+  tagGuard: EditorGuard
   onChanged?: () => void
   onOpenCalendar?: () => void
   /** What follows the properties; it hears whether the vesk hides the schedule. */

@@ -3,7 +3,8 @@ import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { type Guard, useGuarded } from '../tags/guard.ts'
+import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
+import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { firstClick } from '../ui/pointer.ts'
@@ -13,7 +14,7 @@ import { TimeboxEditor } from './timebox-editor.ts'
 interface TaskTimeboxesProps {
   itemId: string
   blocks: readonly Timebox[]
-  guard: Guard
+  guard: EditorGuard
   /** Reads again what a write has changed. */
   onChanged: () => Promise<unknown>
   hidden: boolean
@@ -26,7 +27,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   useEffect(() => {
     editor.onChanged = onChanged
   })
-  useGuarded(guard, () => editor.canLeave())
+  useGuardAnswer(guard, () => editor.canLeave())
   useLocalDraft(t('drafts.timebox'), form && { itemId, ...form })
 
   const opened = form !== null
@@ -40,7 +41,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   // A write disables the control that asked for it, and may take its form or its row away.
   const focused = useRef<HTMLElement>(null)
   useEffect(() => {
-    if (busy || !focused.current || document.activeElement !== document.body) return
+    if (busy || !focused.current || !isFocusLost()) return
     const next = opened ? focused.current : addButton.current
     next?.focus({ preventScroll: true })
   }, [busy, opened])

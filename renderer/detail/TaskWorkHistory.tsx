@@ -1,9 +1,8 @@
-import { useEffect, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { TaskWorkEntry } from '#shared/records/session.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRead } from '../ui/use-read.ts'
 import { when } from '../view/days.ts'
 
 interface TaskWorkHistoryProps {
@@ -13,7 +12,10 @@ interface TaskWorkHistoryProps {
 
 /** When sessions worked on a task, and how long in all. */
 export function TaskWorkHistory({ itemId, showEmpty }: TaskWorkHistoryProps) {
-  const { rows, error } = useTaskWork(itemId)
+  const { value, error } = useRead(() => orvanel.sessions.taskWork(itemId), [itemId], {
+    tables: ['sessions'],
+  })
+  const rows = value ?? []
   if (!showEmpty && rows.length === 0 && !error) return null
 
   const total = rows.reduce(
@@ -54,29 +56,3 @@ export function TaskWorkHistory({ itemId, showEmpty }: TaskWorkHistoryProps) {
 /** Null while the stretch runs. */
 const length = ({ startedAt, stoppedAt }: TaskWorkEntry): number | null =>
   stoppedAt === null ? null : Date.parse(stoppedAt) - Date.parse(startedAt)
-
-function useTaskWork(itemId: string): { rows: TaskWorkEntry[]; error: string } {
-  const [work, setWork] = useState<{ rows: TaskWorkEntry[]; error: string }>({ rows: [], error: '' })
-  useEffect(() => {
-    let newest = 0
-    async function read() {
-      newest += 1
-      const number = newest
-      try {
-        const rows = await orvanel.sessions.taskWork(itemId)
-        if (number === newest) setWork({ rows, error: '' })
-      } catch (failure) {
-        if (newest > 0) setWork(({ rows }) => ({ rows, error: stripIpcError(String(failure)) }))
-      }
-    }
-    read()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes('sessions')) read()
-    })
-    return () => {
-      newest = Number.NEGATIVE_INFINITY
-      stop()
-    }
-  }, [itemId])
-  return work
-}

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { logFailure } from '../ui/log.ts'
 import { type OpenItem, unsavedInput } from './open-item.ts'
 
 /** Keeps what isn't saved yet as a draft on this device. */
@@ -17,7 +18,8 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
     () => () => {
       // What the detail saves on its way out needs no draft any more.
       detail.flush().then(async result => {
-        if (result === 'saved' || result === 'closed') await latest.current().catch(() => {})
+        if (result === 'saved' || result === 'closed')
+          await latest.current().catch(logFailure('dropping a draft'))
       })
     },
     [detail],

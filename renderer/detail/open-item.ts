@@ -5,7 +5,7 @@ import type { Item } from '#shared/records/item.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 import { daysUntil } from '../view/days.ts'
 import { asStored, type Field, type ItemText, itemText, mergeText, sameText } from './item-text.ts'
@@ -233,7 +233,7 @@ export class OpenItem {
 
   /** Shows what went wrong, in the user's words. */
   fail(failure: unknown): void {
-    this.#set({ error: stripIpcError(String(failure)) })
+    this.#set({ error: failureText(failure) })
   }
 
   async #save(): Promise<Settled> {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Item } from '#shared/records/item.ts'
 import type { HideableField } from '#shared/records/task-state.ts'
-import { task } from '../view/testing.ts'
+import { task } from '#tests/support/records.ts'
 import { convertLabel } from './convert-label.ts'
 import { filledRows, foldRows, hidesValues } from './property-rows.ts'
 

@@ -1,7 +1,7 @@
 import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 
 /** The times as the two fields hold them, by the clock of this device. */
@@ -94,7 +94,7 @@ export class TimeboxEditor {
     try {
       await write()
     } catch (failure) {
-      this.state.set({ form: this.state.get().form, busy: false, error: stripIpcError(String(failure)) })
+      this.state.set({ form: this.state.get().form, busy: false, error: failureText(failure) })
       return
     }
     this.state.set({ form: null, busy: false, error: '' })

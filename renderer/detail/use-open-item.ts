@@ -1,17 +1,19 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { registerLeaveCheck } from '../drafts/leave.ts'
-import type { Guard } from '../tags/guard.ts'
+import type { TableName } from '#shared/records/tables.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
+import type { EditorGuard } from '../ui/editor-guard.ts'
+import { followChanges } from '../ui/reading.ts'
 import type { ItemDetailProps } from './ItemDetail.tsx'
 import { OpenItem, type OpenItemHost } from './open-item.ts'
 
 /** What the detail shows; a change to one of them is a reason to read it again. */
-const SHOWN = new Set(['items', 'task_sections', 'vesk_cards', 'task_timeboxes'])
+const SHOWN: TableName[] = ['items', 'task_sections', 'vesk_cards', 'task_timeboxes']
 
 /** An item that stays open, up to date and safe for as long as the detail is shown. */
 export function useOpenItem(
   { itemId, rev, onChanged, onUnavailable, onClose, onFlushReady }: ItemDetailProps,
-  timeboxes: Guard,
-  tags: Guard,
+  timeboxes: EditorGuard,
+  tags: EditorGuard,
 ): OpenItem {
   const host: OpenItemHost = {
     onChanged: () => onChanged?.(),
@@ -31,16 +33,7 @@ export function useOpenItem(
     const onVisibility = () => {
       if (document.hidden) flush()
     }
-    const ends = [
-      orvanel.data.onChanged(({ tables }) => {
-        if (tables.some(table => SHOWN.has(table))) detail.reload()
-      }),
-      registerLeaveCheck(
-        () => detail.leaveReason(),
-        () => detail.writingReason(),
-      ),
-      unmount,
-    ]
+    const stopFollowing = followChanges({ tables: SHOWN }, () => detail.reload())
     document.addEventListener('visibilitychange', onVisibility)
     window.addEventListener('pagehide', flush)
     window.addEventListener('beforeunload', flush)
@@ -48,7 +41,8 @@ export function useOpenItem(
       document.removeEventListener('visibilitychange', onVisibility)
       window.removeEventListener('pagehide', flush)
       window.removeEventListener('beforeunload', flush)
-      for (const end of ends) end()
+      stopFollowing()
+      unmount()
     }
   }, [detail])
 
@@ -58,6 +52,10 @@ export function useOpenItem(
     read.current = rev
   }, [detail, rev])
 
-  useEffect(() => onFlushReady?.(() => detail.leave()), [detail, onFlushReady])
+  useLeaveCheck(() => detail.leaveReason(), {
+    onFlushReady,
+    flush: () => detail.leave(),
+    preserve: () => detail.writingReason(),
+  })
   return detail
 }

@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Draft } from '#shared/records/draft.ts'
 import { Fold } from '../ui/Fold.tsx'
-import { followTable } from '../ui/follow-table.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { localDate } from '../view/days.ts'
 import { contentText } from './content-text.ts'
@@ -11,13 +11,16 @@ import './drafts.css'
 
 /** Input that was never saved, kept on this device: shown and deleted here, never applied to stored data. */
 export function LocalDrafts({ active }: { active: boolean }) {
-  const [drafts, setDrafts] = useState<Draft[] | null>(null)
   const { error, write, fail } = useWrite()
 
+  const { value: drafts, setValue: setDrafts } = useRead(() => orvanel.drafts.list(), [], {
+    tables: ['local_drafts'],
+    enabled: active,
+    onError: fail,
+  })
+
   useEffect(() => {
-    if (!active) return
-    fail('')
-    return followTable('local_drafts', () => orvanel.drafts.list(), setDrafts, fail)
+    if (active) fail('')
   }, [active, fail])
 
   const remove = ({ id, label }: Draft) =>

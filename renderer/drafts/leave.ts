@@ -1,4 +1,4 @@
-import { messageOf } from '../ui/ipc-error.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import { Store } from '../ui/store.ts'
 
 /** Why the window can't be left yet, in the user's words; null or nothing lets it go. */
@@ -33,7 +33,7 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
   try {
     await Promise.all(flushes)
   } catch (failure) {
-    const reason = messageOf(failure)
+    const reason = errorMessage(failure)
     if (closing) lostDrafts.set({ reason, accepted: false })
     return reason
   }
@@ -45,7 +45,7 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
     }
     return null
   } catch (failure) {
-    return messageOf(failure)
+    return errorMessage(failure)
   }
 }
 

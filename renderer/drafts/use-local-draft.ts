@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { logFailure } from '../ui/log.ts'
 import { DraftWriter } from './draft-writer.ts'
 import { liveDrafts } from './leave.ts'
 
@@ -24,10 +25,7 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
     liveDrafts.add(flush)
     return () => {
       // A draft that couldn't be written stays for the next leave to try again.
-      writer.flush().then(
-        () => liveDrafts.delete(flush),
-        () => {},
-      )
+      writer.flush().then(() => liveDrafts.delete(flush), logFailure('writing a draft'))
     }
   }, [writer])
 
@@ -35,7 +33,7 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
   useEffect(() => {
     if (content === written.current) return
     written.current = content
-    const timer = setTimeout(() => writer.flush().catch(() => {}), PAUSE_MS)
+    const timer = setTimeout(() => writer.flush().catch(logFailure('writing a draft')), PAUSE_MS)
     return () => clearTimeout(timer)
   }, [writer, content])
 

@@ -9,7 +9,7 @@ import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
 import { SessionTarget } from '../session/SessionTarget.tsx'
 import { useElapsed } from '../session/use-elapsed.ts'
 import { Icon } from '../ui/Icon.tsx'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText, stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { FloatingContent } from './FloatingContent.tsx'
 import { floatingTitle } from './floating-title.ts'
@@ -22,7 +22,7 @@ export function FloatingApp() {
   const [collapsed, setCollapsed] = useState(false)
   const [blocked, setBlocked] = useState(false)
   const [ownError, setError] = useState('')
-  const showError = (failure: unknown) => setError(stripIpcError(String(failure)))
+  const showError = (failure: unknown) => setError(failureText(failure))
   const preparing = useLeaveHandler()
   const content = useFloatingContent(target, blocked || preparing)
   const error = ownError || content.error
@@ -42,7 +42,7 @@ export function FloatingApp() {
       setTarget(context.target)
       setCollapsed(context.collapsed)
     }
-    const tryToOpen = () => open().catch(failure => setError(stripIpcError(String(failure))))
+    const tryToOpen = () => open().catch(failure => setError(failureText(failure)))
     const stops = [
       orvanel.account.onChanged(account => {
         setBlocked(!isReady(account))

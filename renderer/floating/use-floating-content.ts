@@ -1,10 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Session } from '#shared/records/session.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { useRead } from '../ui/use-read.ts'
 
 export interface Content {
   workspaces: WorkspaceView[]
@@ -16,50 +16,21 @@ export interface Content {
   loaded: boolean
 }
 
-const SHOWN = new Set(['items', 'resources', 'workspaces', 'workspace_groups', 'sessions', 'conflicts'])
+const SHOWN: TableName[] = ['items', 'resources', 'workspaces', 'workspace_groups', 'sessions', 'conflicts']
 
-/** What the target is now, read again whenever it may have changed; nothing is read while the window stands still. */
+const NOT_LOADED: Content = { workspaces: [], item: null, conflict: null, session: null, loaded: false }
+
+/** What the target is now, read again whenever it may have changed; nothing is read while the window is being left. */
 export function useFloatingContent(
   target: FloatingTarget | null,
   still: boolean,
 ): Content & { error: string; reload: () => void } {
-  const [content, setContent] = useState<Content>({
-    workspaces: [],
-    item: null,
-    conflict: null,
-    session: null,
-    loaded: false,
+  const { value, error, reload } = useRead(() => read(target!), [target], {
+    tables: SHOWN,
+    onFocus: true,
+    enabled: target !== null && !still,
   })
-  const asked = useRef(0)
-  const [error, setError] = useState('')
-
-  const reload = useCallback(async () => {
-    if (!target || still) return
-    asked.current += 1
-    const number = asked.current
-    try {
-      const next = await read(target)
-      if (number !== asked.current) return
-      setContent(next)
-      setError('')
-    } catch (failure) {
-      if (number === asked.current) setError(stripIpcError(String(failure)))
-    }
-  }, [target, still])
-
-  useEffect(() => {
-    reload()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.some(table => SHOWN.has(table))) reload()
-    })
-    window.addEventListener('focus', reload)
-    return () => {
-      asked.current += 1
-      stop()
-      window.removeEventListener('focus', reload)
-    }
-  }, [reload])
-  return { ...content, error, reload }
+  return { ...(value ?? NOT_LOADED), error, reload }
 }
 
 async function read(target: FloatingTarget): Promise<Content> {

@@ -1,15 +1,15 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
 import { useVisitScroll } from '../navigation/navigation.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { SessionStrip } from '../session/SessionStrip.tsx'
 import { Icon } from '../ui/Icon.tsx'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
@@ -210,7 +210,7 @@ function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: Grou
       await onChanged()
       return true
     } catch (failure) {
-      fail(stripIpcError(String(failure)))
+      fail(failureText(failure))
       return false
     }
   }
@@ -224,12 +224,11 @@ function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: Grou
     return saved
   }
 
-  const latest = useRef(save)
-  latest.current = save
-  useEffect(() => onFlushReady(() => latest.current()), [onFlushReady])
+  useLeaveCheck(() => (typed === null ? null : t('groupDetail.saveOrCancelTheGroupName')), {
+    onFlushReady,
+    flush: save,
+  })
 
-  const open = typed !== null
-  useEffect(() => registerLeaveCheck(() => (open ? t('groupDetail.saveOrCancelTheGroupName') : null)), [open])
   function cancel() {
     type(null)
     clearError()

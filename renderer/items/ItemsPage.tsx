@@ -6,10 +6,10 @@ import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useCatalog } from '../catalog/catalog.ts'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
 import { useNavigation } from '../navigation/navigation.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { pointerReleased } from '../ui/pointer.ts'
 import { todayKey } from '../view/days.ts'
 import {
@@ -170,14 +170,9 @@ function Page(props: ItemsPageProps) {
 
   // ---- Leaving
 
-  useEffect(
-    () =>
-      registerLeaveCheck(async () =>
-        (await model.flush()) ? null : t('itemsView.saveTheItemOrCancelEditing'),
-      ),
-    [model],
-  )
-  useEffect(() => onFlushReady?.(model.flush), [model, onFlushReady])
+  useLeaveCheck(async () => ((await model.flush()) ? null : t('itemsView.saveTheItemOrCancelEditing')), {
+    onFlushReady,
+  })
 
   const loaded = loadedAt !== null && catalog.states !== null && catalog.tags !== null
   useItemsScroll({

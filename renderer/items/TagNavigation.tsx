@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { type Guard, useGuarded } from '../tags/guard.ts'
+import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { Notice } from '../ui/Notice.tsx'
@@ -11,7 +11,7 @@ import { useWrite } from '../ui/use-write.ts'
 import { type CountBadge, NavRow, NavSection } from './NavSection.tsx'
 
 interface TagNavigationProps {
-  guard: Guard
+  guard: EditorGuard
   tags: readonly Tag[]
   selected: string | undefined
   count: (key: string) => CountBadge | null
@@ -37,7 +37,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
     fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
     return false
   }
-  useGuarded(guard, ready)
+  useGuardAnswer(guard, ready)
 
   const seenOf = ({ ids }: TagGroup) => tags.filter(({ id }) => ids.includes(id))
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { task, vesk } from '../view/testing.ts'
+import { openPage, settle } from '#tests/support/items-model.ts'
+import { task, vesk } from '#tests/support/records.ts'
 import type { ItemsHost } from './items-model.ts'
-import { openPage, settle } from './testing.ts'
 
 afterEach(() => vi.useRealTimers())
 

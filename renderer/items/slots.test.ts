@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
+import { section, state, vesk } from '#tests/support/records.ts'
 import type { TaskViewConfig } from '../view/task-view.ts'
-import { section, state, vesk } from '../view/testing.ts'
 import { lineHint, newItemDefaults, type SlotPage, slotDefaults } from './slots.ts'
 
 // A Wednesday.

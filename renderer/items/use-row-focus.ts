@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { isFocusLost } from '../ui/focus.ts'
 
 interface Place {
   item: string | undefined
@@ -39,7 +40,7 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another list can take the focus away
   useLayoutEffect(() => {
     const place = last.current
-    if (!place || !page.current || document.activeElement !== document.body) return
+    if (!place || !page.current || !isFocusLost()) return
     const rows = rowsIn(page.current)
     const same = rows.find(({ dataset }) => dataset.item === place.item)
     const row = same ?? rows[place.at] ?? rows.at(-1)

@@ -5,7 +5,8 @@ import type { SavedView } from '#shared/records/saved-view.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { Flush, RegisterFlush } from '../navigation/checks.ts'
 import { type Navigation, useNavigation } from '../navigation/navigation.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
+import { followChanges, NewestRead } from '../ui/reading.ts'
 
 /** The views of one kind as the main process keeps them. */
 export interface SavedViewStore<Config> {
@@ -47,7 +48,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
   const [error, setError] = useState('')
   const [busy, setBusy] = useState(false)
   const running = useRef<Promise<void> | null>(null)
-  const reads = useRef(0)
+  const [reads] = useState(() => new NewestRead())
   const navigation = useNavigation()
   const current = useRef<Navigation | null>(navigation)
   useEffect(() => {
@@ -56,28 +57,25 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
 
   useLocalDraft(t('drafts.view'), form && { kind, ...form, view, seen })
 
-  async function read(): Promise<void> {
-    const number = ++reads.current
-    const answer = await store.list().catch(failure => stripIpcError(String(failure)))
-    if (number !== reads.current) return
-    if (typeof answer === 'string') setError(answer)
-    else {
-      known.set(kind, answer)
-      setRows(answer)
-    }
-  }
+  const read = () =>
+    reads.run(
+      () => store.list(),
+      answer => {
+        known.set(kind, answer)
+        setRows(answer)
+      },
+      setError,
+    )
 
   const readAgain = useEffectEvent(read)
   useEffect(() => {
     readAgain()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes(`${kind}_views`)) readAgain()
-    })
+    const stop = followChanges({ tables: [`${kind}_views`] }, () => readAgain())
     return () => {
       stop()
-      reads.current++
+      reads.cancel()
     }
-  }, [kind])
+  }, [kind, reads])
 
   const flush = useEffectEvent(async () => {
     while (running.current) await running.current
@@ -105,7 +103,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
         setForm(null)
         await read()
       } catch (failure) {
-        setError(stripIpcError(String(failure)))
+        setError(failureText(failure))
       }
       setBusy(false)
     }

@@ -4,6 +4,7 @@ import { MAX_SHADE, type RoomAppearance } from '#shared/records/room-appearance.
 import { useNavigation } from '../navigation/navigation.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
+import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { BackgroundGenerator } from './BackgroundGenerator.tsx'
@@ -86,7 +87,7 @@ function BuiltIn({ model, state: { settings, image, picking, error }, disabled }
   const pickButton = useRef<HTMLButtonElement>(null)
   // Disabled while it works, the button has lost the focus.
   useEffect(() => {
-    if (!picking && document.activeElement === document.body) pickButton.current?.focus()
+    if (!picking && isFocusLost()) pickButton.current?.focus()
   }, [picking])
   const tile = (id: RoomAppearance['background'], name: string, style: CSSProperties, kind = '') => (
     <button

@@ -1,10 +1,10 @@
 import { type CSSProperties, type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { RoomAppearance } from '#shared/records/room-appearance.ts'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { Flush } from '../navigation/checks.ts'
 import { useVisitState } from '../navigation/navigation.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { BackgroundPicker } from './BackgroundPicker.tsx'
 import { COLOURS, colourOf, PLACES, pictureOf, viewStyle } from './backgrounds.ts'
@@ -47,17 +47,16 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
     const onVisibility = () => document.hidden && flush()
     document.addEventListener('visibilitychange', onVisibility)
     window.addEventListener('beforeunload', flush)
-    const stopChecking = registerLeaveCheck(async () =>
-      (await model.flush()) ? null : t('veskRoom.couldNotSaveThisVeskSBackgroundAndView'),
-    )
     return () => {
       const { saved, image } = model.store.get()
       known.set(workspaceId, { saved, image })
-      stopChecking()
       document.removeEventListener('visibilitychange', onVisibility)
       window.removeEventListener('beforeunload', flush)
     }
   }, [model, workspaceId])
+  useLeaveCheck(async () =>
+    (await model.flush()) ? null : t('veskRoom.couldNotSaveThisVeskSBackgroundAndView'),
+  )
   useEffect(() => {
     if (saved && !visit.detail) setVisit({ detail: saved.detail })
   })

@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { Flush } from '../navigation/checks.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 
 export interface RoomState {
@@ -68,7 +68,7 @@ export class RoomModel {
       const saved = settings ?? DEFAULT_ROOM_APPEARANCE
       this.#set({ settings: saved, saved, image, error: null })
     } catch (failure) {
-      this.#set({ error: messageOf(failure) })
+      this.#set({ error: failureText(failure) })
     }
   }
 
@@ -105,7 +105,7 @@ export class RoomModel {
       this.#set({ error: null })
       return true
     } catch (failure) {
-      this.#set({ error: messageOf(failure) })
+      this.#set({ error: failureText(failure) })
       return false
     }
   }
@@ -126,7 +126,7 @@ export class RoomModel {
       this.#set({ image })
       this.show({ background: 'custom' })
       await this.save()
-    }).catch(failure => this.#set({ error: messageOf(failure) }))
+    }).catch(failure => this.#set({ error: failureText(failure) }))
   }
 
   /** Hangs up the picture that was made for this vesk; whoever asks shows why it can't be. */
@@ -160,5 +160,3 @@ export const unsavedLook = ({ settings, saved }: RoomState) =>
 
 const same = (a: RoomAppearance, b: RoomAppearance) =>
   a.background === b.background && a.shade === b.shade && a.tasks === b.tasks && a.detail === b.detail
-
-const messageOf = (failure: unknown) => stripIpcError(String(failure))

@@ -9,11 +9,12 @@ import {
   readRhythm,
 } from '#shared/records/rhythm.ts'
 import { summarize } from '#shared/rhythm/labels.ts'
-import { type LeaveCheck, registerLeaveCheck } from '../drafts/leave.ts'
+import type { LeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Icon } from '../ui/Icon.tsx'
-import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRead } from '../ui/use-read.ts'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { displayRhythm } from '../view/rhythm.ts'
@@ -38,7 +39,11 @@ interface Editing {
 /** The rhythms: the built-in ones to start with, and the user's own. */
 export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
-  const [sets, readSets] = useSets(fail)
+  const { value, reload: readSets } = useRead(() => orvanel.rhythm.list(), [], {
+    tables: ['rhythms'],
+    onError: fail,
+  })
+  const sets = value ?? []
   const [editing, setEditing] = useState<Editing | null>(() =>
     create ? { base: null, draft: newRhythm() } : null,
   )
@@ -58,18 +63,14 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
   )
 
   const held = unsaved || busy
-  useEffect(() => {
-    const check = () => {
-      if (!held) return null
-      const reason = t('rhythmSettings.saveTheRhythmOrCancelEditing')
-      fail(reason)
-      return reason
-    }
-    const stops = [registerLeaveCheck(check), onLeaveReady(check)]
-    return () => {
-      for (const stop of stops) stop()
-    }
-  }, [held, onLeaveReady, fail])
+  function check() {
+    if (!held) return null
+    const reason = t('rhythmSettings.saveTheRhythmOrCancelEditing')
+    fail(reason)
+    return reason
+  }
+  useLeaveCheck(check)
+  useEffect(() => onLeaveReady(check))
 
   function edit(next: Editing | null) {
     clearError()
@@ -170,29 +171,4 @@ function newRhythm(): RhythmInput {
     repeat: true,
     advance: 'manual',
   }
-}
-
-function useSets(fail: (error: string) => void) {
-  const [sets, setSets] = useState<Rhythm[]>([])
-  const newest = useRef(0)
-  const [read] = useState(() => async () => {
-    const turn = ++newest.current
-    try {
-      const list = await orvanel.rhythm.list()
-      if (turn === newest.current) setSets(list)
-    } catch (failure) {
-      if (turn === newest.current) fail(stripIpcError(String(failure)))
-    }
-  })
-  useEffect(() => {
-    read()
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.includes('rhythms')) read()
-    })
-    return () => {
-      newest.current++
-      stop()
-    }
-  }, [read])
-  return [sets, read] as const
 }

@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Session } from '#shared/records/session.ts'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
@@ -25,15 +25,11 @@ export function SessionRecordActions({ sessionId, onBinned, onEdited }: SessionR
     unsaved ? { sessionId, log: editing.value } : null,
   )
 
-  useEffect(
-    () =>
-      registerLeaveCheck(() => {
-        if (!unsaved) return null
-        fail(t('sessionRecord.unsaved'))
-        return t('sessionRecord.unsaved')
-      }),
-    [unsaved, fail],
-  )
+  useLeaveCheck(() => {
+    if (!unsaved) return null
+    fail(t('sessionRecord.unsaved'))
+    return t('sessionRecord.unsaved')
+  })
 
   const edit = () =>
     write(async () => {

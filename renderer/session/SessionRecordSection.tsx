@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { Session } from '#shared/records/session.ts'
-import { followTable } from '../ui/follow-table.ts'
+import { logFailure } from '../ui/log.ts'
+import { useRead } from '../ui/use-read.ts'
 import { SessionRecordActions } from './SessionRecordActions.tsx'
 import './session.css'
 
@@ -12,8 +11,10 @@ export interface SessionRecordSectionProps {
 
 /** The record behind a calendar event that stands for a session; nothing while there is no finished one. */
 export function SessionRecordSection({ sessionId, onBinned }: SessionRecordSectionProps) {
-  const [record, setRecord] = useState<Session | null>(null)
-  useEffect(() => followTable('sessions', () => orvanel.sessions.get(sessionId), setRecord), [sessionId])
+  const { value: record, setValue: setRecord } = useRead(() => orvanel.sessions.get(sessionId), [sessionId], {
+    tables: ['sessions'],
+    onError: logFailure('reading a session record'),
+  })
 
   if (record?.id !== sessionId || record.status !== 'completed') return null
   return (

@@ -1,10 +1,10 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Session } from '#shared/records/session.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
-import { followTable } from '../ui/follow-table.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { useElapsed } from './use-elapsed.ts'
 
@@ -79,7 +79,5 @@ const TaskClock = ({ startedAt }: { startedAt: string }) => (
 
 /** The tasks that time can count for, of all vesks, read again whenever an item changes; null before the first answer. */
 function useTasks(fail: (error: string) => void): Item[] | null {
-  const [tasks, setTasks] = useState<Item[] | null>(null)
-  useEffect(() => followTable('items', () => orvanel.items.calendarTasks(), setTasks, fail), [fail])
-  return tasks
+  return useRead(() => orvanel.items.calendarTasks(), [], { tables: ['items'], onError: fail }).value
 }

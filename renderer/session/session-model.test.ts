@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Segment, Session } from '#shared/records/session.ts'
-import { vesk } from '../view/testing.ts'
+import { vesk } from '#tests/support/records.ts'
 import {
   allocationTotals,
   asSegments,

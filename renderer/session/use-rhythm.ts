@@ -1,13 +1,15 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { CurrentRhythm, Rhythm } from '#shared/records/rhythm.ts'
 import type { Session } from '#shared/records/session.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import type { TableName } from '#shared/records/tables.ts'
+import { logFailure } from '../ui/log.ts'
+import { followChanges, NewestRead } from '../ui/reading.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { useRhythmBell } from './rhythm-bell.ts'
 import { useClock } from './use-elapsed.ts'
 
 /** The tables on which a running rhythm depends: itself, its session and the sets. */
-const TABLES = ['kv', 'sessions', 'rhythms']
+const TABLES: TableName[] = ['kv', 'sessions', 'rhythms']
 
 /** The rhythm beside a session and the sets to choose from. It rings while `armed`, which one view at a time is. */
 export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean) {
@@ -15,53 +17,47 @@ export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean)
   const [sets, setSets] = useState<Rhythm[]>([])
   const { busy, error, write, fail } = useWrite()
   // Reads and changes count together: a change makes every read under way stale.
-  const newest = useRef(0)
+  const [reads] = useState(() => new NewestRead())
 
   const readCurrent = useCallback(async () => {
-    const turn = ++newest.current
+    const isNewest = reads.begin()
     const answer = await orvanel.rhythm.current()
-    if (turn === newest.current) setCurrent(answer)
-  }, [])
+    if (isNewest()) setCurrent(answer)
+  }, [reads])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session has another rhythm
   useEffect(() => {
-    const read = () => {
-      const turn = ++newest.current
-      Promise.all([orvanel.rhythm.current(), orvanel.rhythm.list()]).then(
+    const read = () =>
+      reads.run(
+        () => Promise.all([orvanel.rhythm.current(), orvanel.rhythm.list()]),
         ([answer, list]) => {
-          if (turn !== newest.current) return
           setCurrent(answer)
           setSets(list)
         },
-        failure => turn === newest.current && fail(stripIpcError(String(failure))),
+        fail,
       )
-    }
     read()
     const stops = [
-      orvanel.data.onChanged(({ tables }) => {
-        if (tables.some(table => TABLES.includes(table))) read()
-      }),
+      followChanges({ tables: TABLES, onFocus: true }, read),
       orvanel.account.onChanged(({ phase }) => {
         if (phase === 'idle') read()
       }),
     ]
-    window.addEventListener('focus', read)
     return () => {
-      newest.current++
+      reads.cancel()
       for (const stop of stops) stop()
-      window.removeEventListener('focus', read)
     }
-  }, [sessionId, fail])
+  }, [sessionId, reads, fail])
 
   const change = (operation: () => Promise<CurrentRhythm>) =>
     write(async () => {
-      const turn = ++newest.current
+      const isNewest = reads.begin()
       try {
         const answer = await operation()
-        if (turn === newest.current) setCurrent(answer)
+        if (isNewest()) setCurrent(answer)
         else await readCurrent()
       } catch (failure) {
-        await readCurrent().catch(() => {})
+        await readCurrent().catch(logFailure('reading the rhythm'))
         throw failure
       }
     })

@@ -17,6 +17,7 @@ import { SessionStrip } from '../session/SessionStrip.tsx'
 import { SessionView } from '../session/SessionView.tsx'
 import { TrashView } from '../trash/TrashView.tsx'
 import { classes } from '../ui/classes.ts'
+import { logFailure } from '../ui/log.ts'
 import { DETAIL } from '../ui/pane-width.ts'
 import { Splitter } from '../ui/Splitter.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
@@ -338,7 +339,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           itemRev={itemRev}
           target={onSessionPage ? headSlot : awayBar}
           onReturn={onSessionPage ? undefined : sessions.returnToSession}
-          onSessionChanged={() => lists.refreshActive().catch(() => {})}
+          onSessionChanged={() => lists.refreshActive().catch(logFailure('reading the active session'))}
           onManageRhythms={create =>
             store.set({ rhythmRequest: { create, key: Date.now() }, settingsOpen: true })
           }

@@ -10,6 +10,7 @@ import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { WorkspaceList } from '../sidebar/WorkspaceList.tsx'
 import { classes } from '../ui/classes.ts'
+import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -205,7 +206,7 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
   useEffect(() => {
     if (threshold === 0) return
     const frame = requestAnimationFrame(() => {
-      if (document.activeElement === document.body) focusHeading()
+      if (isFocusLost()) focusHeading()
     })
     return () => cancelAnimationFrame(frame)
   }, [threshold])
@@ -217,7 +218,7 @@ function useOverlayFocus(overlay: boolean): void {
     if (!overlay) return
     return () => {
       requestAnimationFrame(() => {
-        const lost = document.activeElement === document.body || !document.activeElement?.checkVisibility()
+        const lost = isFocusLost() || !document.activeElement?.checkVisibility()
         if (lost) document.getElementById(SIDEBAR_BUTTON_ID)?.focus()
       })
     }

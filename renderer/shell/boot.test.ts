@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PlanBlock } from '#shared/records/calendar.ts'
-import { openMainWindow, session, settle, signedIn } from './testing.ts'
+import { openMainWindow, session, settle, signedIn } from '#tests/support/main-window.ts'
 
 afterEach(() => vi.useRealTimers())
 

@@ -1,6 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import { isReady } from '../account/ready.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
+import { logFailure } from '../ui/log.ts'
 import type { Lists } from './lists.ts'
 import { patchRoute, type WindowStore } from './window-state.ts'
 
@@ -14,7 +15,7 @@ export async function boot(store: WindowStore, lists: Lists): Promise<void> {
     const { account, dataReady } = store.get()
     if (account && !dataReady) store.set({ loaded: true })
     else {
-      store.set({ bootError: stripIpcError(String(failure)) })
+      store.set({ bootError: failureText(failure) })
       retryAfterLeave(store, lists)
     }
   }
@@ -51,7 +52,7 @@ async function open(store: WindowStore, lists: Lists): Promise<void> {
     .refreshCalendar()
     .catch(() => store.set({ calendarError: t('app.couldNotCheckGoogleCalendarItWillBeChecked') }))
   for (const refresh of [lists.refreshSync, lists.refreshConflicts, lists.refreshElsewhere]) {
-    await refresh().catch(() => {})
+    await refresh().catch(logFailure('reading at start-up'))
   }
   store.set({ loaded: true })
 

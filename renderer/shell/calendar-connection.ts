@@ -1,5 +1,6 @@
+import { errorMessage } from '#shared/error-message.ts'
 import { refusalText } from '#shared/language/refusal.ts'
-import { messageOf } from '../ui/ipc-error.ts'
+import { logFailure } from '../ui/log.ts'
 import { quietly } from './follow.ts'
 import type { Lists } from './lists.ts'
 import type { WindowStore } from './window-state.ts'
@@ -23,7 +24,7 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
         setTimeout(() => unlessLeaving(lists.refreshCalendar), FIRST_EVENTS_MS)
         unlessLeaving(lists.refreshPlan)
       } catch (failure) {
-        const message = messageOf(failure)
+        const message = errorMessage(failure)
         if (!message.includes(CANCELLED)) store.set({ calendarError: message })
       }
       store.set({ connecting: false })
@@ -35,14 +36,14 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
       try {
         await orvanel.calendar.cancelConnect()
       } catch (failure) {
-        store.set({ calendarError: messageOf(failure) })
+        store.set({ calendarError: errorMessage(failure) })
       }
       store.set({ cancellingCalendar: false })
     },
 
     /** Writes to the calendar what it still lacks. */
     async retry(): Promise<void> {
-      await orvanel.sync.retryAll().catch(() => {})
+      await orvanel.sync.retryAll().catch(logFailure('retrying calendar writes'))
       quietly(lists.refreshCalendar)
     },
   }

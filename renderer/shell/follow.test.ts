@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openMainWindow, session, signedIn } from '#tests/support/main-window.ts'
 import { registerLeaveCheck } from '../drafts/leave.ts'
-import { openMainWindow, session, signedIn } from './testing.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())

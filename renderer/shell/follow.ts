@@ -4,6 +4,7 @@ import type { TableName } from '#shared/records/tables.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { isReady } from '../account/ready.ts'
 import type { Checks } from '../navigation/checks.ts'
+import { logFailure } from '../ui/log.ts'
 import type { Lists } from './lists.ts'
 import { busy, type WindowStore } from './window-state.ts'
 
@@ -37,10 +38,9 @@ export class Follower {
     const { get, set } = this.#store
     const lists = this.#lists
     let updated = false
-    orvanel.updates.status().then(
-      update => !updated && set({ update }),
-      () => {},
-    )
+    orvanel.updates
+      .status()
+      .then(update => !updated && set({ update }), logFailure('reading the update status'))
     const stops = [
       orvanel.data.onChanged(this.onDataChanged),
       orvanel.account.onChanged(this.onAccountChanged),
@@ -61,7 +61,7 @@ export class Follower {
       reportRunningSession(this.#store),
       on('focus', () => quietly(lists.refreshSync, lists.refreshElsewhere, lists.refreshActive)),
       on('online', async () => {
-        await orvanel.sync.kick().catch(() => {})
+        await orvanel.sync.kick().catch(logFailure('starting a sync'))
         quietly(lists.refreshSync)
       }),
     ]
@@ -146,9 +146,9 @@ function reportRunningSession({ get, subscribe }: WindowStore): () => void {
   })
 }
 
-/** Reads whose failure changes nothing: the next occasion tries again. */
+/** Starts reads whose failure is only logged: the next occasion tries again. */
 export function quietly(...reads: (() => Promise<unknown>)[]): void {
-  for (const read of reads) read().catch(() => {})
+  for (const read of reads) read().catch(logFailure('background read'))
 }
 
 function every(period: number, act: () => void): () => void {

@@ -1,8 +1,8 @@
+import { errorMessage } from '#shared/error-message.ts'
 import { t } from '#shared/language/translate.ts'
 import type { LeaveHandler } from '#window-api/api.ts'
 import { prepareProfileLeave } from '../drafts/leave.ts'
 import type { Checks } from '../navigation/checks.ts'
-import { messageOf } from '../ui/ipc-error.ts'
 import type { Follower } from './follow.ts'
 import type { WindowStore } from './window-state.ts'
 
@@ -35,7 +35,7 @@ export function createLeaveHandler({ store, checks, follower }: LeaveDeps): Leav
     try {
       reason = await objection(...leave)
     } catch (failure) {
-      reason = messageOf(failure)
+      reason = errorMessage(failure)
     }
     if (reason === null) return { ok: true }
     store.set({ preparing: false })

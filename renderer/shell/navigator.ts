@@ -11,7 +11,7 @@ import {
   type Visit,
 } from '../navigation/history.ts'
 import { captureNavigation, type NavigationTarget, type RoutePatch } from '../navigation/navigation.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { readNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
@@ -76,7 +76,7 @@ export class Navigator {
     try {
       return await move()
     } catch (failure) {
-      this.#store.set({ navigationNotice: stripIpcError(String(failure)) })
+      this.#store.set({ navigationNotice: failureText(failure) })
       return false
     } finally {
       this.#store.set({ navigating: false })

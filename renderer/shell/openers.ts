@@ -5,6 +5,7 @@ import type { Item } from '#shared/records/item.ts'
 import { prepareProfileLeave } from '../drafts/leave.ts'
 import type { Checks } from '../navigation/checks.ts'
 import { currentVisit, type Route, type Visit } from '../navigation/history.ts'
+import { logFailure } from '../ui/log.ts'
 import { type ReleasedFilter, revealTask } from '../view/shown.ts'
 import { readTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import type { Lists } from './lists.ts'
@@ -39,7 +40,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
     if (!(await checks.canLeaveItem()) || busy(store.get())) return
     const state = store.get()
     store.set({ ...patchRoute(state, { openItemId: null }), ...withoutOverlay(state), conflictsOpen: true })
-    await lists.refreshConflicts().catch(() => {})
+    await lists.refreshConflicts().catch(logFailure('reading conflicts'))
   }
 
   /** On the board of its own vesk when that is shown, and among the tasks or notes otherwise. */
@@ -54,7 +55,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
 
   async function rereadConflicts(): Promise<void> {
     await lists.refreshConflicts()
-    await lists.refreshSync().catch(() => {})
+    await lists.refreshSync().catch(logFailure('reading the sync status'))
   }
 
   return {
@@ -79,7 +80,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
     },
     async restoreConflictItem(id: string): Promise<void> {
       const item = await orvanel.conflicts.restoreItem(id)
-      await rereadConflicts().catch(() => {})
+      await rereadConflicts().catch(logFailure('reading conflicts'))
       onItemChanged()
       await openConflictItem(item.id)
     },
@@ -118,7 +119,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
       if (!(await checks.canLeaveImages('vesk')) || store.get().preparing) return
       await orvanel.workspaces.delete(id)
       replace({ openItemId: null, selectedId: null })
-      await lists.refreshWorkspaces().catch(() => {})
+      await lists.refreshWorkspaces().catch(logFailure('reading vesks'))
     },
 
     /** Shows here what a floating window shows there. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openMainWindow, session } from './testing.ts'
+import { openMainWindow, session } from '#tests/support/main-window.ts'
 
 const segment = (workspaceId: string | null) => ({
   startedAt: '',

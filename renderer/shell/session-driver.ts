@@ -2,7 +2,8 @@ import type { AllocationEdit, Session, StartResult } from '#shared/records/sessi
 import type { OpenResult } from '#shared/records/workspace.ts'
 import type { Checks } from '../navigation/checks.ts'
 import { currentVisit } from '../navigation/history.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
+import { logFailure } from '../ui/log.ts'
 import type { Lists } from './lists.ts'
 import type { Navigator } from './navigator.ts'
 import { busy, isFolding, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
@@ -68,7 +69,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
       const ended = await end(({ id }) => orvanel.sessions.stop(id, log, edit))
       if (!ended) return false
       setTimeout(() => {
-        if (!store.get().preparing) lists.refreshCalendar().catch(() => {})
+        if (!store.get().preparing) lists.refreshCalendar().catch(logFailure('reading the calendar status'))
       }, CALENDAR_MS)
       return true
     },
@@ -95,7 +96,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
       } catch (failure) {
         // Another session may have begun meanwhile, which has a first pick of its own.
         if (store.get().session?.id !== session.id) return
-        store.set({ firstPick: true, targetError: stripIpcError(String(failure)) })
+        store.set({ firstPick: true, targetError: failureText(failure) })
       }
     },
 

@@ -1,7 +1,7 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
@@ -23,17 +23,13 @@ export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
 
   const unsaved = adding !== null && name.trim() !== ''
   useLocalDraft(t('drafts.vesk'), unsaved ? { name, addingGroup: adding === 'group' } : null)
-  useEffect(
-    () =>
-      registerLeaveCheck(() => {
-        if (busy) return t('workspaceList.savingANewVesk')
-        if (!unsaved) return null
-        const reason = t('workspaceList.saveTheNewVeskNameOrCancelEditing')
-        fail(reason)
-        return reason
-      }),
-    [busy, unsaved, fail],
-  )
+  useLeaveCheck(() => {
+    if (busy) return t('workspaceList.savingANewVesk')
+    if (!unsaved) return null
+    const reason = t('workspaceList.saveTheNewVeskNameOrCancelEditing')
+    fail(reason)
+    return reason
+  })
 
   function close() {
     // The field also reports that it lost the focus while it goes.

@@ -1,7 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
 import type { CalendarStatus, PlanBlock } from '#shared/records/calendar.ts'
-import { vesk } from '../view/testing.ts'
+import { vesk } from '#tests/support/records.ts'
 import { TodayPlan } from './TodayPlan.tsx'
 
 const at = (time: string) => new Date(`2026-03-12T${time}:00`)

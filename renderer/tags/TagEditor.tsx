@@ -4,12 +4,12 @@ import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/recor
 import { shareTag } from '#shared/records/tag-ids.ts'
 import { settledTags } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 import { tagsFor } from '../view/vocabulary.ts'
-import { type Guard, useGuarded } from './guard.ts'
 import './tags.css'
 
 interface TagEditorProps {
@@ -19,7 +19,7 @@ interface TagEditorProps {
   /** All tags, as the catalogue has them. */
   tags: readonly Tag[]
   disabled: boolean
-  guard: Guard
+  guard: EditorGuard
   onSave: (change: TagInput) => Promise<unknown>
   /** After a write: reads again what it changed. */
   onChanged: () => Promise<unknown>
@@ -32,7 +32,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
   const suggestions = useId()
   const off = disabled || busy
   useLocalDraft(t('tags.title'), text ? { id, text } : null)
-  useGuarded(guard, () => {
+  useGuardAnswer(guard, () => {
     if (!busy && !text.trim()) return true
     fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
     return false

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { tag } from '../view/testing.ts'
+import { tag } from '#tests/support/records.ts'
 import { reconciledTagKey } from './follow-tag.ts'
 
 const work = tag('1', 'Work')

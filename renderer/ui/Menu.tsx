@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react'
+import { isFocusLost } from './focus.ts'
 import './menu.css'
 
 interface MenuProps {
@@ -171,9 +172,8 @@ function usePopup(kind: 'menu' | 'panel') {
         requestAnimationFrame(() => first()?.focus())
         return
       }
-      const { activeElement } = document
-      const lost = kind === 'menu' && activeElement === document.body
-      if (lost || popup.current?.contains(activeElement)) button.current?.focus()
+      const lost = kind === 'menu' && isFocusLost()
+      if (lost || popup.current?.contains(document.activeElement)) button.current?.focus()
       setOpen(false)
     },
   })

@@ -1,5 +1,5 @@
-/** For `.catch(logFailure('what failed'))`: an unexpected failure that the user needn't see goes to the console. */
+/** Logs an unexpected failure that the user needn't see: `refresh().catch(logFailure('refresh'))`. */
 export const logFailure =
-  (what: string) =>
-  (failure: unknown): void =>
-    console.warn(`${what} failed:`, failure)
+  (work: string) =>
+  (error: unknown): void =>
+    console.error(`[orvanel] ${work} failed:`, error)

@@ -1,4 +1,5 @@
 import { type FocusEvent, type RefObject, useLayoutEffect, useRef } from 'react'
+import { isFocusLost } from './focus.ts'
 
 type Control = HTMLInputElement | HTMLButtonElement
 
@@ -12,7 +13,7 @@ export function useHeldFocus(control: RefObject<Control | null>) {
   const from = useRef<Element | null>(null)
 
   useLayoutEffect(() => {
-    if (held.current && isLost() && !control.current?.disabled)
+    if (held.current && isFocusLost() && !control.current?.disabled)
       control.current?.focus({ preventScroll: true })
   })
   useLayoutEffect(() => {
@@ -50,15 +51,13 @@ function successorOf(element: Element): () => Element | null | undefined {
 }
 
 function giveFocus(to: Element | null | undefined): void {
-  if (!(to instanceof HTMLElement) || !isLost()) return
+  if (!(to instanceof HTMLElement) || !isFocusLost()) return
   to.focus({ preventScroll: true })
   if (!to.matches(':disabled')) return
   // What was asked for is still being written.
   const enabled = new MutationObserver(() => {
     enabled.disconnect()
-    if (isLost()) to.focus({ preventScroll: true })
+    if (isFocusLost()) to.focus({ preventScroll: true })
   })
   enabled.observe(to, { attributeFilter: ['disabled'] })
 }
-
-const isLost = () => document.activeElement === document.body

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react'
+import { isFocusLost } from './focus.ts'
 
 /**
  * What stands still for a moment takes the focus from its controls. It comes back when things go on: in a pop-up or a
@@ -15,14 +16,12 @@ export function useKeptFocus(still: boolean): void {
     }
     const element = held.current
     held.current = null
-    if (!isLost() || !(element instanceof HTMLElement)) return
+    if (!isFocusLost() || !(element instanceof HTMLElement)) return
     if (focus(element)) return
     // An editor that has closed meanwhile may have a better place to go to.
-    queueMicrotask(() => isLost() && following.current.some(focus))
+    queueMicrotask(() => isFocusLost() && following.current.some(focus))
   }, [still])
 }
-
-const isLost = () => document.activeElement === null || document.activeElement === document.body
 
 /** False for what is gone or can't be used. */
 function focus(control: HTMLElement): boolean {

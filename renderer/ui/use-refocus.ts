@@ -1,4 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
+import { isFocusLost } from './focus.ts'
 
 type Find = () => HTMLElement | null | undefined
 
@@ -6,7 +7,7 @@ type Find = () => HTMLElement | null | undefined
 export function useRefocus(): (find: Find) => void {
   const [find, setFind] = useState<Find>()
   useLayoutEffect(() => {
-    if (document.activeElement === document.body) find?.()?.focus({ preventScroll: true })
+    if (isFocusLost()) find?.()?.focus({ preventScroll: true })
   }, [find])
   return next => setFind(() => next)
 }

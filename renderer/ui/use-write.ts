@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
-import { stripIpcError } from './ipc-error.ts'
+import { failureText } from './ipc-error.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
 
 /** One write at a time, with what it has to say: a second call while one runs does nothing. */
@@ -15,7 +15,7 @@ export function useWrite() {
     setState({ busy: true, error: '' })
     const error = await work().then(
       () => '',
-      failure => stripIpcError(String(failure)),
+      failure => failureText(failure),
     )
     running.current = false
     setState({ busy: false, error })

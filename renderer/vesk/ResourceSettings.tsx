@@ -5,7 +5,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { argsHere, profileArg, type ResourceInputs } from './resource-inputs.ts'
-import type { Guarded } from './use-guard.ts'
+import type { Guarded } from './use-error-line.ts'
 import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
 interface ResourceSettingsProps

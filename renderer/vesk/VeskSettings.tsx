@@ -8,7 +8,7 @@ import type { PlanRules } from './plan-rules.ts'
 import { ResourceSettings } from './ResourceSettings.tsx'
 import type { ResourceInputs } from './resource-inputs.ts'
 import { type LeaveReason, StateSettings } from './StateSettings.tsx'
-import type { Guarded } from './use-guard.ts'
+import type { Guarded } from './use-error-line.ts'
 import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
 interface VeskSettingsProps extends WorkspaceDetailProps {

@@ -1,20 +1,21 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { SessionAverage } from '#shared/records/session.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
-import { registerLeaveCheck } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { SessionStrip } from '../session/SessionStrip.tsx'
-import { followTable } from '../ui/follow-table.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
+import { logFailure } from '../ui/log.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRead } from '../ui/use-read.ts'
 import { usePlanRules } from './plan-rules.ts'
 import { useResourceInputs } from './resource-inputs.ts'
 import type { LeaveReason } from './StateSettings.tsx'
-import { useGuard } from './use-guard.ts'
+import { useErrorLine } from './use-error-line.ts'
 import { VeskSettings } from './VeskSettings.tsx'
 import './vesk.css'
 
@@ -57,7 +58,7 @@ export interface WorkspaceDetailProps {
 /** A vesk: its name, its settings and the way into a session, above its board. Each vesk has a page of its own. */
 export function WorkspaceDetail(props: WorkspaceDetailProps) {
   const { workspace, removed, calendarStatus, sessionControls, conflict, activeElsewhere, children } = props
-  const { error, setError, guarded } = useGuard()
+  const { error, setError, guarded } = useErrorLine()
   const [renaming, setRenaming] = useState<string | null>(null)
   const average = useSessionAverage(workspace.id)
   const inputs = useResourceInputs({ ...props, guarded })
@@ -97,22 +98,14 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     if (plans.form) plans.setExpanded(true)
     return reason
   }
-  const check = useRef(blocked)
-  check.current = blocked
-  const { onFlushReady } = props
-  useEffect(() => {
-    const stops = [
-      registerLeaveCheck(() => check.current()),
-      onFlushReady(() => {
-        const reason = check.current()
-        if (reason) setError(reason)
-        return !reason
-      }),
-    ]
-    return () => {
-      for (const stop of stops) stop()
-    }
-  }, [onFlushReady, setError])
+  useLeaveCheck(blocked, {
+    onFlushReady: props.onFlushReady,
+    flush() {
+      const reason = blocked()
+      if (reason) setError(reason)
+      return !reason
+    },
+  })
 
   async function submitName() {
     const name = renaming?.trim()
@@ -206,12 +199,10 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
 
 /** How long sessions here usually take, read again whenever one has ended. */
 function useSessionAverage(workspaceId: string): SessionAverage | null {
-  const [average, setAverage] = useState<SessionAverage | null>(null)
-  useEffect(
-    () => followTable('sessions', () => orvanel.sessions.average(workspaceId), setAverage),
-    [workspaceId],
-  )
-  return average
+  return useRead(() => orvanel.sessions.average(workspaceId), [workspaceId], {
+    tables: ['sessions'],
+    onError: logFailure('reading the session average'),
+  }).value
 }
 
 function clockTime(iso: string): string {

@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import type { PlanRule } from '#shared/records/calendar.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
-import type { Guarded } from './use-guard.ts'
+import { failureText } from '../ui/ipc-error.ts'
+import { NewestRead } from '../ui/reading.ts'
+import type { Guarded } from './use-error-line.ts'
 
 /** A rule as it is being written; without an id it is a new one. */
 export interface PlanForm {
@@ -27,17 +28,17 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   const [hint, setHint] = useState('')
   const [expanded, setExpanded] = useState(false)
   const [form, setForm] = useState<PlanForm | null>(null)
-  const newest = useRef(0)
+  const [reads] = useState(() => new NewestRead())
   const saving = useRef(false)
 
   const [load] = useState(() => async () => {
-    const turn = ++newest.current
+    const isNewest = reads.begin()
     setLoading(true)
     const outcome = await orvanel.plan.rules().then(
       list => ({ rules: list.filter(rule => rule.workspaceId === workspaceId), hint: '' }),
-      failure => ({ rules: [], hint: stripIpcError(String(failure)) }),
+      failure => ({ rules: [], hint: failureText(failure) }),
     )
-    if (turn !== newest.current) return
+    if (!isNewest()) return
     setRules(outcome.rules)
     setHint(outcome.hint)
     setLoading(false)
@@ -46,8 +47,8 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   // biome-ignore lint/correctness/useExhaustiveDependencies: another connection has other rules
   useEffect(() => {
     load()
-    return () => void newest.current++
-  }, [load, calendar])
+    return () => reads.cancel()
+  }, [load, reads, calendar])
 
   async function submit() {
     if (saving.current || !form) return

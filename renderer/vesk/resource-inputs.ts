@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { type ResourceView, targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
-import type { Guarded } from './use-guard.ts'
+import { logFailure } from '../ui/log.ts'
+import type { Guarded } from './use-error-line.ts'
 
 /** The launch arguments that count on this device. */
 export const argsHere = (resource?: ResourceView): string => (resource && targetHere(resource).args) ?? ''
@@ -57,10 +58,12 @@ export function useResourceInputs({
     setArgs({ id: resource.id, text: argsHere(resource) })
     setProfiles([])
     profilesOf.current = resource.id
-    orvanel.browser.profiles(resource.localTarget ?? resource.target).then(
-      list => profilesOf.current === resource.id && setProfiles(list),
-      () => {},
-    )
+    orvanel.browser
+      .profiles(resource.localTarget ?? resource.target)
+      .then(
+        list => profilesOf.current === resource.id && setProfiles(list),
+        logFailure('reading browser profiles'),
+      )
   }
 
   async function submitArgs() {

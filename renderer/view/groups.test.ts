@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import type { Item } from '#shared/records/item.ts'
+import { note, section, state, task, vesk } from '#tests/support/records.ts'
 import { kanbanColumns, statusDestination } from './kanban.ts'
 import { DEFAULT_NOTE_VIEW } from './note-view.ts'
 import { noteGroups } from './notes.ts'
 import { type ListGroup, listGroups } from './task-groups.ts'
 import { listOrder } from './task-order.ts'
-import { note, section, state, task, vesk } from './testing.ts'
 
 const NOW = new Date(2026, 8, 9, 10, 30)
 

@@ -1,12 +1,12 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import { setUiLocale } from '#shared/language/locale.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
+import { note, task, vesk } from '#tests/support/records.ts'
 import { boardColumns, columnDefaults, columnOf } from './date-board.ts'
 import { dayLabel, daysUntil, displayWeekday, localDate, weekdaysLabel } from './days.ts'
 import { noteLabel, notePreview } from './notes.ts'
 import { clipToDay, mergeBlocks, plannedLabel, timeRange } from './plan-blocks.ts'
 import { dueLabel, horizonChoices, horizonLabel, quickHint, taskScheduleLabel } from './schedule.ts'
-import { note, task, vesk } from './testing.ts'
 
 /** Wednesday of the week of 7 to 13 September. */
 const NOW = new Date(2026, 8, 9, 10, 30)

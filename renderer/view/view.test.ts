@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { note, state, tag, task, vesk } from '#tests/support/records.ts'
 import {
   DEFAULT_NOTE_VIEW,
   type NoteViewConfig,
@@ -17,7 +18,6 @@ import {
   taskViewFingerprint,
   viewKey,
 } from './task-view.ts'
-import { note, state, tag, task, vesk } from './testing.ts'
 import { hiddenFields, progressLabel, tagsFor } from './vocabulary.ts'
 
 /** Wednesday of the week of 7 to 13 September. */

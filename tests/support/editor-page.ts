@@ -2,7 +2,7 @@ import react from '@vitejs/plugin-react'
 import { chromium, type Page } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
 import { findChromium } from '#local/desktop/chromium.ts'
-import type { EditorPage } from '#renderer/body/editor-page.tsx'
+import type { EditorPage } from './pages/editor.tsx'
 
 declare global {
   interface Window {
@@ -14,7 +14,7 @@ declare global {
 export async function openEditorPage(): Promise<{ page: Page; close: () => Promise<void> }> {
   const [browser, script] = await Promise.all([
     chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 }),
-    bundle('renderer/body/editor-page.tsx'),
+    bundle('tests/support/pages/editor.tsx'),
   ])
   const page = await browser.newPage({ locale: 'ko-KR' })
   await page.setContent('<!doctype html><html lang="ko"><body></body></html>')

@@ -1,8 +1,8 @@
+import { currentVisit } from '#renderer/navigation/history.ts'
+import { createMainWindow } from '#renderer/shell/main-window.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Session } from '#shared/records/session.ts'
-import { currentVisit } from '../navigation/history.ts'
-import { vesk } from '../view/testing.ts'
-import { createMainWindow } from './main-window.ts'
+import { vesk } from './records.ts'
 
 type Answers = Record<string, (...args: never[]) => unknown>
 

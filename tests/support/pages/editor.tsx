@@ -1,7 +1,7 @@
 // A page with nothing but the editor, for tests that need a real browser.
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { BodyEditor, type BodyEditorHandle } from './BodyEditor.tsx'
+import { BodyEditor, type BodyEditorHandle } from '#renderer/body/BodyEditor.tsx'
 
 export interface EditorPage {
   show: (value: string, editable?: boolean) => void

@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 
 /** Runs an action whose failure shows in the page's one error line; true when it succeeded. */
 export type Guarded = (action: () => Promise<unknown>) => Promise<boolean>
 
 /** One error line for actions that don't wait for each other: opening a program may take its time. */
-export function useGuard() {
+export function useErrorLine() {
   const [error, setError] = useState('')
   const guarded: Guarded = async action => {
     setError('')
@@ -13,7 +13,7 @@ export function useGuard() {
       await action()
       return true
     } catch (failure) {
-      setError(stripIpcError(String(failure)))
+      setError(failureText(failure))
       return false
     }
   }

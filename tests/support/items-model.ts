@@ -1,9 +1,9 @@
+import type { Catalog } from '#renderer/catalog/catalog.ts'
+import { type ItemsDeps, type ItemsHost, ItemsModel } from '#renderer/items/items-model.ts'
+import { DEFAULT_NOTE_VIEW } from '#renderer/view/note-view.ts'
+import { DEFAULT_TASK_VIEW } from '#renderer/view/task-view.ts'
 import type { ItemInput } from '#shared/records/item.ts'
-import type { Catalog } from '../catalog/catalog.ts'
-import { DEFAULT_NOTE_VIEW } from '../view/note-view.ts'
-import { DEFAULT_TASK_VIEW } from '../view/task-view.ts'
-import { task } from '../view/testing.ts'
-import { type ItemsDeps, type ItemsHost, ItemsModel } from './items-model.ts'
+import { task } from './records.ts'
 
 /** A page of tasks over a main process that the test plays: what it stores, what it refuses and how long it takes. */
 export function openPage(host: Partial<ItemsHost> = {}) {

@@ -1,0 +1,22 @@
+import { type RefObject, useEffect, useRef } from 'react'
+
+/** How a parent asks an inner editor whether it may close. On false the editor itself shows what is unsaved. */
+export type EditorGuard = RefObject<() => boolean>
+
+const allow = () => true
+
+/** For the parent: a guard that allows everything until an editor answers it. */
+export const useEditorGuard = (): EditorGuard => useRef(allow)
+
+/** For the editor: answers the parent's guard while it is mounted. */
+export function useGuardAnswer(guard: EditorGuard, answer: () => boolean): void {
+  useEffect(() => {
+    guard.current = answer
+  })
+  useEffect(
+    () => () => {
+      guard.current = allow
+    },
+    [guard],
+  )
+}
