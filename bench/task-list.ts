@@ -81,7 +81,7 @@ export async function bareFloor() {
   return { typing: await keyPress(page), scrolling: await scrollThrough(page, 'div') }
 }
 
-/** Scrolls to the end by 300 px a frame. A frame counts once it shows its rows, not the room kept for them. */
+/** Scrolls to the end by 300 px a frame. A frame counts once it shows its rows, not the space kept for them. */
 export async function scrollThrough(page: Page, selector: string): Promise<number> {
   const frames = await page.locator(selector).evaluate(async scrolled => {
     const frame = () => new Promise<number>(requestAnimationFrame)

@@ -1,4 +1,4 @@
-// Types of every room and the lint, side by side; prints only what is wrong.
+// Type checks of every top folder, the cycle check and the lint, in parallel; prints only what is wrong.
 // local/tsconfig.app.json checks main/ against local/desktop: its errors name what the app uses of Electron and the
 // stand-in lacks.
 import { spawn } from 'node:child_process'
@@ -6,7 +6,7 @@ import { join } from 'node:path'
 
 const bin = (name: string) => join('node_modules', '.bin', name)
 const jobs = [
-  ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(room => [bin('tsc'), '-p', room]),
+  ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(folder => [bin('tsc'), '-p', folder]),
   [bin('tsc'), '-p', 'local/tsconfig.app.json'],
   ['node', 'build/check-cycles.ts'],
   [bin('biome'), 'check', '--error-on-warnings', '--diagnostic-level=warn'],

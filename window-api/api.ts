@@ -7,7 +7,10 @@ import type { FloatingTarget } from '#shared/records/floating.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 
-/** The record `orvanel`, a window's one way out of its page. Each request is a line of a `main/<topic>/channels.ts`. */
+/**
+ * The global `orvanel`, a window's only access to the main process. Requests are defined in
+ * `main/<topic>/channels.ts`.
+ */
 export type OrvanelApi = {
   [Name in keyof Requests | keyof Listeners]: (Name extends keyof Requests ? Requests[Name] : unknown) &
     (Name extends keyof Listeners ? Listeners[Name] : unknown)
@@ -29,7 +32,7 @@ type Ask<Request> =
     : never
 
 interface BatchSearch {
-  /** Hands each calendar's result to `receive` as soon as it has come, each calendar once. */
+  /** Calls `receive` once for each calendar, as soon as its result arrives. */
   searchBatch(
     requestId: string,
     targets: SearchBatchTarget[],
@@ -45,7 +48,7 @@ export interface DataChange {
   tables: TableName[]
 }
 
-/** `ok` false: the window holds something that has to be dealt with first; `reason` is shown as it comes. */
+/** `ok` false: the window has unsaved input or unfinished work; `reason` is the message for the user. */
 export type LeaveResult = { ok: true } | { ok: false; reason: string }
 
 export type LeaveHandler = (
@@ -58,17 +61,17 @@ interface Listeners {
   data: { onChanged(listener: (change: DataChange) => void): Unsubscribe }
   account: {
     onChanged(listener: (status: AccountStatus) => void): Unsubscribe
-    /** One handler at a time: it saves what the window holds before the profile is left. */
+    /** One handler at a time. It saves the window's input before the profile is left. */
     onPrepareLeave(handler: LeaveHandler): Unsubscribe
   }
   sync: { onChanged(listener: (status: SyncStatus) => void): Unsubscribe }
   updates: { onChanged(listener: (state: UpdateState) => void): Unsubscribe }
   activity: { onChanged(listener: () => void): Unsubscribe }
-  /** One listener at a time; a request that came before it is kept for it. */
+  /** One listener at a time. An event that arrived earlier is delivered on subscribing. */
   settings: { onOpen(listener: () => void): Unsubscribe }
   floating: {
     onCollapsed(listener: (collapsed: boolean) => void): Unsubscribe
-    /** One listener at a time; the last request that came before it is kept for it. */
+    /** One listener at a time. The last event that arrived earlier is delivered on subscribing. */
     onReveal(listener: (target: FloatingTarget, stopTimer: boolean) => void): Unsubscribe
   }
 }

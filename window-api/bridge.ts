@@ -7,13 +7,13 @@ import { methods } from './methods.ts'
 
 type Listener = (...args: never[]) => void
 
-/** Requests that a window which is getting ready to leave doesn't wait for. */
+/** Requests that a window doesn't wait for when it prepares for a leave. */
 const CONTROL = /^(updates|appearance|language|account):|^(schedule:cancelSearch|images:cancelUploads)$/
 
-/** How long a question waits for the first screen of a page that has only just loaded; within a round's time. */
+/** How long a leave waits for a newly loaded page to register its handler; shorter than the round's timeout. */
 const MOUNT_MS = 8_000
 
-/** The record `orvanel` of one page, with what the page still waits for. */
+/** Builds the `orvanel` object of one page, and tracks its pending requests. */
 export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): OrvanelApi {
   const pending = new Set<Promise<unknown>>()
   const searches = new Set<string>()
@@ -53,7 +53,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     }
   }
 
-  /** Asks the page to save what it holds, then waits until nothing of it is under way any more. */
+  /** Asks the page to save its input, then waits for its pending requests. */
   async function prepareLeave(
     changingProfile = true,
     preserveDrafts = false,
@@ -76,7 +76,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
   ipc.on('account:prepareLeave', async (_event, id: unknown, ...flags: boolean[]) => {
     if (typeof id !== 'string') return
     const result = await prepareLeave(...flags).catch(error => ({ ok: false, reason: errorMessage(error) }))
-    // A round that has moved on refuses the answer.
+    // Expected to fail when the round has already ended.
     await invoke('account:leaveAck', id, result).catch(() => {})
   })
 
@@ -130,11 +130,11 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
 function subscribe(ipc: IpcRenderer, channel: string, listener: Listener): Unsubscribe {
   const relay = (_event: unknown, ...args: unknown[]) => listener(...(args as never[]))
   ipc.on(channel, relay)
-  // Answers nothing: whatever it answered would be handed to the page.
+  // Returns nothing: `removeListener` returns `ipc`, which must not reach the page.
   return () => void ipc.removeListener(channel, relay)
 }
 
-/** Holds one registration; who registered it can take back only that one. */
+/** Holds one registration. Unregistering does nothing once another registration has replaced it. */
 function slot<Handler>() {
   let held: Handler | null = null
   return {
@@ -148,7 +148,7 @@ function slot<Handler>() {
   }
 }
 
-/** An event for one listener. The last one that came while nobody listened is delivered at registration. */
+/** An event with one listener. The last event that arrived without a listener is delivered on subscribing. */
 function heldEvent<Handler extends Listener>(ipc: IpcRenderer, channel: string) {
   const listener = slot<Handler>()
   let waiting: unknown[] | null = null

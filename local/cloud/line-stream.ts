@@ -26,7 +26,7 @@ export class LineStream {
     this.#response.on('close', listener)
   }
 
-  /** Settles when the client has room for more. */
+  /** Settles when the client can take more. */
   async write(value: object) {
     const response = this.#response
     if (this.closed || response.write(this.#encode(value))) return

@@ -4,7 +4,7 @@ import { refusal } from '#shared/language/refusal.ts'
 // alphabet and the arithmetic are part of the stored format.
 
 const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz'
-/** A key written without any 0 leaves room on both of its sides. */
+/** A key written without any 0 leaves space on both of its sides. */
 const SPREAD = DIGITS.slice(1)
 
 export const MAX_POSITION = 64

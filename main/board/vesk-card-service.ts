@@ -368,7 +368,7 @@ class Board {
   }
 }
 
-/** Fills the gaps of a list of positions, or spreads the whole list where a gap has no room. */
+/** Fills the gaps of a list of positions, or spreads the whole list where a gap is too small. */
 function completePositions(held: (string | null)[]): string[] {
   const positions: string[] = []
   let left: string | null = null

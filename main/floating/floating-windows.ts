@@ -105,7 +105,7 @@ export class FloatingWindows {
     this.deps.reveal(this.entryOf(sender).target, stopTimer)
   }
 
-  /** The session beside which a rhythm runs: its timer needs more room, and keeps it. */
+  /** The session beside which a rhythm runs: its timer needs more space, and keeps it. */
   setRhythm(sessionId: string | null): void {
     if (sessionId === this.rhythmSessionId) return
     this.rhythmSessionId = sessionId

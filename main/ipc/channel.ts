@@ -3,30 +3,30 @@ import type { TableName } from '#shared/records/tables.ts'
 
 type Operation = (...args: never[]) => unknown
 
-/** What the registry does around an operation. */
+/** Options for what the registry does before and after an operation. */
 export interface Around<Result = unknown> {
   /** Tables that the other windows read again once the operation has succeeded. */
   changes?: readonly TableName[]
-  /** Awaited before the answer, whether the operation succeeded or failed. */
+  /** Awaited before the reply, whether the operation succeeded or failed. */
   settled?: () => Promise<void>
-  /** Started after a success; the answer doesn't wait for it, and its failure is nobody's. */
+  /** Started after a success. The reply doesn't wait for it, and its failure is only logged. */
   afterwards?: (result: Result) => unknown
-  /** Work that has to end before the profile can be left. */
+  /** A leave waits for this request to finish. */
   foreground?: true
-  /** What saves or cancels stays possible while the windows are being asked to leave. */
+  /** Still allowed while the windows prepare for a leave: for requests that save or cancel. */
   whileLeaving?: true
-  /** Only the main window may ask. */
+  /** Only the main window may call it. */
   mainWindowOnly?: true
-  /** The window that made the change hears of it as well. */
+  /** `data:changed` also goes to the calling window. */
   tellsCaller?: true
 }
 
-/** One request that windows may make. `Ask` is the operation as a window calls it. */
+/** One IPC request. `Ask` is its signature as a window calls it. */
 export interface Channel<Ask extends Operation = Operation> extends Around {
   operation: Operation
-  /** Whether the operation is told, as its first argument, which page asks. */
+  /** Whether the operation gets the calling page as its first argument. */
   withSender?: true
-  /** Only for the compiler: the window API's types are read from it. */
+  /** Never set at run time: the window API's types are derived from it. */
   readonly ask?: Ask
 }
 
@@ -35,7 +35,7 @@ export type Channels = Record<string, Record<string, Channel>>
 
 type Result<Ask extends Operation> = Awaited<ReturnType<Ask>>
 
-/** A request answered by the method of a service: `create: calls(items, 'create', { changes: ['items'] })`. */
+/** A request handled by a method of a service: `create: calls(items, 'create', { changes: ['items'] })`. */
 export function calls<Service extends { [K in Name]: Operation }, Name extends keyof Service>(
   service: Service,
   name: Name,
@@ -44,12 +44,12 @@ export function calls<Service extends { [K in Name]: Operation }, Name extends k
   return { ...(around as Around), operation: (...args) => service[name](...args) }
 }
 
-/** A request with a step of its own beside the service's. */
+/** A request handled by a function, where one service method isn't enough. */
 export function runs<Ask extends Operation>(operation: Ask, around?: Around<Result<Ask>>): Channel<Ask> {
   return { ...(around as Around), operation }
 }
 
-/** A request whose answer depends on the page that asks; the window doesn't pass that argument. */
+/** Like `runs`, but the function gets the calling page as its first argument; the window doesn't pass it. */
 export function runsFor<Args extends unknown[], Answer>(
   operation: (sender: WebContents, ...args: Args) => Answer,
   around?: Around<Awaited<Answer>>,

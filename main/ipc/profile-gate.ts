@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { BrowserWindow, WebContents } from 'electron'
 import type { TableName } from '#shared/records/tables.ts'
 
-/** `ok` false: the profile can't be left now; `reason` is shown as it comes. */
+/** `ok` false: the profile can't be left now; `reason` is the message for the user. */
 export type LeaveResult = { ok: true } | { ok: false; reason: string }
 
 export const LEAVE_TIMEOUT_MS = 10_000
@@ -10,10 +10,10 @@ export const TRANSITION_ERROR = '계정 전환 중입니다'
 const UNCONFIRMED = refused('창 준비를 확인하지 못했습니다')
 
 export interface ProfileGateDeps {
-  /** The windows to ask, the main window first; null when a change of account lacks one that it needs. */
+  /** The windows to ask, the main window first; null when one that a change of account needs is missing. */
   windows(changingProfile: boolean): BrowserWindow[] | null
   isMainWindow(page: WebContents): boolean
-  /** Whether a page can answer. One that still loads holds nothing, and what a crashed one held is in its drafts. */
+  /** Whether a page can reply. A loading page has no unsaved input, and a crashed page's input is in its drafts. */
   isThere(page: WebContents): boolean
   bringForward(window: BrowserWindow): void
   /** Whether a session runs on this device. */
@@ -27,14 +27,14 @@ interface Wait {
 }
 
 /**
- * Lets nothing be lost when the profile is left. A leave round stops new work, asks every window to save what it
- * holds, and waits for the work under way. After a successful round the gate stays shut until `resume` or, for good,
- * `commitRestart`.
+ * Prevents data loss when the profile is left. A leave round refuses new requests, asks every window to save its
+ * input, and waits for running requests. After a successful round the gate stays locked until `resume`, or
+ * permanently after `commitRestart`.
  */
 export class ProfileGate {
   private readonly deps: ProfileGateDeps
   private restarting = false
-  /** The id of the round that holds the gate, from its start until it is reset. */
+  /** The id of the round that has locked the gate; null when there is none. */
   private round: string | null = null
   private readonly acknowledged = new Set<WebContents>()
   private readonly waiting = new Map<WebContents, Wait>()
@@ -49,12 +49,12 @@ export class ProfileGate {
     return this.restarting || this.round !== null
   }
 
-  /** Whether a page may still save: it hasn't said yet that it is ready to leave. */
+  /** Whether a page may still save: it hasn't acknowledged the round yet. */
   admitsSaving(page: WebContents): boolean {
     return !this.restarting && !this.acknowledged.has(page)
   }
 
-  /** Runs work that a leave has to wait for; refused while one is under way. */
+  /** Runs work that a leave has to wait for. Throws while the gate is locked. */
   async run<Result>(work: () => Promise<Result>): Promise<Result> {
     this.assertOpen()
     return this.trackForeground(work())
@@ -64,7 +64,7 @@ export class ProfileGate {
     if (this.locked()) throw new Error(TRANSITION_ERROR)
   }
 
-  /** Counts work already started as work that a leave has to wait for. */
+  /** Makes a leave wait for work that has already started. */
   trackForeground<Result>(work: Promise<Result>): Promise<Result> {
     const settled: Promise<unknown> = work.then(
       () => this.foreground.delete(settled),
@@ -74,7 +74,7 @@ export class ProfileGate {
     return work
   }
 
-  /** Tells all windows but `except` which tables changed; while the gate is shut they hear of it afterwards. */
+  /** Tells all windows but `except` which tables changed. While the gate is locked, the event is deferred. */
   announce(tables: readonly TableName[], except?: WebContents): void {
     if (this.locked()) {
       for (const table of tables) this.heldTables.add(table)
@@ -109,12 +109,12 @@ export class ProfileGate {
     if (!working) return this.giveUp(refused('진행 중인 작업이 끝나지 않았습니다'))
     await this.deps.activity?.drain()
     const sessionBegun = changingProfile && (await this.deps.sessionRuns())
-    // The gate may be another round's by now.
+    // Another round may have started meanwhile.
     if (this.round !== round) return refused(TRANSITION_ERROR)
     return sessionBegun ? this.giveUp(sessionFirst) : { ok: true }
   }
 
-  /** A window's answer to the round; refused unless the round is still waiting for it. */
+  /** Takes a window's reply to the round. Throws unless the round is still waiting for it. */
   acknowledge(page: WebContents, round: unknown, result: unknown): void {
     const wait = this.waiting.get(page)
     if (round !== this.round || !isLeaveResult(result) || !wait) throw new Error('허용되지 않은 요청입니다')
@@ -123,7 +123,7 @@ export class ProfileGate {
     wait.end(result)
   }
 
-  /** Opens the gate again and tells the windows what changed meanwhile. Does nothing once the app restarts. */
+  /** Unlocks the gate and sends the deferred `data:changed`. Does nothing after `commitRestart`. */
   resume(): void {
     if (this.restarting) return
     this.round = null
@@ -177,7 +177,7 @@ export class ProfileGate {
   }
 }
 
-/** Work that the main process starts by itself for a window: skipped while the gate is shut. */
+/** Runs work that the main process starts by itself; skips it while the gate is locked. */
 export function runProfileWork<Result>(gate: ProfileGate, work: () => Result): Result | undefined {
   return gate.locked() ? undefined : work()
 }
@@ -186,7 +186,7 @@ export function sendQuietly(page: WebContents, channel: string, ...args: unknown
   try {
     if (!page.isDestroyed()) page.send(channel, ...args)
   } catch {
-    // A page on its way out misses the event; the others still get it.
+    // A closing page misses the event; the others still get it.
   }
 }
 
@@ -201,7 +201,7 @@ function isLeaveResult(value: unknown): value is LeaveResult {
   return value.ok === true || (value.ok === false && 'reason' in value && typeof value.reason === 'string')
 }
 
-/** Whether the work settled before the time was up. */
+/** Whether the work finished before the timeout. */
 async function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<false>(resolve => {

@@ -11,14 +11,14 @@ export interface RegistryDeps extends DeviceChannelDeps {
   getWindow(): BrowserWindow | null
   /** All of the app's windows. */
   windows(): BrowserWindow[]
-  /** What the open profile serves; without one its requests have no handler. */
+  /** The channels of the open profile. Without a profile they have no handlers. */
   profile?: Channels
 }
 
 const NOT_ALLOWED = '허용되지 않은 요청입니다'
 const CLOSED_STATES = ['storage-error', 'profile-error', 'deleting', 'deleted']
 
-/** Registers every request that windows may make, each behind the guard of its kind. */
+/** Registers all IPC handlers, each with the sender and gate checks for its kind of channel. */
 export function registerIpc(deps: RegistryDeps): void {
   const { gate, account, getWindow, profile } = deps
   const isTrusted = (event: IpcMainInvokeEvent) => isTrustedSender(event, deps.windows())
@@ -66,7 +66,7 @@ export function registerIpc(deps: RegistryDeps): void {
   })
 }
 
-/** A window shows a refusal as it comes, and the shell puts the name of the error's class before the sentence. */
+/** Rethrows as a plain `Error`: Electron prefixes the message with the error's name, and the user would see it. */
 function handle(name: string, answer: Parameters<typeof ipcMain.handle>[1]): void {
   ipcMain.handle(name, async (event, ...args) => {
     try {
@@ -79,7 +79,7 @@ function handle(name: string, answer: Parameters<typeof ipcMain.handle>[1]): voi
   })
 }
 
-/** Whether the main frame of one of the app's own windows asks. */
+/** Whether the request comes from the main frame of one of the app's own windows. */
 export function isTrustedSender(event: IpcMainInvokeEvent, windows: BrowserWindow[]): boolean {
   const { sender, senderFrame } = event
   return senderFrame === sender.mainFrame && windows.some(window => window.webContents === sender)
@@ -96,7 +96,7 @@ async function perform(channel: Channel, sender: WebContents, args: unknown[]): 
   const given = withSender ? [sender, ...args] : args
   const work = async () => operation(...(given as never[]))
   const answer = await work().finally(() => settled?.())
-  // Its caller has the answer already: a later retry, not the window, deals with a failure.
+  // The caller doesn't wait for this: a later retry, not the window, deals with a failure.
   if (afterwards) Promise.resolve(answer).then(afterwards).catch(logFailure('work after a request'))
   return answer
 }

@@ -17,7 +17,7 @@ export class TestWindow extends EventEmitter {
 
   isDestroyed = () => false
 
-  /** Asks the main process as the window's page does. */
+  /** Invokes a channel as the window's page does. */
   ask(channel: string, ...args: unknown[]): Promise<unknown> {
     return this.askFrom(this.page.mainFrame, channel, ...args)
   }
@@ -29,7 +29,7 @@ export class TestWindow extends EventEmitter {
     return answer.call(ipcMain, channel, { sender: this.page, senderFrame }, args)
   }
 
-  /** The tables of which the page has heard since the last time. */
+  /** The tables named in `data:changed` events since the last call. */
   heardTables(): string[][] {
     const notices = this.heard.filter(([channel]) => channel === 'data:changed')
     this.heard.length = 0

@@ -36,7 +36,7 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
         if (!isWriter) return
         // A first sync writes the whole account: taken over into the file every 40 MB, it arrives a third sooner.
         await connection.execute('PRAGMA wal_autocheckpoint = 10000')
-        // The client stores all rows before it applies them: with room for 32 MB it reads few of them back from the disk.
+        // The client stores all rows before it applies them: with a 32 MB cache it reads few of them back from the disk.
         await connection.execute('PRAGMA cache_size = -32000')
       },
     },

@@ -13,7 +13,7 @@ export interface Placement {
   rowSpan: number
 }
 
-/** The height of a grid row, and the room around a card. */
+/** The height of a grid row, and the gap around a card. */
 export const ROW = 4
 export const GAP = 16
 

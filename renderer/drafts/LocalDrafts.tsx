@@ -9,7 +9,7 @@ import { localDate } from '../view/days.ts'
 import { contentText } from './content-text.ts'
 import './drafts.css'
 
-/** Input that was never saved, kept on this device: shown and deleted here, never applied to stored data. */
+/** Lists the unsaved input kept on this device. Drafts can be read and deleted here, but are never applied. */
 export function LocalDrafts({ active }: { active: boolean }) {
   const { error, write, fail } = useWrite()
 

@@ -5,7 +5,7 @@ import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { type LostDrafts, lostDrafts } from './leave.ts'
 
-/** Says why a window didn't close, when a draft couldn't be written, and lets the user give that draft up. */
+/** Says that the window didn't close because a draft couldn't be written, and lets the user close it anyway. */
 export function LostDraftNotice() {
   const lost = useLostDrafts()
   const back = useRef<HTMLButtonElement>(null)
@@ -31,7 +31,7 @@ export function LostDraftNotice() {
   )
 }
 
-/** The same for the main window, where nothing else could be reached from under the dialog that holds the draft. */
+/** The same as a modal dialog, for the main window: a notice would be unreachable behind another open dialog. */
 export const LostDraftDialog = () =>
   useLostDrafts() && (
     <Dialog label={t('drafts.title')} className="lost-draft" onClose={dismiss}>

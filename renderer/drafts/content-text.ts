@@ -1,7 +1,7 @@
-// What an editor keeps beside the words themselves: the last seen values and the names of records.
+// Keys that hold bookkeeping and not the user's text: `seen` values and record ids.
 const notWords = new Set(['seen', 'theirs', 'doc', 'id', 'requestId', 'etag', 'dirty'])
 
-/** The words of a draft's content, for someone who looks for a lost sentence. */
+/** The readable text of a draft's content. */
 export function contentText(value: unknown): string {
   if (typeof value === 'string' || typeof value === 'number') return String(value)
   if (typeof value !== 'object' || value === null) return ''

@@ -2,15 +2,15 @@ import { SerialQueue } from '#shared/serial-queue.ts'
 
 export interface DraftSnapshot {
   label: string
-  /** The unsaved input as JSON text, or null where there is none; a long one is asked for only when it is written. */
+  /** The unsaved input as JSON, or null if there is none. A function defers serialising until the write. */
   content: string | null | (() => string | null)
 }
 
 export type SaveDraft = (id: string, label: string, content: string | null) => Promise<unknown>
 
 /**
- * Keeps one editor's unsaved input as a stored draft. A draft that was sealed for an export is never
- * written again: what follows begins a new one.
+ * Stores one editor's unsaved input as a draft. A draft that was sealed for an export is never overwritten: later
+ * input goes into a new draft.
  */
 export class DraftWriter {
   snapshot: DraftSnapshot = { label: '', content: null }
@@ -24,7 +24,7 @@ export class DraftWriter {
     this.#save = save
   }
 
-  /** Writes what the editor holds at this moment, after the flushes asked before. */
+  /** Writes the current snapshot, after any earlier flushes. */
   flush(seal = false): Promise<void> {
     const snapshot = this.snapshot
     return this.#queue.run(() => this.#write(snapshot, seal))

@@ -1,31 +1,34 @@
 import { errorMessage } from '#shared/error-message.ts'
 import { Store } from '../ui/store.ts'
 
-/** Why the window can't be left yet, in the user's words; null or nothing lets it go. */
+/** Returns the message that says why the window can't be left yet, or null if it can. */
 export type LeaveCheck = () => string | null | Promise<string | null>
 
 type Flush = (seal: boolean) => Promise<void>
 
-/** The editors whose input still has to be written before this window may be left. */
+/** The flush functions of all drafts that must be written before this window is left. */
 export const liveDrafts = new Set<Flush>()
 
 const checks = new Map<LeaveCheck, LeaveCheck | undefined>()
 
-/** Lets a screen hold up a leave; `preserve` stands in for the check while an export keeps everything as it is. */
+/**
+ * Registers a check that can refuse a leave; for an export, `preserve` runs instead. Returns the function that
+ * unregisters it. Components use `useLeaveCheck`.
+ */
 export function registerLeaveCheck(check: LeaveCheck, preserve?: LeaveCheck): () => void {
   checks.set(check, preserve)
   return () => void checks.delete(check)
 }
 
 /**
- * The window's part of leaving: drafts are written first, then each check may object. Null when it may be left.
- * `closing` says that the account stays as it is: then the user may decide to leave without a draft that can't be
+ * Prepares this window for a leave: writes the drafts, then runs the checks. Returns the reason for a refusal, or
+ * null. `closing` means that the account doesn't change: the user may then choose to leave although a draft can't be
  * written.
  */
 export async function prepareProfileLeave(preserveDrafts = false, closing = false): Promise<string | null> {
   const flushes = [...liveDrafts].map(flush => flush(preserveDrafts))
   if (closing && lostDrafts.get()?.accepted) {
-    // The answer holds while the fault lasts: another window may still refuse this round, and need an answer too.
+    // Keep the user's choice while writes fail: another window may still refuse this round, and the user will retry.
     const written = await Promise.allSettled(flushes)
     if (written.every(({ status }) => status === 'fulfilled')) lostDrafts.set(null)
     return null
@@ -49,10 +52,10 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
   }
 }
 
-/** Why the last attempt to close was refused, when a draft couldn't be written, and the user's answer to it. */
+/** Set when closing was refused because a draft couldn't be written. */
 export interface LostDrafts {
   reason: string
-  /** Closing goes through from now on, whatever is lost. */
+  /** The user chose to close anyway and lose the draft. */
   accepted: boolean
 }
 

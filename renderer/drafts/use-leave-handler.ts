@@ -3,8 +3,8 @@ import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { prepareProfileLeave } from './leave.ts'
 
 /**
- * A small window's answer to a leave: what it holds is written, and its screens are asked. True from the question
- * until the window may be used again.
+ * Handles a leave in a small window: writes its drafts and runs its checks. Returns true from the request until the
+ * window may be used again.
  */
 export function useLeaveHandler(): boolean {
   const [preparing, setPreparing] = useState(false)

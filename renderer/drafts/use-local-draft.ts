@@ -3,13 +3,13 @@ import { logFailure } from '../ui/log.ts'
 import { DraftWriter } from './draft-writer.ts'
 import { liveDrafts } from './leave.ts'
 
-/** How long the input stays the same before it is written. */
+/** The debounce delay before a draft is written. */
 const PAUSE_MS = 250
 
 /**
- * Keeps an editor's unsaved input as a draft on this device, so that a crash, a relaunch or an export has it.
- * `value` is anything JSON can hold, or null while nothing is unsaved; where that takes long to say at every key
- * press, a function that says it, a new one after each change. Answers how to drop the draft.
+ * Keeps an editor's unsaved input as a draft on this device, so that it survives a crash or relaunch and is included
+ * in an export. `value` is any JSON value, or null while nothing is unsaved. If it is too slow to compute at every
+ * key press, pass a function instead, a new one after each change. Returns a function that deletes the draft.
  */
 export function useLocalDraft(label: string, value: unknown): () => Promise<void> {
   const [writer] = useState(() => new DraftWriter(orvanel.drafts.save))
@@ -17,14 +17,14 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
     () => (typeof value === 'function' ? () => asJson(value()) : asJson(value)),
     [value],
   )
-  // While rendering, so that a leave in the same moment already finds it.
+  // Set during render, so that a leave before the effects run already sees it.
   writer.snapshot = { label, content }
 
   useEffect(() => {
     const flush = (seal: boolean) => writer.flush(seal)
     liveDrafts.add(flush)
     return () => {
-      // A draft that couldn't be written stays for the next leave to try again.
+      // A draft that couldn't be written stays registered, so that the next leave retries it.
       writer.flush().then(() => liveDrafts.delete(flush), logFailure('writing a draft'))
     }
   }, [writer])

@@ -108,7 +108,7 @@ export class AddLine {
     }
   }
 
-  /** Makes room for the next item. A line that was edited meanwhile is another one. */
+  /** Clears the line for the next item. A line that was edited meanwhile is another one. */
   #settle({ at, text }: OpenLine, fold: boolean): void {
     const line = this.#line
     if (line?.at !== at || line.text !== text) return

@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { useNavigation } from './navigation.ts'
 
-/** The keys that lead back and forward, as they are shown and as assistive technology reads them. */
+/** The shortcuts for back and forward, as displayed and in `aria-keyshortcuts` form. */
 export const HISTORY_KEYS = {
   windows: {
     back: { shown: 'Alt+←', announced: 'Alt+ArrowLeft' },
@@ -14,7 +14,7 @@ export const HISTORY_KEYS = {
   },
 } as const
 
-/** The step that a key press asks for, or null. */
+/** The history direction for a key press, or null if it isn't one of the shortcuts. */
 export function historyStep(press: KeyboardEvent, platform: keyof typeof HISTORY_KEYS): -1 | 1 | null {
   const { key, altKey, ctrlKey, metaKey, shiftKey, repeat, isComposing } = press
   if (ctrlKey || shiftKey || repeat || isComposing) return null
@@ -25,7 +25,7 @@ export function historyStep(press: KeyboardEvent, platform: keyof typeof HISTORY
   return key === forward ? 1 : null
 }
 
-/** The buttons that lead back and forward through the visits of the main window. */
+/** The back and forward buttons of the main window. */
 export function HistoryControls({ className = '' }: { className?: string }) {
   const navigation = useNavigation()
   if (!navigation) return null

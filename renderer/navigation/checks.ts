@@ -1,22 +1,22 @@
-/** Settles what a screen still holds; false when it can't be left yet, and the screen shows why. */
+/** Saves a screen's pending input. Returns false if the screen can't be left yet; the screen then shows why. */
 export type Flush = () => boolean | Promise<boolean>
 
-/** Hands the main window a flush; the answer takes it back, and only it. */
+/** Registers a flush with the main window. Returns the function that unregisters it. */
 export type RegisterFlush = (flush: Flush) => () => void
 
-/** What would end uploads that are still running: another vesk, another account, or an export. */
+/** What would interrupt running uploads: opening another vesk, changing the account, or an export. */
 export type ImageLeave = 'vesk' | 'profile' | 'export'
 
 /**
- * `check` asks the user while pictures are still uploading, and answers whether leaving may go on; `cancel`
- * withdraws a question that is still open, which then answers false.
+ * `check` asks the user for confirmation while pictures are uploading, and returns whether to go on. `cancel` closes
+ * an open confirmation, and `check` then returns false.
  */
 export type RegisterImageLeave = (
   check: (kind: ImageLeave) => boolean | Promise<boolean>,
   cancel: () => void,
 ) => () => void
 
-/** The screens' say in whether the window may move on. */
+/** The checks that the open screens have registered, run before the main window navigates. */
 export class Checks {
   readonly #item = slot<Flush>()
   readonly #workspace = slot<Flush>()
@@ -41,7 +41,7 @@ export class Checks {
   readonly withdrawImageQuestion = (): void => this.#images.held()?.cancel()
 }
 
-/** Holds one registration; a screen that another has replaced can't take back the other's. */
+/** Holds one registration. Unregistering does nothing once another registration has replaced it. */
 function slot<Registration>() {
   let held: { registration: Registration } | null = null
   return {

@@ -25,8 +25,8 @@ export const INITIAL_ROUTE: Route = {
 }
 
 /**
- * What the screens remember of one visit, as values that JSON could hold. Written in place: the object itself
- * marks the visit, so a copy of it makes writes of whoever holds the old one stale.
+ * The screens' state for one visit, as JSON values. Mutated in place. The map's identity marks the visit: once it is
+ * replaced by a copy, writes to the old one are ignored.
  */
 export type VisitMemory = Map<string, unknown>
 
@@ -36,7 +36,7 @@ export interface Visit {
   memory: VisitMemory
 }
 
-/** The visits of this window, never none, and the place of the current one. Replaced as a whole, never edited. */
+/** The window's visits (at least one) and the index of the current one. Immutable. */
 export interface History {
   entries: readonly Visit[]
   index: number
@@ -46,7 +46,7 @@ export const createHistory = (): History => ({ entries: [visit(INITIAL_ROUTE, ne
 
 export const currentVisit = ({ entries, index }: History): Visit => entries[index]!
 
-/** The place that a route shows, as a text: routes with the same one are one stop on the way back. */
+/** A key for the place that a route shows. Consecutive routes with the same key share one history entry. */
 export function routeDestination(route: Route): string {
   const { mainView, selectedId, itemKind, openItemId, fullPage, imageId, calendarEntry } = route
   const place = {
@@ -58,14 +58,14 @@ export function routeDestination(route: Route): string {
   return JSON.stringify([mainView, place[mainView]])
 }
 
-/** Changes what the current visit shows; it stays the same visit with the same memory. */
+/** Changes the route of the current visit, keeping its id and memory. */
 export function replaceRoute(history: History, patch: Partial<Route>): History {
   const current = currentVisit(history)
   const patched = { ...current, route: { ...current.route, ...patch } }
   return { ...history, entries: history.entries.with(history.index, patched) }
 }
 
-/** Goes on to another place, which begins with all that was remembered at this one; the way forward ends here. */
+/** Adds a visit with a copy of the current one's memory, and drops the forward entries. */
 export function pushVisit(history: History, patch: Partial<Route>): History {
   const { route: from, memory } = currentVisit(history)
   const route = { ...from, ...patch }
@@ -80,7 +80,7 @@ export function moveVisit(history: History, direction: -1 | 1): History {
   return index in history.entries ? { ...history, index } : history
 }
 
-/** Whether a step between two visits leaves the page as it is, so that only the item beside it changes. */
+/** Whether two visits show the same page and differ at most in the open item. */
 export function samePageContext(a: Visit, b: Visit): boolean {
   const { mainView, selectedId, itemKind } = a.route
   const remembersAlike = (...keys: string[]) =>

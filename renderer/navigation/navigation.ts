@@ -13,16 +13,16 @@ import {
 import { TYPING } from '../ui/keys.ts'
 import type { Route, Visit, VisitMemory } from './history.ts'
 
-/** A part of a route, with what the visit it leads to is to remember from the start. */
+/** A partial route, with initial values for the new visit's memory. */
 export type RoutePatch = Partial<Route> & { memory?: Record<string, unknown> }
 
-/** Where to go, or a way to find out; null calls the navigation off. */
+/** Where to go, or a function that works it out; null cancels the navigation. */
 export type NavigationTarget = RoutePatch | (() => RoutePatch | null | Promise<RoutePatch | null>)
 
-/** How the screens of the main window move it. Other windows have none. */
+/** The navigation API for screens of the main window. Other windows have none. */
 export interface Navigation {
   visit: Visit
-  /** Whether the visit that was drawn is still the current one. */
+  /** Whether the rendered visit is still the current one. */
   isCurrent(): boolean
   /** Whether the current visit was reached by a step back or forward. */
   restoring: boolean
@@ -31,9 +31,9 @@ export interface Navigation {
   disabled: boolean
   navigating: boolean
   move(direction: -1 | 1): void
-  /** Asks the open screens first, or only the open item's detail; true when the window has moved. */
+  /** Runs the screens' checks first, or with `itemOnly` only the open item's. True if the window navigated. */
   navigate(target: NavigationTarget, itemOnly?: boolean): Promise<boolean>
-  /** Corrects what the current visit shows, without asking and without a stop of its own. */
+  /** Changes the current visit's route, without checks and without a new history entry. */
   replace(patch: Partial<Route>): void
 }
 
@@ -44,8 +44,8 @@ export const useNavigation = (): Navigation | null => useContext(NavigationConte
 type Next<Value> = Value | ((previous: Value) => Value)
 
 /**
- * State that the current visit remembers: going back brings it back. A write that comes late, for a visit that
- * has been left, is dropped. Outside the main window this is ordinary state.
+ * Like `useState`, but stored in the current visit, so going back restores it. A late write for a visit that has been
+ * left is ignored. Outside the main window this is ordinary state.
  */
 export function useVisitState<Value>(
   key: string,
@@ -88,13 +88,10 @@ function resolve<Value, Given extends unknown[]>(
 
 const CAPTURE = 'orvanel:capture-navigation'
 
-/** Has every scrolled element note its place; to be called before a visit is left or copied. */
+/** Makes every `useVisitScroll` save its position. Call it before a visit is left or copied. */
 export const captureNavigation = (): boolean => document.dispatchEvent(new Event(CAPTURE))
 
-/**
- * Brings an element back to where the visit left it, once its content is `ready`, and remembers where it is
- * scrolled to.
- */
+/** Saves an element's scroll position in the visit, and restores it once the content is `ready`. */
 export function useVisitScroll(element: RefObject<HTMLElement | null>, key: string, ready = true): void {
   const visit = useNavigation()?.visit
   const restored = useRef('')
@@ -107,7 +104,7 @@ export function useVisitScroll(element: RefObject<HTMLElement | null>, key: stri
     if (restored.current !== place) {
       restored.current = place
       const left = visit.memory.get(memoryKey) as ScrollPlace | undefined
-      // The browser keeps a position within what there is to scroll.
+      // The browser clamps the position to the scrollable range.
       if (left) scrolled.scrollTo({ ...left, behavior: 'instant' })
     }
 
@@ -128,7 +125,7 @@ interface ScrollPlace {
   left: number
 }
 
-/** Moves the focus to an element when a step back or forward brought its visit back, unless the user is typing. */
+/** Focuses an element when its visit is restored by back or forward, unless the user is typing. */
 export function useVisitFocus(element: RefObject<HTMLElement | null>, ready = true): void {
   const navigation = useNavigation()
   const handled = useRef<VisitMemory | null>(null)

@@ -1,6 +1,6 @@
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 
-/** What the session view shows: the clock, the question at the end, or the one after a crash. */
+/** What the session view shows: the clock, the stop prompt, or the recovery prompt after a crash. */
 export type SessionMode = 'running' | 'stopping' | 'recover'
 
 /** Which task the calendar is to show, and whose tasks it then lists. */
@@ -17,7 +17,7 @@ export interface RevealImage {
   id: string
 }
 
-/** Opens the settings on the rhythms; `key` tells one request from the next. */
+/** A request to open the rhythm settings; `key` differs for each request. */
 export interface RhythmRequest {
   create: boolean
   key: number

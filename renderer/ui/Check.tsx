@@ -7,7 +7,7 @@ interface CheckProps {
   onToggle: () => void
 }
 
-/** The box before a task. The second click of a double click does nothing, wherever it lands, nor does a held key. */
+/** A task's checkbox. Ignores key repeat and the second click of a double click. */
 export const Check = ({ label, checked, disabled, onToggle }: CheckProps) => (
   // biome-ignore lint/a11y/useSemanticElements: the drawn box is a button, so that it can be pressed only once
   <button

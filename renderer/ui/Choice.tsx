@@ -9,7 +9,7 @@ interface ChoiceProps<Value extends string> {
   className?: string
 }
 
-/** A choice of a few, all in sight: joined keys of which one is pressed. */
+/** A segmented control: a row of joined buttons, one of them pressed. */
 export const Choice = <Value extends string>({
   label,
   options,

@@ -12,7 +12,7 @@ interface ConfirmButtonProps {
   className?: string
 }
 
-/** Does what can't be undone on the second press only; the first one arms it for a moment. */
+/** A button for irreversible actions: the first press arms it for a few seconds, the second confirms. */
 export function ConfirmButton({
   label,
   armedLabel,
@@ -34,7 +34,7 @@ export function ConfirmButton({
       disabled={disabled}
       onBlur={() => setArmed(false)}
       onClick={click => {
-        // The second click of a double click is no decision.
+        // A double click must not confirm.
         if (armed && click.detail > 1) return
         setArmed(!armed)
         if (armed) onConfirm()

@@ -5,14 +5,14 @@ import './dialog.css'
 interface DialogProps {
   label: string
   className?: string
-  /** For a dialog whose content outlives its closing; others are open as long as they are mounted. */
+  /** For a dialog that stays mounted while closed. By default it is open while mounted. */
   open?: boolean
-  /** Asked by Escape and by a click beside the dialog; the owner decides whether it closes. */
+  /** Called on Escape and on a click on the backdrop; the parent decides whether to close. */
   onClose: () => void
   children: ReactNode
 }
 
-/** A dialog over the window. Focus returns to where it was. */
+/** A modal dialog. On closing, the focus returns to where it was. */
 export function Dialog({ label, className = '', open = true, onClose, children }: DialogProps) {
   const dialog = useRef<HTMLDialogElement>(null)
   const pressedBeside = useRef(false)
@@ -22,7 +22,7 @@ export function Dialog({ label, className = '', open = true, onClose, children }
     if (!open) return
     const before = document.activeElement as HTMLElement | null
     const shown = dialog.current!
-    // The browser closes a dialog at the second Escape whatever its owner says, so the key never gets that far.
+    // The browser force-closes a dialog on the second Escape, so the key is handled here first.
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCancel(press) || press.defaultPrevented || document.querySelector(':popover-open')) return
       if (topmost() !== shown) return
@@ -53,7 +53,7 @@ export function Dialog({ label, className = '', open = true, onClose, children }
         pressedBeside.current = press.target === dialog.current
       }}
       onClick={click => {
-        // Marking text may well end beside the dialog.
+        // A text selection dragged out of the dialog must not close it.
         if (pressedBeside.current && click.target === dialog.current) onClose()
       }}
     >
@@ -62,6 +62,6 @@ export function Dialog({ label, className = '', open = true, onClose, children }
   )
 }
 
-/** The dialog that was opened last lies on top: the one that holds the focus, or the last of the page. */
+/** The topmost modal dialog: the one with the focus, or else the last in the document. */
 const topmost = () =>
   document.activeElement?.closest('dialog:modal') ?? [...document.querySelectorAll('dialog:modal')].at(-1)

@@ -4,13 +4,13 @@ import { Icon } from './Icon.tsx'
 interface FoldProps {
   label: ReactNode
   className?: string
-  /** Left out, the fold keeps its own state and starts closed. */
+  /** If omitted, the component keeps its own state and starts closed. */
   open?: boolean
   onToggle?: (open: boolean) => void
   children: ReactNode
 }
 
-/** Secondary material under a line that opens it. What is folded away isn't mounted. */
+/** A disclosure: a button that shows and hides its children, which are mounted only while shown. */
 export function Fold({ label, className = '', open, onToggle, children }: FoldProps) {
   const id = useId()
   const [ownOpen, setOwnOpen] = useState(false)

@@ -13,11 +13,11 @@ interface LineEditorProps
   onChange: (value: string) => void
   onSubmit: () => void
   onCancel: () => void
-  /** The focus went elsewhere inside this window. Switching to another app isn't leaving the field. */
+  /** Called when the focus moves elsewhere in this window, but not when the window itself loses it. */
   onLeave?: () => void
 }
 
-/** One line that is edited where it stands: Enter submits, Escape cancels, and neither disturbs a Hangul syllable. */
+/** An inline text field: Enter submits and Escape cancels, except during IME composition. */
 export function LineEditor({
   label,
   value,
@@ -41,7 +41,7 @@ export function LineEditor({
       onKeyDown={press => {
         if (isSubmit(press)) {
           press.preventDefault()
-          // A key still held from the button that opened the line, or from the line before, says nothing here.
+          // Ignore key repeat: Enter may still be down from opening the field or submitting the previous one.
           if (!press.repeat) onSubmit()
         } else if (isCancel(press)) {
           // A dialog or a pop-up around the field stays open.

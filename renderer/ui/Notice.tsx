@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react'
 
 interface NoticeProps {
-  /** Something went wrong: said at once, in seal red. */
+  /** An error: shown in red and announced as an alert. */
   wrong?: boolean
   className?: string
   children: ReactNode
 }
 
-/** One line in the page's flow, read aloud when it appears. Actions stand in it as `.link` or `.btn` buttons. */
+/** An inline message, announced by screen readers. Use `.link` or `.btn` buttons for its actions. */
 export const Notice = ({ wrong = false, className = '', children }: NoticeProps) => (
   <div className={`notice ${wrong ? 'wrong' : ''} ${className}`} role={wrong ? 'alert' : 'status'}>
     {children}

@@ -1,4 +1,4 @@
-/** The seal: the first syllable of the name, and a sun above a desk. */
+/** The app's logo, a seal: the first syllable of the name, which also reads as a sun above a desk. */
 export const Seal = ({ size = 16 }: { size?: number }) => (
   <svg className="seal" viewBox="0 0 24 24" width={size} height={size} aria-hidden="true">
     <path

@@ -2,15 +2,15 @@ import type { KeyboardEvent, PointerEvent } from 'react'
 import type { Pane } from './pane-width.ts'
 import './splitter.css'
 
-/** What one press of an arrow key moves the seam by. */
+/** Pixels per press of an arrow key. */
 const STEP = 16
 
 interface SplitterProps {
-  /** The pane it pulls; a double click restores its own width. */
+  /** The pane it resizes; a double click restores the default width. */
   pane: Pane
-  /** Its width now, as far as the user has chosen one. */
+  /** The width that the user has chosen, or null. */
   width: number | null
-  /** 1 where the pane stands before the seam, -1 where it stands after it. */
+  /** 1 for a pane left of the splitter, -1 for one right of it. */
   dir: 1 | -1
   onBegin: (width: number) => void
   onSettled: (width: number) => void
@@ -18,7 +18,7 @@ interface SplitterProps {
   className?: string
 }
 
-/** The seam beside a pane. While it is pulled only the style variable changes, so nothing else is drawn again. */
+/** The handle that resizes a pane. Dragging changes only the CSS variable, so nothing re-renders. */
 export function Splitter({
   pane: { cssVar, min, max, width: usual },
   width: chosen,
@@ -36,16 +36,16 @@ export function Splitter({
     onSettled(width)
   }
 
-  /** The pane's width as it stands, and how wide it may become beside what it takes the room from. */
-  function measure(seam: HTMLElement) {
-    const { previousElementSibling: before, nextElementSibling: after } = seam
+  /** The pane's current width, and a clamp that respects its limits and its neighbour's minimum width. */
+  function measure(splitter: HTMLElement) {
+    const { previousElementSibling: before, nextElementSibling: after } = splitter
     const [pane, other] = dir === 1 ? [before, after] : [after, before]
     if (!pane) return null
     const start = pane.getBoundingClientRect().width
-    const room = other
+    const spare = other
       ? other.getBoundingClientRect().width - (Number.parseFloat(getComputedStyle(other).minWidth) || 0)
       : 0
-    const widest = Math.min(max, start + Math.max(0, room))
+    const widest = Math.min(max, start + Math.max(0, spare))
     return { start, within: (width: number) => Math.min(Math.max(width, min), widest) }
   }
 
@@ -87,7 +87,7 @@ export function Splitter({
   }
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule between paragraphs can't be pulled
+    // biome-ignore lint/a11y/useSemanticElements: an <hr> can't be dragged
     <div
       role="separator"
       tabIndex={0}
@@ -104,5 +104,5 @@ export function Splitter({
   )
 }
 
-/** True while a seam is being pulled. */
+/** True while a splitter is being dragged. */
 export const dragging = (): boolean => document.body.classList.contains('is-resizing')

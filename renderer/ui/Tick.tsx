@@ -7,7 +7,7 @@ interface TickProps {
   onChange: (checked: boolean) => void
 }
 
-/** A yes or no, with its words beside the box. */
+/** A checkbox with a label. */
 export const Tick = ({ label, checked, disabled, onChange }: TickProps) => (
   <label className="tick">
     <input

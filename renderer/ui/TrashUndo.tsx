@@ -4,16 +4,16 @@ import { Notice } from './Notice.tsx'
 import { useHeldFocus } from './use-held-focus.ts'
 import { useWrite } from './use-write.ts'
 
-/** How long the way back is offered. */
+/** How long Undo is offered. */
 export const UNDO_MS = 8000
 
 interface TrashUndoProps {
   restore: () => Promise<unknown>
-  /** Called once, when the thing is back (true) or the time is over. */
+  /** Called once: with true after a restore, with false when the time is up. */
   onDone: (restored: boolean) => void
 }
 
-/** Says that something went to the trash, with the way back. Its owner keys it by what went. */
+/** Says that something was moved to the trash, and offers Undo. Give it the record's id as its `key`. */
 export function TrashUndo({ restore, onDone }: TrashUndoProps) {
   const { busy, error, write } = useWrite()
   const button = useRef<HTMLButtonElement>(null)

@@ -1,4 +1,4 @@
-/** The names of the marks that hold, for a class attribute. */
+/** Joins the names whose value is true, for `className`. */
 export const classes = (marks: Record<string, boolean>): string =>
   Object.keys(marks)
     .filter(name => marks[name])

@@ -1,8 +1,8 @@
 import { translateError } from '#shared/language/translate-error.ts'
 
-/** The sentence to show for a failed call: without the shell's wrapping, in the language of this window. */
+/** The message to show for a failed call: without Electron's IPC prefix, and translated. */
 export const stripIpcError = (message: string): string =>
   translateError(message.replace(/^(?:Error: )?(?:Error invoking remote method '[^']*': )?(?:Error: )?/, ''))
 
-/** The sentence to show for anything that was caught. */
+/** The message to show for any caught value. */
 export const failureText = (failure: unknown): string => stripIpcError(String(failure))

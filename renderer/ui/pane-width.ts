@@ -1,6 +1,6 @@
 import { remember, remembered } from '../view/window-storage.ts'
 
-/** A pane whose width the user sets, and where the window remembers it. */
+/** A resizable pane, with the storage key of its width. */
 export interface Pane {
   key: string
   width: number

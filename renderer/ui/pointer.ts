@@ -1,4 +1,4 @@
-/** A press that never ends here: a native list of choices has taken it over. */
+/** The longest wait for a release: after a press on a native select, `pointerup` never arrives. */
 const LONGEST_MS = 600
 
 let press: PromiseWithResolvers<void> | null = null
@@ -6,7 +6,7 @@ let press: PromiseWithResolvers<void> | null = null
 function release(): void {
   const ended = press
   press = null
-  // The click comes after the release.
+  // Resolve after the click event, which follows `pointerup`.
   setTimeout(() => ended?.resolve())
 }
 
@@ -15,14 +15,14 @@ if (typeof window !== 'undefined') {
   for (const end of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(end, release, true)
 }
 
-/** Waits until no button is pressed: what moves in the middle of a click makes it land elsewhere. */
+/** Waits until no pointer button is down: a layout shift during a click makes it hit another element. */
 export async function pointerReleased(): Promise<void> {
   if (press) await Promise.race([press.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
 }
 
 /**
- * For a button that comes under the pointer with a first click, or changes its meaning by it: the second click of a
- * double click was meant for what stood there before.
+ * Wraps a click handler to ignore the second click of a double click. For a button that appears under the pointer, or
+ * changes its meaning, after a first click.
  */
 export const firstClick = (act: () => unknown) => (click: { detail: number }) => {
   if (click.detail < 2) act()

@@ -1,4 +1,4 @@
-/** State that changes at once for whoever asks, and is drawn soon after. */
+/** Observable state: `get` sees a change at once; components subscribe with `useSlice` or `useSyncExternalStore`. */
 export class Store<State> {
   #state: State
   readonly #listeners = new Set<() => void>()

@@ -4,9 +4,9 @@ import { isFocusLost } from './focus.ts'
 type Control = HTMLInputElement | HTMLButtonElement
 
 /**
- * Keeps the keyboard's place around a control that comes and goes: it has the focus again after it was disabled for
- * a while, and gives it back when it is taken away, to where it came from or to what then stands in its place.
- * Answers what the control has to report.
+ * Manages the focus of a temporary control. The control gets the focus back after being disabled. When it unmounts,
+ * the focus goes to where it came from, or to the button that replaces it. Returns the control's `onFocus` and
+ * `onBlur` handlers.
  */
 export function useHeldFocus(control: RefObject<Control | null>) {
   const held = useRef(false)
@@ -31,13 +31,13 @@ export function useHeldFocus(control: RefObject<Control | null>) {
       from.current ??= relatedTarget
     },
     onBlur() {
-      // Disabled, it only lends the focus.
+      // A blur caused by disabling the control doesn't count.
       held.current = control.current?.disabled ?? false
     },
   }
 }
 
-/** To be asked before an element goes: finds the button that has come in its place, or in that of the line around it. */
+/** Call before an element is removed. The result finds the button that has replaced it or its parent. */
 function successorOf(element: Element): () => Element | null | undefined {
   const places = [element, element.parentElement!].map(({ parentElement, previousElementSibling }) => ({
     parent: parentElement,
@@ -54,7 +54,7 @@ function giveFocus(to: Element | null | undefined): void {
   if (!(to instanceof HTMLElement) || !isFocusLost()) return
   to.focus({ preventScroll: true })
   if (!to.matches(':disabled')) return
-  // What was asked for is still being written.
+  // The target is disabled while a write runs: focus it once it is enabled.
   const enabled = new MutationObserver(() => {
     enabled.disconnect()
     if (isFocusLost()) to.focus({ preventScroll: true })

@@ -2,14 +2,14 @@ import { useLayoutEffect, useRef } from 'react'
 import { isFocusLost } from './focus.ts'
 
 /**
- * What stands still for a moment takes the focus from its controls. It comes back when things go on: in a pop-up or a
- * list to the next control, where the write has taken away the one that asked for it or has made it useless.
+ * A control loses the focus when it is disabled. This restores the focus when `disabled` turns false. If the control is
+ * gone or still disabled, the next control in the same popover or list gets it.
  */
-export function useKeptFocus(still: boolean): void {
+export function useKeptFocus(disabled: boolean): void {
   const held = useRef<Element | null>(null)
   const following = useRef<HTMLElement[]>([])
   useLayoutEffect(() => {
-    if (still) {
+    if (disabled) {
       held.current = document.activeElement
       following.current = controlsAfter(document.activeElement)
       return
@@ -18,12 +18,12 @@ export function useKeptFocus(still: boolean): void {
     held.current = null
     if (!isFocusLost() || !(element instanceof HTMLElement)) return
     if (focus(element)) return
-    // An editor that has closed meanwhile may have a better place to go to.
+    // Deferred, so that an editor that has just closed can place the focus first.
     queueMicrotask(() => isFocusLost() && following.current.some(focus))
-  }, [still])
+  }, [disabled])
 }
 
-/** False for what is gone or can't be used. */
+/** False if the control is removed or disabled. */
 function focus(control: HTMLElement): boolean {
   control.focus({ preventScroll: true })
   return document.activeElement === control

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import { type Pane, rememberWidth, storedWidth } from './pane-width.ts'
 import { dragging } from './Splitter.tsx'
 
-/** A pane as wide as the user left it; until they choose, the style sheet's width holds. */
+/** Applies and stores the width that the user chose for a pane. Until then the style sheet's width applies. */
 export function usePaneWidth(pane: Pane) {
   const [width, setWidth] = useState(() => storedWidth(pane, null))
   useLayoutEffect(() => {

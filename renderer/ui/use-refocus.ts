@@ -3,7 +3,7 @@ import { isFocusLost } from './focus.ts'
 
 type Find = () => HTMLElement | null | undefined
 
-/** For an action that takes its own control away: says where the keyboard goes on, once the result is drawn. */
+/** For an action that removes its own control: names the element to focus after the next render. */
 export function useRefocus(): (find: Find) => void {
   const [find, setFind] = useState<Find>()
   useLayoutEffect(() => {

@@ -1,7 +1,7 @@
 import { useRef, useSyncExternalStore } from 'react'
 import type { Store } from './store.ts'
 
-/** Some fields of a state; only a change to one of them draws the component again. */
+/** Subscribes to some fields of a store; the component re-renders only when one of them changes. */
 export function useSlice<State extends object, Field extends keyof State>(
   store: Pick<Store<State>, 'get' | 'subscribe'>,
   fields: readonly Field[],

@@ -2,7 +2,7 @@ import { useCallback, useRef, useState } from 'react'
 import { failureText } from './ipc-error.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
 
-/** One write at a time, with what it has to say: a second call while one runs does nothing. */
+/** Runs one write at a time and tracks `busy` and `error`. A second call while one runs is ignored. */
 export function useWrite() {
   const running = useRef(false)
   const [state, setState] = useState({ busy: false, error: '' })
@@ -22,7 +22,7 @@ export function useWrite() {
     return !error
   }
 
-  /** Says something that no work has said. */
+  /** Sets the error message directly, as for a validation. */
   const fail = useCallback((error: string) => setState(now => ({ ...now, error })), [])
 
   return { ...state, write, fail, clearError: () => fail('') }

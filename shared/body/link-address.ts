@@ -1,4 +1,4 @@
-// Node and browsers share this parser; the types of this room leave out whatever only one of them has.
+// Node and browsers share this parser; the types of shared/ leave out whatever only one of them has.
 declare const URL: { parse(text: string): { readonly protocol: string; readonly host: string } | null }
 
 const LINK_PROTOCOLS = ['http:', 'https:', 'mailto:']

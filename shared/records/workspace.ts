@@ -1,4 +1,4 @@
-/** A vesk: the room of one kind of work, with what opens there. */
+/** A vesk: the workspace for one kind of work, with the apps, files and pages that it opens. */
 export interface Workspace {
   id: string
   name: string

@@ -8,10 +8,10 @@ import { tempFolder } from './temp-folder.ts'
 
 export const ME = 'haneul@example.com'
 
-/** For what has to pass through several processes, on a machine that may be slow and busy. */
+/** The timeout for a condition that depends on several processes, on a slow or busy machine. */
 export const PATIENCE = { timeout: 90_000 }
 
-/** An account in a cloud of its own. `await using` ends the cloud and every device of the account. */
+/** An account in its own local cloud. `await using` stops the cloud and all devices of the account. */
 export async function startAccount() {
   const { path: folder, remove } = tempFolder()
   const cloud = await startCloud({ folder: join(folder, 'cloud') })
@@ -38,7 +38,7 @@ export async function startAccount() {
   }
 }
 
-/** The app's main window, once it is connected and has what it needs to work. */
+/** The app's main window, once it is connected and has finished its first sync. */
 export async function synced(app: App) {
   const page = await app.window()
   await vi.waitFor(async () => {
@@ -48,12 +48,12 @@ export async function synced(app: App) {
   return { app, page, uploaded: () => uploaded(page) }
 }
 
-/** Waits until nothing is left to send, and answers the status. */
+/** Waits until no uploads are pending, and returns the sync status. */
 const uploaded = (page: Page) =>
   vi.waitFor(
     async () => {
       const now = await status(page)
-      // Left alone, the app waits five seconds after every upload that fails.
+      // Retry at once: the app would wait five seconds after each failed upload.
       if (now.lastError && now.pendingUploads && !now.uploading)
         await page.evaluate(() => orvanel.sync.kick())
       expect(now).toMatchObject({ pendingUploads: 0, uploading: false })

@@ -1,4 +1,4 @@
-// A story test drives the built app as a person does:
+// A story is an end-to-end test that drives the built app:
 //
 //   test('…', async () => {
 //     await using app = await startApp()                      // its own data folder, closed at the end of the test

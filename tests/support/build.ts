@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 
-/** Stories run the built app: it is built before the first of them, so that none tells of yesterday's. */
+/** Builds the app before the first story, so that none runs against a stale build. */
 export default function build(): void {
   execFileSync(process.execPath, ['build/bundle.ts'], { stdio: 'inherit' })
 }

@@ -22,7 +22,7 @@ export async function openEditorPage(): Promise<{ page: Page; close: () => Promi
   return { page, close: () => browser.close() }
 }
 
-/** A file of the windows, with all it imports, as one script. */
+/** Bundles a renderer file and its imports into one script. */
 export async function bundle(input: string): Promise<string> {
   const result = (await build({
     configFile: false,

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
-/** Makes every write to some tables of the open profile fail, as a full disk does; the answer makes room again. */
+/** Makes every write to the given tables fail, as on a full disk. Returns the function that undoes this. */
 export function fill(userData: string, ...tables: string[]): () => void {
   const profiles = join(userData, 'profiles')
   const file = readdirSync(profiles, { recursive: true, encoding: 'utf8' }).find(name =>

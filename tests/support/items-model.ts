@@ -5,14 +5,14 @@ import { DEFAULT_TASK_VIEW } from '#renderer/view/task-view.ts'
 import type { ItemInput } from '#shared/records/item.ts'
 import { task } from './records.ts'
 
-/** A page of tasks over a main process that the test plays: what it stores, what it refuses and how long it takes. */
+/** The tasks page's model over a fake main process, whose data, errors and delays the test controls. */
 export function openPage(host: Partial<ItemsHost> = {}) {
   const stored = [task({ id: 'old', title: '우산 챙기기' })]
   const created: ItemInput[] = []
   const calls: string[] = []
   const focused: string[] = []
   let edits = 0
-  /** Each may be replaced, to refuse or to wait. */
+  /** Replace a method to make it fail or wait. */
   const server = {
     create: async () => {},
     list: async () => {},
@@ -78,5 +78,5 @@ export function openPage(host: Partial<ItemsHost> = {}) {
   }
 }
 
-/** Lets everything that isn't held up come to its end. */
+/** Lets all pending promise callbacks run. */
 export const settle = () => new Promise(done => setTimeout(done))

@@ -1,11 +1,11 @@
-// What a person does and sees on the tasks page.
+// Locators and actions for the tasks page.
 import type { Locator, Page } from 'playwright-core'
 import type { App } from './app.ts'
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 export const column = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
 export const tasks = (page: Page, name: string) => column(page, name).getByRole('listitem')
-/** A task's row as it reads, its hidden words left out. */
+/** The visible text of each task row. */
 export const rows = (page: Page, name: string) => tasks(page, name).allInnerTexts()
 export const titles = (page: Page, name: string) => tasks(page, name).locator('.title').allInnerTexts()
 export const stored = (page: Page) =>
@@ -26,7 +26,7 @@ export async function choose(
   await page.keyboard.press('Escape')
 }
 
-/** Holds a task over a column by the mouse, which goes a little way first, as a hand does. */
+/** Drags a task over a column without dropping it. The mouse first moves a little, to start the drag. */
 export async function hold(page: Page, by: Locator, over: string): Promise<void> {
   const from = (await by.boundingBox())!
   const target = (await column(page, over).boundingBox())!
@@ -43,7 +43,7 @@ export async function carry(page: Page, by: Locator, to: string): Promise<void> 
   await page.locator('.row.is-dragged').waitFor({ state: 'detached' })
 }
 
-/** The main window, started anew with timers that are the test's. */
+/** Restarts the main window with fake timers. */
 export async function windowAt(app: App, time: string): Promise<Page> {
   const page = await app.window()
   await button(page, '작업').waitFor()
@@ -60,7 +60,7 @@ export async function windowAt(app: App, time: string): Promise<Page> {
   return page
 }
 
-/** Sets the clocks, and lets the minute pass after which the window notices. */
+/** Sets the clocks and advances the timers by a minute, so that the window notices. */
 export async function setTime(app: App, page: Page, time: string): Promise<void> {
   await setClocks(app, page, time)
   await page.clock.runFor(60_000)

@@ -29,8 +29,8 @@ export const session = (fields: Partial<Session> = {}): Session => ({
 })
 
 /**
- * A main window before its start-up, with the vesks `desk`, `home` and `shop`, the last two in the group `outside`.
- * Requests are answered by name (`'items:get'`) and remembered in `asked`; `push` sends an event.
+ * The main window's models before start-up, with the vesks `desk`, `home` and `shop`, the last two in the group
+ * `outside`. Requests are stubbed by channel name (`'items:get'`) and recorded in `asked`; `push` sends an event.
  */
 export function openMainWindow(given: Answers = {}, stored: Record<string, string> = {}) {
   const asked: string[] = []
@@ -90,7 +90,7 @@ export function openMainWindow(given: Answers = {}, stored: Record<string, strin
     state: main.store.get,
     route: () => currentVisit(main.store.get().history).route,
     push: (channel: string, ...args: unknown[]) => listeners.get(channel)?.(...args),
-    /** How often a request was made since the last time this was asked. */
+    /** How often a channel was called since the last `count`. */
     count(channel: string) {
       const times = asked.filter(name => name === channel).length
       asked.length = 0
@@ -99,5 +99,5 @@ export function openMainWindow(given: Answers = {}, stored: Record<string, strin
   }
 }
 
-/** Lets everything that is ready to go on do so. */
+/** Lets all pending promise callbacks run. */
 export const settle = (): Promise<void> => new Promise(done => setTimeout(done))

@@ -4,7 +4,7 @@ import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 
-// Records for tests: each needs only what its test is about.
+// Record builders for tests: pass only the fields that the test is about.
 
 const at = '2026-09-01T00:00:00.000Z'
 const stamps = { createdAt: at, updatedAt: at }

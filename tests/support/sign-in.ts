@@ -3,19 +3,16 @@ import type { Page } from 'playwright-core'
 import type { Cloud } from '#local/cloud/cloud.ts'
 import type { App } from './app.ts'
 
-/**
- * Signs in as a person does, in the window and then in the browser. The app has started again afterwards, on the
- * account's data.
- */
+/** Signs in through the window and the browser. Afterwards the app has restarted on the account's data. */
 export async function signIn(app: App, cloud: Cloud, email: string, name = ''): Promise<Page> {
   const window = await app.window()
-  // Signing in asks every window first, and one that still loads can't answer.
+  // Signing in starts a leave round, and a window that is still loading can't reply.
   await (await app.window('capture')).getByRole('alert').waitFor({ state: 'attached' })
   const begin = window.getByRole('button', { name: 'Google로 계속' })
   await begin.click()
   const opened = () => app.run(({ desktop }) => desktop.opened.at(-1) ?? '')
   await until(async () => {
-    // On a busy machine a window can still count as loading: one asks again.
+    // On a busy machine a window can still count as loading: try again.
     if (await window.getByRole('alert').isVisible()) await begin.click()
     return (await opened()).startsWith(cloud.config.url)
   })

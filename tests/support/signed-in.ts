@@ -14,19 +14,19 @@ export const authOrigin = 'https://auth.example.com'
 
 type Options = NonNullable<Parameters<typeof startApp>[0]>
 
-/** The app with someone's profile open. Their sign-in has run out, so nothing is fetched or sent. */
+/** Starts the app with a profile open. Its sign-in has expired, so nothing is fetched or sent. */
 export async function startSignedIn(options: Options & { userData: string }): Promise<App> {
   rememberAccount(options.userData)
   return startApp(options)
 }
 
-/** Leaves a data folder as it is after a sign-in that has run out. */
+/** Prepares a data folder with an expired sign-in. */
 export function rememberAccount(userData: string, userId = randomUUID()): string {
   remember(userData, { authOrigin, userId, email: 'mina@example.com', name: 'Mina' }, {})
   return userId
 }
 
-/** Leaves a data folder as it is after someone has signed in to this cloud. */
+/** Prepares a data folder with a valid sign-in to this cloud. */
 export function rememberSession(userData: string, cloud: Cloud, email: string) {
   const session = cloud.session(email)
   const principal = { authOrigin: cloud.config.url, userId: session.user.id, email }
@@ -45,7 +45,7 @@ function remember(userData: string, principal: AccountPrincipal, sdk: Record<str
   }
 }
 
-/** What a page answers when the profile is to be left, in the place of what its own screen would. */
+/** Replaces a page's leave handler with one that gives this reply. */
 export async function onLeave(page: Page, answer: LeaveResult = { ok: true }): Promise<void> {
   await page.locator('#root > *').first().waitFor({ state: 'attached' }) // else the screen takes the place back
   await page.evaluate(answer => void orvanel.account.onPrepareLeave(() => answer), answer)

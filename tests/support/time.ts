@@ -1,18 +1,18 @@
-// Time in stories: the clock of the device, what it shows and rings, and how long a long story may wait.
+// Time in stories: the device's clock, timer displays and notifications, and timeouts.
 import type { Page } from 'playwright-core'
 import type { App } from './app.ts'
 
-/** For a story of many steps and several starts. These limits only end one that hangs; a slow machine stays far below. */
+/** The timeout for a story with many steps and restarts. It only catches a hang; a slow machine stays far below it. */
 export const LONG_STORY = 600_000
 export const soon = { timeout: 60_000 }
 
-/** The main window, each step in it with the patience of a long story; to be asked again after each start. */
+/** The main window with a long default timeout. Call it again after each restart. */
 export function patiently(app: App): Promise<Page> {
   app.context.setDefaultTimeout(soon.timeout)
   return app.window()
 }
 
-/** Holds the clock at an instant, in the main process and the open windows, as timers go on; null lets it run again. */
+/** Freezes the clock in the main process and the open windows, while timers keep running; null unfreezes it. */
 export async function setClock(app: App, now: number | null): Promise<void> {
   await app.run((_, [hold, now]) => new Function(`return ${hold}`)()(now), [String(holdClock), now] as const)
   for (const window of [...app.windows(), ...app.windows('floating')]) await window.evaluate(holdClock, now)
@@ -27,7 +27,7 @@ function holdClock(now: number | null): void {
   Object.assign(globalThis, { RealDate: Real, Date: now === null ? Real : Held })
 }
 
-/** What the system has announced so far. */
+/** The system notifications shown so far. */
 export const bells = (app: App): Promise<string[]> =>
   app.run(({ desktop }) => desktop.notifications.map(({ title }) => title))
 

@@ -5,10 +5,10 @@ import { BodyEditor, type BodyEditorHandle } from '#renderer/body/BodyEditor.tsx
 
 export interface EditorPage {
   show: (value: string, editable?: boolean) => void
-  /** What the owner of the editor hears. */
+  /** The values passed to `onChange`. */
   changes: string[]
   opened: string[]
-  /** The body changes elsewhere. */
+  /** Simulates a change of the body from elsewhere. */
   setValue: (value: string) => void
   handle: BodyEditorHandle | null
 }
