@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Account, Accounts } from './accounts.ts'
+import type { AiRoutes } from './ai/ai-routes.ts'
 import { type Answer, type Call, fields, Refused } from './http.ts'
 import type { Objects } from './objects.ts'
 import { PLANNER_TABLES } from './schema.ts'
@@ -21,14 +22,17 @@ export class ApiServer {
   readonly #store: Store
   readonly #accounts: Accounts
   readonly #objects: Objects
+  readonly #ai: AiRoutes
 
-  constructor(store: Store, accounts: Accounts, objects: Objects) {
+  constructor(store: Store, accounts: Accounts, objects: Objects, ai: AiRoutes) {
     this.#store = store
     this.#accounts = accounts
     this.#objects = objects
+    this.#ai = ai
   }
 
   handle(call: Call): Answer {
+    if (call.path.startsWith('/ai/')) return this.#ai.handle(call, this.#usable(call).id)
     switch (`${call.method} ${call.path}`) {
       case 'GET /calendar/status':
         this.#usable(call)
@@ -79,6 +83,7 @@ export class ApiServer {
       }
       this.#store.run('DELETE FROM applied_transactions WHERE user_id = ?', account_id)
       this.#objects.remove('images', account_id)
+      this.#ai.forget(account_id)
       this.#accounts.close(account_id)
       this.#store.run("UPDATE deletions SET state = 'deleted' WHERE receipt = ?", receipt)
     })

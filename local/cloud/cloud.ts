@@ -1,10 +1,12 @@
 import { type Account, Accounts } from './accounts.ts'
+import { type AiFeature, AiRoutes, type FeatureSettings } from './ai/ai-routes.ts'
 import { ApiServer } from './api-server.ts'
 import { databaseApi } from './database-api.ts'
 import { Faults } from './faults.ts'
 import { type Call, type Listening, listen, Refused } from './http.ts'
 import { Objects } from './objects.ts'
 import { PLANNER_TABLES, type PlannerTable } from './schema.ts'
+import { ServerClock } from './server-clock.ts'
 import { SignIn } from './sign-in.ts'
 import { type Row, Store } from './store.ts'
 import { type Lag, SyncService } from './sync-service.ts'
@@ -26,7 +28,9 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
   const accounts = new Accounts(store)
   const objects = new Objects(store, accounts)
   const signIn = new SignIn(store, accounts)
-  const api = new ApiServer(store, accounts, objects)
+  const clock = new ServerClock()
+  const ai = new AiRoutes(store, clock)
+  const api = new ApiServer(store, accounts, objects, ai)
   const sync = new SyncService(store, accounts, lag ?? { rows: 30, writeCheckpoints: 100 })
   const faults = new Faults()
   const listening: Listening[] = []
@@ -62,6 +66,8 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
     objects,
     signIn,
     faults,
+    clock,
+    ai,
   })
 }
 
@@ -78,6 +84,8 @@ interface Services {
   objects: Objects
   signIn: SignIn
   faults: Faults
+  clock: ServerClock
+  ai: AiRoutes
 }
 
 /** A running cloud: where it is, and what a test may do behind the app's back. */
@@ -89,6 +97,8 @@ export class Cloud {
   readonly #store: Store
   readonly #accounts: Accounts
   readonly #signIn: SignIn
+  readonly #clock: ServerClock
+  readonly #ai: AiRoutes
 
   constructor(config: CloudConfig, stop: () => Promise<void>, services: Services) {
     this.config = config
@@ -98,6 +108,8 @@ export class Cloud {
     this.#store = services.store
     this.#accounts = services.accounts
     this.#signIn = services.signIn
+    this.#clock = services.clock
+    this.#ai = services.ai
   }
 
   /** The configuration as the app reads it from its environment. */
@@ -185,6 +197,31 @@ export class Cloud {
     this.#store.transaction(() =>
       this.#store.run(`DELETE FROM ${checked(table)} WHERE user_id = ? AND id = ?`, owner, id),
     )
+  }
+
+  /** Moves the API server's clock on. */
+  passTime(ms: number) {
+    this.#clock.pass(ms)
+  }
+
+  /** Sets this month's AI credits. */
+  setCredits(email: string, credits: { limit?: number; used?: number }) {
+    this.#ai.setCredits(this.account(email).id, credits)
+  }
+
+  /** The AI requests that the account has paid for, oldest first. */
+  charges(email: string) {
+    return this.#ai.charges(this.account(email).id)
+  }
+
+  /** Withdraws an AI feature, turns it off or changes its price; what isn't given is as at the start. */
+  setFeature(path: AiFeature, settings: Partial<FeatureSettings>) {
+    this.#ai.setFeature(path, settings)
+  }
+
+  /** Backgrounds stay pending until the returned function is called; given an error text, they fail. */
+  holdBackgrounds() {
+    return this.#ai.holdBackgrounds()
   }
 
   closeAccount(email: string) {

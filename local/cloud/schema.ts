@@ -1,3 +1,5 @@
+import { AI_SCHEMA } from './ai/credits.ts'
+
 /** How PostgreSQL would refuse what the tables below refuse; the app tells these classes apart. */
 export const SQLSTATES: Record<string, string> = {
   SQLITE_CONSTRAINT_NOTNULL: '23502',
@@ -261,6 +263,7 @@ const noteChange = (table: PlannerTable, event: string, row: string) => `
 /** Everything the cloud keeps. The key of a shared row begins with its owner, so accounts can't meet in one. */
 export const SCHEMA = `
   ${OWN_STATE}
+  ${AI_SCHEMA}
   ${SYNC_STATE}
   ${PLANNER_TABLES.map(
     table => `
