@@ -1,8 +1,8 @@
 // Sets up what is missing, once. Runs on whatever Node the machine has, before anything is installed: plain
 // JavaScript, no imports of ours.
 import { execFileSync, execSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { delimiter, join, resolve } from 'node:path'
 
 const run = command => execSync(command, { stdio: 'inherit' })
 const read = file => {
@@ -13,10 +13,28 @@ const read = file => {
   }
 }
 
+const windows = process.platform === 'win32'
+/** The pinned Node has no package for Windows on ARM; there the machine's own has to do. */
+const ownNode = windows && process.arch === 'arm64'
+/** Where this very Node waits while the packages are replaced. */
+const SET_ASIDE = '.node-in-use.exe'
+
+if (ownNode && Number.parseInt(process.versions.node, 10) < 24) {
+  console.error(`On Windows on ARM, Orvanel needs Node 24 or later; this is Node ${process.versions.node}.`)
+  process.exit(1)
+}
+
+rmSync(SET_ASIDE, { force: true })
 const lock = read('package-lock.json')
 if (read('node_modules/.installed') !== lock) {
+  console.log('Installing packages …')
+  // Windows can't delete a running program, but can move it; npm scripts run on the Node in node_modules.
+  if (windows && process.execPath.startsWith(resolve('node_modules'))) renameSync(process.execPath, SET_ASIDE)
   // The database driver ships its binaries, and its install script would compile it all the same: only `node` runs one.
-  run('npm ci --ignore-scripts --no-audit --no-fund --loglevel=error && npm rebuild node --loglevel=error')
+  npm('ci --ignore-scripts --no-audit --no-fund')
+  if (!ownNode) npm('rebuild node')
+  // That leaves a second link to the same binary here, which couldn't be deleted while it runs either.
+  rmSync('node_modules/node/node_modules', { recursive: true, force: true })
   writeFileSync('node_modules/.installed', lock)
 }
 
@@ -35,6 +53,12 @@ if (process.platform === 'linux') {
     console.error(`Orvanel needs ${missing.join(' and ')} on this machine: ${how}`)
     if (missing.includes('chromium')) process.exit(1)
   }
+}
+
+/** npm, on the Node that the user started it with. */
+function npm(command) {
+  const { npm_node_execpath: node, npm_execpath: script } = process.env
+  run(`${node && script ? `"${node}" "${script}"` : 'npm'} ${command} --loglevel=error`)
 }
 
 function isThere(...names) {

@@ -3,7 +3,7 @@ import { posed } from './local/desktop/pose.ts'
 
 // Gives tests the stand-in for the module "electron". It must stay the only copy: no alias, no transform.
 const desktop = {
-  execArgv: ['--import', `${import.meta.dirname}/local/desktop/hook.ts`],
+  execArgv: ['--import', new URL('./local/desktop/hook.ts', import.meta.url).href],
   server: { deps: { external: [/\/local\/desktop\/.*(?<!\.test)\.ts$/] } },
 }
 

@@ -1,8 +1,10 @@
 // The bundles of the app: its windows, the main process, its database threads, and the bridge to the windows.
-// Does nothing when no source has changed since the last time.
+// Writes into dist/, or the folder named as its argument. Does nothing when no source has changed since the last time.
 import { readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
+import { licenses } from './licenses.ts'
 
 // Whoever builds, a test runner included, gets the app as it is shipped: React's checks for developers are slow.
 process.env.NODE_ENV = 'production'
@@ -10,6 +12,8 @@ process.env.NODE_ENV = 'production'
 /** On a busy machine the bundler would report how long each plugin took. */
 const checks = { pluginTimings: false }
 const common = { configFile: false as const, logLevel: 'warn' as const }
+
+const dist = resolve(process.argv[2] ?? 'dist')
 
 /** The sign-in configuration of a release, as JSON; without one the app reads it from its environment. */
 const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
@@ -21,7 +25,7 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
     define: { ORVANEL_AUTH_CONFIG: signInConfig },
     build: {
       ssr: entry,
-      outDir,
+      outDir: join(dist, outDir),
       emptyOutDir: true,
       minify: false,
       rollupOptions: {
@@ -33,13 +37,13 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
     },
   })
 
-const stamp = 'dist/built'
+const stamp = join(dist, 'built')
 const started = new Date()
 const sources = ['build', 'main', 'renderer', 'shared', 'window-api', 'package-lock.json']
 if (newest(sources) < changed(stamp) && readFileSync(stamp, 'utf8') === signInConfig) process.exit()
 rmSync(stamp, { force: true })
 
-await Promise.all([
+const bundles = await Promise.all([
   build({
     ...common,
     root: 'renderer',
@@ -47,17 +51,23 @@ await Promise.all([
     plugins: [react()],
     // The content policy takes pictures from data addresses, but no fonts.
     build: {
-      outDir: '../dist/renderer',
+      outDir: join(dist, 'renderer'),
       emptyOutDir: true,
       assetsInlineLimit: 0,
       chunkSizeWarningLimit: 5000,
       rollupOptions: { checks },
     },
   }),
-  node('main/main.ts', 'dist/main', 'es', 'main.js'),
-  node('main/sync/sync-worker.ts', 'dist/sync', 'es', 'sync-worker.js'),
-  node('window-api/preload.ts', 'dist/preload', 'cjs', 'preload.cjs'),
+  node('main/main.ts', 'main', 'es', 'main.js'),
+  node('main/sync/sync-worker.ts', 'sync', 'es', 'sync-worker.js'),
+  node('window-api/preload.ts', 'preload', 'cjs', 'preload.cjs'),
 ])
+
+const modules = bundles
+  .flat()
+  .flatMap(bundle => ('output' in bundle ? bundle.output : []))
+  .flatMap(file => (file.type === 'chunk' ? file.moduleIds : []))
+writeFileSync(join(dist, 'licenses.txt'), licenses(modules))
 
 // A file saved during the build may have missed it.
 writeFileSync(stamp, signInConfig)

@@ -255,7 +255,7 @@ test('a second launch wakes the first and ends', async () => {
     [
       ...process.execArgv.filter(a => !a.startsWith('--im')),
       '--import',
-      join(import.meta.dirname, '../local/desktop/hook.ts'),
+      new URL('../local/desktop/hook.ts', import.meta.url).href,
       main,
       'hello',
     ],

@@ -14,13 +14,14 @@ const standIns: Record<string, ReturnType<typeof standIn>> = {
   electron: standIn('./electron.ts'),
   'electron-updater': standIn('./updater.ts'),
 }
-const bundle = new URL('../../dist/main/', import.meta.url).href
+/** The app's own code, in the checkout or in a packed app. */
+const isBundle = (url = '') => /(?<!node_modules.*)\/dist\/main\/[^/]+$/.test(url)
 const programs = standIn('./programs.ts')
 
 registerHooks({
   resolve(name, context, next) {
     if (standIns[name]) return standIns[name]
-    if (name === 'node:child_process' && context.parentURL?.startsWith(bundle)) return programs
+    if (name === 'node:child_process' && isBundle(context.parentURL)) return programs
     const found = next(name, context)
     // Vitest asks for packages by the path of their file.
     const inPackage = /\/node_modules\/(electron|electron-updater)\//.exec(found.url)?.[1]
@@ -28,7 +29,7 @@ registerHooks({
   },
   load(url, context, next) {
     const loaded = next(url, context)
-    if (!url.startsWith(bundle) || !loaded.source) return loaded
+    if (!isBundle(url) || !loaded.source) return loaded
     return { ...loaded, source: posed(String(loaded.source)) }
   },
 })

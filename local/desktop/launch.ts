@@ -4,7 +4,6 @@ import { once } from 'node:events'
 import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import type * as Layer from './electron.ts'
 
@@ -30,7 +29,8 @@ interface Call {
   reject(error: Error): void
 }
 
-const hook = fileURLToPath(new URL('./hook.ts', import.meta.url))
+// A URL: Node would take the drive letter of a Windows path for a scheme.
+const hook = new URL('./hook.ts', import.meta.url).href
 
 /** A running app. `await using app = await App.launch(…)` closes it at the end of the block. */
 export class App {

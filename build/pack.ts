@@ -1,0 +1,70 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { build, type CliOptions, type Configuration } from 'electron-builder'
+import type { ReleaseSettings } from './release-settings.ts'
+
+export type System = 'mac' | 'win'
+
+const root = join(import.meta.dirname, '..')
+
+/**
+ * Bundles the app with a release's settings and packs it into `output`; dist/ stays the development build. `options`
+ * go to electron-builder, their `config` on top of ours.
+ */
+export async function pack(
+  system: System,
+  settings: ReleaseSettings,
+  output: string,
+  options: CliOptions = {},
+): Promise<string[]> {
+  const bundles = join(output, 'bundles')
+  execFileSync(process.execPath, ['build/bundle.ts', bundles], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ORVANEL_AUTH_CONFIG: JSON.stringify(settings.signIn) },
+  })
+  const config = { ...configuration(system, settings, bundles, output), ...(options.config as Configuration) }
+  return build({ projectDir: root, [system]: [], publish: 'never', ...options, config })
+}
+
+function configuration(system: System, { feed }: ReleaseSettings, bundles: string, output: string) {
+  return {
+    appId: 'com.tavrin.orvanel',
+    directories: { output, buildResources: 'build' },
+    files: [
+      'package.json',
+      'build/icon.png', // the tray's
+      system === 'mac' ? 'native/macos' : 'native/windows.ps1',
+      '!node_modules/better-sqlite3/{deps,src}',
+      '!node_modules/**/*.map',
+      ...OTHER_SYSTEMS_BINARIES[system].map(pattern => `!node_modules/${pattern}`),
+      { from: bundles, to: 'dist', filter: ['*/**'] },
+    ],
+    // The system can neither load a library nor start a program from inside the archive.
+    asar: { smartUnpack: false },
+    asarUnpack: ['native/*', '**/*.{node,dylib,dll}'],
+    extraResources: [{ from: join(bundles, 'licenses.txt'), to: 'licenses.txt' }],
+    npmRebuild: false, // the driver ships its binaries
+    electronLanguages: ['ko', 'en'],
+    publish: { provider: 'generic', url: feed },
+    mac: {
+      // The updater installs from the zip.
+      target: ['dmg', 'zip'].map(target => ({ target, arch: ['arm64', 'x64'] })),
+      icon: 'build/icon.icns',
+      category: 'public.app-category.productivity',
+      // Hiding other apps asks System Events, which macOS allows only with the entitlement and this reason.
+      entitlements: 'build/entitlements.mac.plist',
+      entitlementsInherit: 'build/entitlements.mac.plist',
+      extendInfo: {
+        NSAppleEventsUsageDescription:
+          '세션을 시작할 때 다른 앱을 가립니다. Orvanel hides other apps when you start a session.',
+      },
+    },
+    win: { target: [{ target: 'nsis', arch: ['x64', 'arm64'] }], icon: 'build/icon.ico' },
+  } satisfies Configuration
+}
+
+const OTHER_SYSTEMS_BINARIES: Record<System, string[]> = {
+  mac: ['better-sqlite3/prebuilds/{linux,win32}*', '@powersync/node/lib/*.{so,dll}'],
+  win: ['better-sqlite3/prebuilds/{linux,darwin}*', '@powersync/node/lib/*.{so,dylib}'],
+}
