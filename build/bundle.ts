@@ -1,7 +1,9 @@
 // The bundles of the app: its windows, the main process, its database threads, and the bridge to the windows.
 // Writes into dist/, or the folder named as its argument. Does nothing when no source has changed since the last time.
+// With --screens it bundles only the windows, beside a running app.
 import { readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 import { licenses } from './licenses.ts'
@@ -13,7 +15,11 @@ process.env.NODE_ENV = 'production'
 const checks = { pluginTimings: false }
 const common = { configFile: false as const, logLevel: 'warn' as const }
 
-const dist = resolve(process.argv[2] ?? 'dist')
+const { values, positionals } = parseArgs({
+  options: { screens: { type: 'boolean' } },
+  allowPositionals: true,
+})
+const dist = resolve(positionals[0] ?? 'dist')
 
 /** The sign-in configuration of a release, as JSON; without one the app reads it from its environment. */
 const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
@@ -42,22 +48,29 @@ const started = new Date()
 const sources = ['build', 'main', 'renderer', 'shared', 'window-api', 'package-lock.json']
 if (newest(sources) < changed(stamp) && readFileSync(stamp, 'utf8') === signInConfig) process.exit()
 rmSync(stamp, { force: true })
+console.log(values.screens ? 'Building the screens …' : 'Building …')
+
+const screens = build({
+  ...common,
+  root: 'renderer',
+  base: './',
+  plugins: [react()],
+  // The content policy takes pictures from data addresses, but no fonts.
+  build: {
+    outDir: join(dist, 'renderer'),
+    emptyOutDir: true,
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 5000,
+    rollupOptions: { checks },
+  },
+})
+if (values.screens) {
+  await screens
+  process.exit()
+}
 
 const bundles = await Promise.all([
-  build({
-    ...common,
-    root: 'renderer',
-    base: './',
-    plugins: [react()],
-    // The content policy takes pictures from data addresses, but no fonts.
-    build: {
-      outDir: join(dist, 'renderer'),
-      emptyOutDir: true,
-      assetsInlineLimit: 0,
-      chunkSizeWarningLimit: 5000,
-      rollupOptions: { checks },
-    },
-  }),
+  screens,
   node('main/main.ts', 'main', 'es', 'main.js'),
   node('main/sync/sync-worker.ts', 'sync', 'es', 'sync-worker.js'),
   node('window-api/preload.ts', 'preload', 'cjs', 'preload.cjs'),

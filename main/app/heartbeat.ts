@@ -1,4 +1,5 @@
 import { type ProfileGate, runProfileWork } from '#main/ipc/profile-gate.ts'
+import { logFailure } from '#main/log.ts'
 import type { Services } from '#main/profile/services.ts'
 
 const RETRY_INTERVAL_MS = 5 * 60 * 1000
@@ -15,7 +16,7 @@ export function sweepOnce(services: Services): void {
     () => images.flushPurges(),
     () => projection.sweep(),
   ]
-  for (const sweep of sweeps) sweep().catch(() => {})
+  for (const sweep of sweeps) sweep().catch(logFailure('first sweep'))
 }
 
 /** Every five minutes: carries names along, writes the calendar, empties the trash. Skipped while the profile is left. */
@@ -35,5 +36,5 @@ export function startHeartbeat(
       images.flushPurges(),
     ])
   }
-  return setInterval(() => runProfileWork(gate, beat)?.catch(() => {}), RETRY_INTERVAL_MS)
+  return setInterval(() => runProfileWork(gate, beat)?.catch(logFailure('periodic sweep')), RETRY_INTERVAL_MS)
 }

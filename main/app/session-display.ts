@@ -1,4 +1,5 @@
 import type { ActivityService } from '#main/activity/activity-service.ts'
+import { logFailure } from '#main/log.ts'
 import type { RhythmService } from '#main/rhythms/rhythm-service.ts'
 import type { SessionService } from '#main/sessions/session-service.ts'
 import type { RhythmRun } from '#shared/records/rhythm.ts'
@@ -16,7 +17,7 @@ export function sessionDisplay({ sessions, rhythm, activity, show }: SessionDisp
   let latest = 0
   return async function refresh(): Promise<void> {
     activity.interrupt()
-    activity.tick().catch(() => {})
+    activity.tick().catch(logFailure('activity sample'))
     const refresh = ++latest
     try {
       const session = await sessions.active()

@@ -1,5 +1,6 @@
 import { powerMonitor } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
+import { logFailure } from '#main/log.ts'
 import type { Services } from '#main/profile/services.ts'
 import { wireSyncEvents } from '#main/sync/events.ts'
 
@@ -17,7 +18,7 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
 
   /** Boards and task states open once their first full set has arrived; that it has must be noted while it is so. */
   function recordSnapshots() {
-    veskCards.recordSnapshot().catch(() => {})
+    veskCards.recordSnapshot().catch(logFailure('card snapshot'))
     if (statesRecorded) return
     taskStates.list().then(
       () => {

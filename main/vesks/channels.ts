@@ -2,6 +2,7 @@ import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { CalendarLedger } from '#main/calendar/ledger/ledger.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
+import { logFailure } from '#main/log.ts'
 import type { SessionNameService } from '#main/sessions/session-name-service.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { ResourceView, WorkspaceView } from '#shared/records/workspace.ts'
@@ -50,7 +51,7 @@ export function veskChannels({
     const renamed = await renaming
     try {
       await sessionNames.sweep()
-      sync.sweepEdits().catch(() => {})
+      sync.sweepEdits().catch(logFailure('ledger edit sweep'))
     } catch (error) {
       console.error('[orvanel] 세션 이름을 따라가지 못했습니다:', error)
     }
