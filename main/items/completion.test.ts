@@ -21,11 +21,11 @@ test.each([
   ['완료 후 90일', '2027-01-01', '2026-05-31'],
 ])('a task that repeats %s and was due %s comes round on %s', async (recur, dueDate, next) => {
   const { id } = await app.addTask('운동', { recur, dueDate, workspaceId: vesk, stateId: 's' })
-  const room = await app.items.toggle(id)
-  expect(room).toMatchObject({ open: [], doneToday: [{ id, done: true, dueDate: next, stateId: null }] })
+  const lists = await app.items.toggle(id)
+  expect(lists).toMatchObject({ open: [], doneToday: [{ id, done: true, dueDate: next, stateId: null }] })
   expect(await app.stored(id)).toMatchObject({ done: false })
 
-  expect(await app.items.toggle(id)).toEqual(room)
+  expect(await app.items.toggle(id)).toEqual(lists)
   app.pass(DAY)
   expect(await app.items.listRoom(vesk)).toMatchObject({ open: [{ id, done: false }], doneToday: [] })
   expect(await app.repo.completions(id)).toMatchObject([{ round: '2026-03-02' }])
