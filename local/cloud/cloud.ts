@@ -3,7 +3,7 @@ import { type AiFeature, AiRoutes, type FeatureSettings } from './ai/ai-routes.t
 import { ApiServer } from './api-server.ts'
 import { databaseApi } from './database-api.ts'
 import { Faults } from './faults.ts'
-import { type Call, type Listening, listen, Refused } from './http.ts'
+import { type Call, type Listening, listen, Refused, withoutProxy } from './http.ts'
 import { Objects } from './objects.ts'
 import { PLANNER_TABLES, type PlannerTable } from './schema.ts'
 import { ServerClock } from './server-clock.ts'
@@ -114,15 +114,12 @@ export class Cloud {
 
   /** The configuration as the app reads it from its environment. */
   get environment(): Record<string, string> {
-    // The sync client would send even this machine's own addresses through a proxy.
-    const direct = [process.env.no_proxy ?? process.env.NO_PROXY, '127.0.0.1'].filter(Boolean).join(',')
     return {
       ORVANEL_SUPABASE_URL: this.config.url,
       ORVANEL_SUPABASE_PUBLISHABLE_KEY: this.config.publishableKey,
       ORVANEL_POWERSYNC_URL: this.config.powersyncUrl,
       ORVANEL_API_URL: this.config.apiUrl,
-      NO_PROXY: direct,
-      no_proxy: direct,
+      ...withoutProxy(),
     }
   }
 

@@ -1,5 +1,6 @@
-import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
 import type { Faults } from './faults.ts'
 
 /** One request as the services see it: read whole, its path apart from its query. */
@@ -36,35 +37,48 @@ export interface Listening {
   stop(): Promise<void>
 }
 
-export async function listen(service: Service, port: number, faults: Faults): Promise<Listening> {
+/** Told of every call as it arrives; what it returns is told of the answer. */
+export type Watcher = (call: Call) => (answer: Answer) => void
+
+export async function listen(
+  service: Service,
+  port: number,
+  faults: Faults,
+  watch?: Watcher,
+): Promise<Listening> {
   let origin = ''
-  const server = createServer(async (request, response) => {
-    const chunks: Buffer[] = []
-    try {
-      for await (const chunk of request) chunks.push(chunk)
-    } catch {
-      return
-    }
+  async function serve(request: IncomingMessage, response: ServerResponse) {
+    const body = await buffer(request).catch(() => undefined)
+    if (!body || faults.offline) return void response.destroy()
     // A page of another site can reach a port of this machine under a name of its own, but not this header.
     if (request.headers.host !== new URL(origin).host) return send(response, { status: 421 })
+    const url = URL.parse(request.url ?? '/', origin)
+    if (!url) return send(response, { status: 400 })
 
-    const url = new URL(request.url ?? '/', origin)
     const call: Call = {
       method: request.method ?? 'GET',
       path: url.pathname,
       query: url.searchParams,
       headers: request.headers,
-      body: Buffer.concat(chunks),
+      body,
       response,
     }
-    const fault = faults.take(call.path)
+    const answered = watch?.(call)
+    const fault = faults.take(call)
     await fault?.before?.()
     if (response.destroyed) return
     const answer = fault?.answer ?? (await answerOf(service, call))
+    if (answer !== 'streaming') answered?.(answer)
     if (fault?.drop) response.destroy()
     else if (answer !== 'streaming') send(response, answer)
     fault?.done?.()
-  })
+  }
+  const server = createServer((request, response) =>
+    serve(request, response).catch(error => {
+      console.error('[local cloud]', error)
+      response.destroy()
+    }),
+  )
   await new Promise<void>((done, fail) => {
     server.once('error', fail).listen(port, '127.0.0.1', done)
   })
@@ -93,6 +107,16 @@ export function json(call: Call): unknown {
 export function fields(call: Call): Record<string, unknown> {
   const value = json(call)
   return value && typeof value === 'object' && !Array.isArray(value) ? { ...value } : {}
+}
+
+/** A browser names the site whose page sends a form; other programs name none. */
+export const isFromAnotherSite = ({ headers }: Call) =>
+  headers.origin !== undefined && headers.origin !== `http://${headers.host}`
+
+/** Environment variables that keep requests to this machine away from a proxy, which some clients would use. */
+export function withoutProxy(): Record<string, string> {
+  const direct = [process.env.no_proxy ?? process.env.NO_PROXY, '127.0.0.1'].filter(Boolean).join(',')
+  return { NO_PROXY: direct, no_proxy: direct }
 }
 
 async function answerOf(service: Service, call: Call): Promise<Answer | 'streaming'> {

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { Account, Accounts } from './accounts.ts'
-import { type Answer, type Call, fields, Refused } from './http.ts'
+import { type Answer, type Call, fields, isFromAnotherSite, Refused } from './http.ts'
 import { signInPage } from './sign-in-page.ts'
 import type { Store } from './store.ts'
 
@@ -55,7 +55,8 @@ export class SignIn {
       headers: {
         'content-type': 'text/html; charset=utf-8',
         'cache-control': 'no-store',
-        'referrer-policy': 'no-referrer',
+        // With "no-referrer", the browser would not name this page as the origin of its own form.
+        'referrer-policy': 'same-origin',
         // The form's answer leads on to the app's own port, which the browser checks as well.
         'content-security-policy':
           "default-src 'none'; style-src 'unsafe-inline'; form-action 'self' http://127.0.0.1:*",
@@ -64,6 +65,7 @@ export class SignIn {
   }
 
   #choose(call: Call): Answer {
+    if (isFromAnotherSite(call)) throw refused(403, 'validation_failed', 'The form came from another site')
     const back = returnAddress(call)
     const chosen = new URLSearchParams(call.body.toString())
     if (chosen.has('cancel')) {

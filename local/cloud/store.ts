@@ -1,65 +1,19 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import { SCHEMA } from './schema.ts'
+import { Sqlite } from './sqlite.ts'
 
-export type Value = string | number | null | Buffer
-export type Row = Record<string, string | number | null>
+export type { Row, Value } from './sqlite.ts'
 
-/** The one file behind every service of the cloud. What a commit has answered is on the disk. */
-export class Store {
+/** The one file behind every service of the cloud. */
+export class Store extends Sqlite {
   readonly secret: string
-  readonly #db: Database.Database
-  readonly #statements = new Map<string, Database.Statement<Value[]>>()
-  readonly #afterCommit: (() => void)[] = []
 
   constructor(folder: string) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    this.#db = new Database(join(folder, 'cloud.sqlite'))
-    // A sync client deletes what the server no longer lists, so not even a power cut may take a commit back.
-    this.#db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;')
-    this.#db.exec(SCHEMA)
+    super({ folder, name: 'cloud.sqlite' }, SCHEMA)
     this.run(
       "INSERT OR IGNORE INTO settings (key, value) VALUES ('secret', ?)",
       randomBytes(32).toString('hex'),
     )
     this.secret = String(this.get("SELECT value FROM settings WHERE key = 'secret'")?.value)
-  }
-
-  run(sql: string, ...values: Value[]): number {
-    return this.#statement(sql).run(...values).changes
-  }
-
-  get<Found = Row>(sql: string, ...values: Value[]): Found | undefined {
-    return this.#statement(sql).get(...values) as Found | undefined
-  }
-
-  all<Found = Row>(sql: string, ...values: Value[]): Found[] {
-    return this.#statement(sql).all(...values) as Found[]
-  }
-
-  /** All or nothing; whoever asked by `onCommit` hears of it once it stands. */
-  transaction<Result>(work: () => Result): Result {
-    const result = this.#db.transaction(work).immediate()
-    for (const listener of this.#afterCommit) listener()
-    return result
-  }
-
-  onCommit(listener: () => void) {
-    this.#afterCommit.push(listener)
-  }
-
-  close() {
-    this.#db.close()
-  }
-
-  #statement(sql: string) {
-    let statement = this.#statements.get(sql)
-    if (!statement) {
-      statement = this.#db.prepare<Value[]>(sql)
-      this.#statements.set(sql, statement)
-    }
-    return statement
   }
 }

@@ -1,0 +1,203 @@
+import { Faults } from '../cloud/faults.ts'
+import { type Answer, type Call, json, listen, withoutProxy } from '../cloud/http.ts'
+import { GoogleAccount } from './account.ts'
+import { type Behaviour, CALENDAR_API, CalendarApi, decoded } from './calendar-api.ts'
+import { Calendars } from './calendars.ts'
+import { notFound } from './errors.ts'
+import { Events } from './events.ts'
+import { CLIENT_ID, OAuth, readConsentRequest } from './oauth.ts'
+import { fullScope, SCOPES, type Scope } from './scopes.ts'
+import { GoogleStore } from './store.ts'
+
+const GOOGLE_ORIGINS = /^https:\/\/(accounts\.google|(oauth2|openidconnect|www)\.googleapis)\.com(?=\/)/
+const USUAL_ACCOUNT = 'haneul@example.com'
+
+export interface GoogleOptions {
+  /** Where the data is kept; in memory without one. */
+  folder?: string
+  port?: number
+  /** Whether `requests` is kept, which grows without end. */
+  logsRequests?: boolean
+}
+
+export interface LoggedRequest {
+  method: string
+  path: string
+  query: Record<string, string>
+  body?: unknown
+  ifMatch?: string
+  /** Missing until it is answered. */
+  status?: number
+}
+
+export interface ConsentChoices {
+  /** The account that was hinted at, or else the usual one, when none is named. */
+  email?: string
+  untick?: Scope[]
+  refuse?: boolean
+  /** Sent back in place of the client's own. */
+  state?: string
+  withoutRefreshToken?: boolean
+}
+
+/** Starts the stand-in for Google's sign-in and Calendar API on this machine. */
+export async function startGoogle(options: GoogleOptions = {}): Promise<Google> {
+  const google = new Google(options.folder)
+  await google.listen(options)
+  return google
+}
+
+/** The stand-in: where it is, and what a test may do behind the app's back. */
+export class Google {
+  origin = ''
+  readonly faults = new Faults()
+  readonly requests: LoggedRequest[] = []
+  readonly #store: GoogleStore
+  readonly #calendars: Calendars
+  readonly #events: Events
+  readonly #oauth: OAuth
+  readonly #api: CalendarApi
+  #stopListening = async () => {}
+
+  constructor(folder?: string) {
+    this.#store = new GoogleStore(folder)
+    this.#calendars = new Calendars(this.#store)
+    this.#events = new Events(this.#store)
+    this.#oauth = new OAuth(this.#store, this.#calendars)
+    this.#api = new CalendarApi(this.#calendars, this.#events)
+  }
+
+  async listen({ port = 0, logsRequests = true }: GoogleOptions) {
+    const watch = logsRequests ? (call: Call) => this.#log(call) : undefined
+    try {
+      const { origin, stop } = await listen(call => this.#handle(call), port, this.faults, watch)
+      this.origin = origin
+      this.#stopListening = stop
+    } catch (error) {
+      this.#store.close()
+      throw error
+    }
+  }
+
+  async stop() {
+    await this.#stopListening()
+    this.#store.close()
+  }
+
+  [Symbol.asyncDispose]() {
+    return this.stop()
+  }
+
+  get client() {
+    return { clientId: CLIENT_ID, clientSecret: this.#store.clientSecret }
+  }
+
+  /** The configuration as the app reads it from its environment. */
+  get environment(): Record<string, string> {
+    return {
+      GOOGLE_CLIENT_ID: this.client.clientId,
+      GOOGLE_CLIENT_SECRET: this.client.clientSecret,
+      ORVANEL_GOOGLE_ORIGIN: this.origin,
+      ...withoutProxy(),
+    }
+  }
+
+  /** Sends here what is addressed to Google. */
+  readonly fetch = (address: string | URL | Request, init?: RequestInit): Promise<Response> =>
+    address instanceof Request
+      ? fetch(new Request(this.#ownAddress(address.url), address), init)
+      : fetch(this.#ownAddress(String(address)), init)
+
+  set pages(paging: Behaviour['pages']) {
+    this.#api.behaviour.pages = paging
+  }
+
+  /** What a PATCH of a deleted event answers; with 200 the event stays cancelled. */
+  set patchOfDeleted(status: Behaviour['patchOfDeleted']) {
+    this.#api.behaviour.patchOfDeleted = status
+  }
+
+  set offline(offline: boolean) {
+    this.faults.offline = offline
+  }
+
+  /** Seconds that access tokens issued from now on last. */
+  set tokenLifetime(seconds: number) {
+    this.#oauth.tokenLifetime = seconds
+  }
+
+  get isEmpty(): boolean {
+    return !this.#calendars.people().length
+  }
+
+  /** The account of an address, made when there is none. */
+  account(
+    email = USUAL_ACCOUNT,
+    { timeZone = 'Asia/Seoul', name = email.split('@')[0]! } = {},
+  ): GoogleAccount {
+    this.#calendars.signUp(email, name, timeZone)
+    return new GoogleAccount(email, this.#calendars, this.#events)
+  }
+
+  /** Does what a person does in the browser, and answers the page that the client shows afterwards. */
+  async consent(address: string, choices: ConsentChoices = {}): Promise<Response> {
+    const page = new URL(this.#ownAddress(address))
+    if (choices.state !== undefined) page.searchParams.set('state', choices.state)
+    if (choices.withoutRefreshToken) page.searchParams.delete('access_type')
+    const { email } = this.account(choices.email ?? page.searchParams.get('login_hint') ?? undefined)
+    const form = new URLSearchParams({ email, ...(choices.refuse && { cancel: '1' }) })
+    for (const scope of readConsentRequest(page.searchParams).scopes) {
+      if (!choices.untick?.includes(scope)) form.append('scope', scope)
+    }
+    return fetch(page, { method: 'POST', body: form })
+  }
+
+  /** The tokens that a consent would end in. */
+  grant(email = USUAL_ACCOUNT, scopes: readonly Scope[] = SCOPES) {
+    return this.#oauth.grant({ email: this.account(email).email, scope: scopes.map(fullScope).join(' ') })
+  }
+
+  /** Access tokens issued so far are refused; they can be refreshed. */
+  expireTokens(email = USUAL_ACCOUNT) {
+    this.#oauth.expireTokens(email)
+  }
+
+  /** As when the user takes the app's access away in their Google account. */
+  revoke(email = USUAL_ACCOUNT) {
+    this.#oauth.revoke(email)
+  }
+
+  #handle(call: Call): Answer {
+    if (call.path.startsWith(`${CALENDAR_API}/`)) return this.#api.handle(call, this.#oauth.bearer(call))
+    switch (`${call.method} ${call.path}`) {
+      case 'GET /o/oauth2/v2/auth':
+        return this.#oauth.page(call)
+      case 'POST /o/oauth2/v2/auth':
+        return this.#oauth.decide(call)
+      case 'POST /token':
+        return this.#oauth.token(call)
+      case 'GET /v1/userinfo':
+        return this.#oauth.userinfo(call)
+    }
+    throw notFound()
+  }
+
+  #log(call: Call) {
+    const isForm = call.headers['content-type']?.startsWith('application/x-www-form-urlencoded')
+    const logged: LoggedRequest = {
+      method: call.method,
+      path: decoded(call.path),
+      query: Object.fromEntries(call.query),
+      body: isForm ? Object.fromEntries(new URLSearchParams(call.body.toString())) : json(call),
+      ifMatch: call.headers['if-match'],
+    }
+    this.requests.push(logged)
+    return ({ status }: Answer) => {
+      logged.status = status
+    }
+  }
+
+  #ownAddress(address: string): string {
+    return address.replace(GOOGLE_ORIGINS, this.origin)
+  }
+}
