@@ -1410,6 +1410,8 @@ export const en = {
   'errors.accountSignInIsNotConfiguredYet': 'Account sign-in is not configured yet.',
   'errors.aIVeskSuggestionsAreNotAvailableYetYouCan':
     'AI Vesk suggestions are not available yet. You can choose a Vesk yourself.',
+  'errors.allowAllGoogleCalendarPermissions':
+    'Allow all permissions to read and edit Google events. An existing connection is kept.',
   'errors.allowBothGoogleAccountVerificationAndPermissionToRead':
     'Allow both Google account verification and permission to read and edit events.',
   'errors.anActivityObservationIsAlreadyInProgress': 'An activity observation is already in progress.',
@@ -1481,6 +1483,7 @@ export const en = {
     'Collection stopped because the activity settings could not be read. Check your exclusions and save the settings again.',
   'errors.connectAndVerifyTheAccountUsedForRecordsAnd':
     'Connect and verify the account used for records and plans first.',
+  'errors.connectGoogleEventsFirst': 'Connect access to your Google events first.',
   'errors.couldNotAddTheImage': 'Could not add the image.',
   'errors.couldNotCheckTheServerCalendarConnection': 'Could not check the server Calendar connection.',
   'errors.couldNotCompleteTheCalendarSearchTryAgain': 'Could not complete the Calendar search. Try again.',
@@ -1498,9 +1501,13 @@ export const en = {
   'errors.couldNotFindTheSourceNote': 'Could not find the source note.',
   'errors.couldNotFindTheVesk': 'Could not find the Vesk.',
   'errors.couldNotFinishConnectingGoogleTryAgain': 'Could not finish connecting Google. Try again.',
+  'errors.couldNotIdentifyTheConnectedGoogleAccount':
+    'Could not identify the connected Google Calendar account.',
+  'errors.couldNotOpenTheBrowserForGoogleSignIn': 'Could not open the browser for Google sign-in.',
   'errors.couldNotOpenTheSignInCallbackPort': 'Could not open the sign-in callback port.',
   'errors.couldNotOpenYourBrowserForSignIn': 'Could not open your browser for sign-in.',
   'errors.couldNotPrepareAccountDeletion': 'Could not prepare account deletion.',
+  'errors.couldNotReachGoogle': 'Could not reach Google. Check your internet connection and try again.',
   'errors.couldNotReadActivityTheTimerIsStillRunning': 'Could not read activity. The timer is still running.',
   'errors.couldNotReadCalendar': 'Could not read Calendar.',
   'errors.couldNotReadTheActiveRhythm': 'Could not read the active rhythm.',
@@ -1562,6 +1569,8 @@ export const en = {
   'errors.enterUpTo200Guests': 'Enter up to 200 guests.',
   'errors.findingAICandidates': 'Finding AI candidates.',
   'errors.finishConnectingTheGoogleAccountFirst': 'Finish connecting the Google account first.',
+  'errors.finishOrCancelTheGoogleConnectionInProgress':
+    'Finish or cancel the Google connection in progress first.',
   'errors.finishSwitchingAccountsFirst': 'Finish switching accounts first.',
   'errors.finishTheOpenTaskExtractionDraftsFirst': 'Finish the open task extraction drafts first.',
   'errors.finishThePendingChangeToThisSeriesFirst': 'Finish the pending change to this series first.',
@@ -1642,6 +1651,8 @@ export const en = {
   'errors.priorityConditionsCannotBeSavedInAViewYet': "Priority conditions can't be saved in a view yet.",
   'errors.reconnectThisGoogleAccount': 'Reconnect this Google account.',
   'errors.reconnectUsingTheSelectedGoogleAccount': 'Reconnect using the selected Google account.',
+  'errors.reconnectWithTheGoogleAccountConnectedBefore':
+    'Reconnect with the Google account you connected before.',
   'errors.recurringTasksCannotHaveAHorizon': 'Recurring tasks cannot have a horizon.',
   'errors.requestANewSuggestion': 'Request a new suggestion.',
   'errors.resumeGuidanceIsBeingGenerated': 'Resume guidance is being generated.',
@@ -1713,6 +1724,7 @@ export const en = {
   'errors.theFullGuestListIsUnavailableSoItCannot':
     'The full guest list is unavailable, so it cannot be changed.',
   'errors.theGoogleAccountConnectionIsInvalid': 'The Google account connection is invalid.',
+  'errors.theGoogleConnectionExpiredConnectAgain': 'The Google connection has expired. Connect again.',
   'errors.theNoteCategoryChangedReviewItBeforeTryingAgain':
     'The note category changed. Review it before trying again.',
   'errors.theOriginalRecurringEventWasNotFoundRefreshThe':

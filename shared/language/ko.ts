@@ -1370,6 +1370,8 @@ export const ko = {
   'errors.accountSignInIsNotConfiguredYet': '회원 로그인이 아직 설정되지 않았습니다',
   'errors.aIVeskSuggestionsAreNotAvailableYetYouCan':
     'AI 베스크 추천을 아직 사용할 수 없습니다. 베스크는 직접 고를 수 있습니다',
+  'errors.allowAllGoogleCalendarPermissions':
+    'Google 일정 읽기·편집 권한을 모두 허용하세요. 기존 연결은 유지됩니다',
   'errors.allowBothGoogleAccountVerificationAndPermissionToRead':
     'Google 계정 확인과 일정 읽기·편집 권한을 모두 허용하세요',
   'errors.anActivityObservationIsAlreadyInProgress': '활동 관찰이 진행 중입니다',
@@ -1438,6 +1440,7 @@ export const ko = {
   'errors.collectionStoppedBecauseTheActivitySettingsCouldNotBe':
     '활동 기록 설정을 읽지 못해 수집을 중지했습니다. 제외 목록을 확인하고 설정을 다시 저장하세요.',
   'errors.connectAndVerifyTheAccountUsedForRecordsAnd': '기록·계획 계정을 먼저 연결하고 확인하세요',
+  'errors.connectGoogleEventsFirst': 'Google 일정 접근을 먼저 연결하세요',
   'errors.couldNotAddTheImage': '이미지를 추가하지 못했습니다',
   'errors.couldNotCheckTheServerCalendarConnection': '서버 Calendar 상태를 확인하지 못했습니다',
   'errors.couldNotCompleteTheCalendarSearchTryAgain': 'Calendar 검색을 완료하지 못했습니다. 다시 시도하세요',
@@ -1455,9 +1458,12 @@ export const ko = {
   'errors.couldNotFindTheSourceNote': '원본 노트를 찾을 수 없습니다',
   'errors.couldNotFindTheVesk': '베스크를 찾을 수 없습니다',
   'errors.couldNotFinishConnectingGoogleTryAgain': 'Google 연결을 완료하지 못했습니다. 다시 시도하세요',
+  'errors.couldNotIdentifyTheConnectedGoogleAccount': '기존 Google Calendar 계정을 확인하지 못했습니다',
+  'errors.couldNotOpenTheBrowserForGoogleSignIn': 'Google 로그인 브라우저를 열 수 없습니다',
   'errors.couldNotOpenTheSignInCallbackPort': '로그인 콜백 포트를 열 수 없습니다',
   'errors.couldNotOpenYourBrowserForSignIn': '로그인 브라우저를 열 수 없습니다',
   'errors.couldNotPrepareAccountDeletion': '계정 삭제를 준비하지 못했습니다',
+  'errors.couldNotReachGoogle': 'Google에 연결하지 못했습니다. 인터넷 연결을 확인하고 다시 시도하세요',
   'errors.couldNotReadActivityTheTimerIsStillRunning': '활동을 읽지 못했습니다. 타이머는 계속 동작합니다.',
   'errors.couldNotReadCalendar': 'Calendar 조회에 실패했습니다',
   'errors.couldNotReadTheActiveRhythm': '실행 중인 리듬을 읽지 못했습니다',
@@ -1519,6 +1525,7 @@ export const ko = {
   'errors.enterUpTo200Guests': '참석자는 최대 200명까지 입력하세요',
   'errors.findingAICandidates': 'AI 후보를 찾고 있습니다',
   'errors.finishConnectingTheGoogleAccountFirst': 'Google 계정 연결을 먼저 마치세요',
+  'errors.finishOrCancelTheGoogleConnectionInProgress': '진행 중인 Google 연결을 먼저 마치거나 취소하세요',
   'errors.finishSwitchingAccountsFirst': '계정 전환을 먼저 마치세요',
   'errors.finishTheOpenTaskExtractionDraftsFirst': '열어 둔 할 일 꺼내기를 먼저 마치세요',
   'errors.finishThePendingChangeToThisSeriesFirst': '이 반복의 변경 마무리를 먼저 완료하세요',
@@ -1591,6 +1598,7 @@ export const ko = {
   'errors.priorityConditionsCannotBeSavedInAViewYet': '우선순위 조건은 아직 보기에 저장할 수 없습니다',
   'errors.reconnectThisGoogleAccount': '이 Google 계정을 다시 연결하세요',
   'errors.reconnectUsingTheSelectedGoogleAccount': '선택한 Google 계정으로 다시 연결하세요',
+  'errors.reconnectWithTheGoogleAccountConnectedBefore': '기존에 연결한 Google 계정으로 다시 연결하세요',
   'errors.recurringTasksCannotHaveAHorizon': '반복하는 작업은 지평에 둘 수 없습니다',
   'errors.requestANewSuggestion': '추천을 다시 확인하세요',
   'errors.resumeGuidanceIsBeingGenerated': '재개 안내를 생성 중입니다',
@@ -1658,6 +1666,7 @@ export const ko = {
     '전체 참석자 명단을 확인할 수 없어 이 반복은 Google Calendar에서 변경하세요',
   'errors.theFullGuestListIsUnavailableSoItCannot': '전체 참석자 명단을 확인할 수 없어 변경할 수 없습니다',
   'errors.theGoogleAccountConnectionIsInvalid': '잘못된 Google 계정 연결입니다',
+  'errors.theGoogleConnectionExpiredConnectAgain': 'Google 연결이 만료되었습니다. 다시 연결하세요',
   'errors.theNoteCategoryChangedReviewItBeforeTryingAgain': '노트 분류가 변경되었습니다. 다시 확인하세요',
   'errors.theOriginalRecurringEventWasNotFoundRefreshThe': '반복 원본을 찾을 수 없습니다. 새로고침하세요',
   'errors.thePlanCalendarWasNotFoundItWillBe': '계획 캘린더를 찾을 수 없습니다. 다음 작업에서 다시 만듭니다',

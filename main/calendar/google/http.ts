@@ -1,0 +1,105 @@
+import { CALENDAR_API, type Fetch, withTimeout } from './addresses.ts'
+import type { GooglePage } from './types.ts'
+
+/** Requests to the Google Calendar API with one account's token. */
+export class GoogleHttp {
+  private readonly auth: TokenSource
+  private readonly fetch: Fetch
+
+  constructor(auth: TokenSource, fetch: Fetch) {
+    this.auth = auth
+    this.fetch = fetch
+  }
+
+  /** Answers the JSON body, or nothing for 204. After a 401 it tries once more, with a refreshed token. */
+  async request<Answer = void>(method: string, path: string, options: RequestOptions = {}): Promise<Answer> {
+    options.signal?.throwIfAborted()
+    let response = await this.send(method, path, options, await this.auth.accessToken())
+    if (response.status === 401) {
+      await response.body?.cancel()
+      response = await this.send(method, path, options, await this.auth.accessToken(true))
+    }
+    if (!response.ok) throw await toHttpError(response)
+    return (response.status === 204 ? undefined : await response.json()) as Answer
+  }
+
+  /** The items of a listing, page by page. Google may send an empty page that isn't the last. */
+  async *pages<Item>(path: string, options: RequestOptions = {}): AsyncGenerator<Item[]> {
+    let pageToken: string | undefined
+    do {
+      const query = { ...options.query, pageToken }
+      const page = await this.request<GooglePage<Item>>('GET', path, { ...options, query })
+      yield page.items ?? []
+      pageToken = page.nextPageToken ?? undefined
+    } while (pageToken)
+  }
+
+  async list<Item>(path: string, options?: RequestOptions): Promise<Item[]> {
+    return (await Array.fromAsync(this.pages<Item>(path, options))).flat()
+  }
+
+  /** The first item that passes the test; the pages after it aren't read. */
+  async find<Item>(
+    path: string,
+    options?: RequestOptions,
+    test: (item: Item) => boolean = () => true,
+  ): Promise<Item | undefined> {
+    for await (const items of this.pages<Item>(path, options)) {
+      const found = items.find(test)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  private send(method: string, path: string, options: RequestOptions, token: string): Promise<Response> {
+    const { query, body, headers, signal } = options
+    return this.fetch(`${CALENDAR_API}${path}${queryText(query)}`, {
+      method,
+      headers: {
+        ...headers,
+        authorization: `Bearer ${token}`,
+        ...(body !== undefined && { 'content-type': 'application/json' }),
+      },
+      body: JSON.stringify(body),
+      signal: withTimeout(signal),
+    })
+  }
+}
+
+export interface TokenSource {
+  /** `force` asks for a new token even when the present one hasn't expired. */
+  accessToken(force?: boolean): Promise<string>
+}
+
+export interface RequestOptions {
+  /** Undefined values are left out; a list repeats its name. */
+  query?: Record<string, string | number | boolean | string[] | undefined>
+  body?: unknown
+  headers?: Record<string, string>
+  signal?: AbortSignal
+}
+
+export class HttpError extends Error {
+  readonly status: number
+
+  constructor(status: number, message = `Google Calendar HTTP ${status}`) {
+    super(message)
+    this.status = status
+  }
+}
+
+export const hasStatus = (error: unknown, ...statuses: number[]): boolean =>
+  error instanceof HttpError && statuses.includes(error.status)
+
+async function toHttpError(response: Response): Promise<HttpError> {
+  const body = (await response.json().catch(() => null)) as { error?: { message?: string } } | null
+  return new HttpError(response.status, body?.error?.message || undefined)
+}
+
+function queryText(query: RequestOptions['query'] = {}): string {
+  const params = new URLSearchParams()
+  for (const [name, values] of Object.entries(query)) {
+    for (const value of [values ?? []].flat()) params.append(name, String(value))
+  }
+  return params.size > 0 ? `?${params}` : ''
+}

@@ -1,0 +1,150 @@
+import { localInput } from '#shared/dates/wall-clock.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
+import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
+import type { Fetch } from '../google/addresses.ts'
+import { AppCalendar, isLive, PLAN_CALENDAR } from '../google/app-calendar.ts'
+import { GoogleHttp, type RequestOptions, type TokenSource } from '../google/http.ts'
+import { eventPath, eventsPath } from '../google/paths.ts'
+import type { EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
+import { itemBody, itemSpan, localStamp } from './item-event.ts'
+import type { PlanClient, PlanRuleSpec } from './plan-client.ts'
+import type { ProjectionSpec } from './projection-spec.ts'
+import { firstDate, isRRule, parseWeeklyRRule, toWeeklyRRule } from './weekly-rule.ts'
+
+export interface GooglePlanClientDeps {
+  auth: TokenSource
+  kv: KeyValueStore
+  fetch: Fetch
+  /** The zone in which rules and the times of tasks are written and read. */
+  timeZone: string
+}
+
+/** The plan calendar in Google: one series for each weekly rule, one event for each dated task and timebox. */
+export class GooglePlanClient implements PlanClient {
+  private readonly http: GoogleHttp
+  private readonly calendar: AppCalendar
+  private readonly timeZone: string
+
+  constructor({ auth, kv, fetch, timeZone }: GooglePlanClientDeps) {
+    this.http = new GoogleHttp(auth, fetch)
+    this.timeZone = timeZone
+    this.calendar = new AppCalendar({
+      ...PLAN_CALENDAR,
+      http: this.http,
+      kv,
+      timeZone,
+      vanished: refusalText('thePlanCalendarWasNotFoundItWillBe'),
+    })
+  }
+
+  ensureCalendar(): Promise<string> {
+    return this.calendar.ensure()
+  }
+
+  async createRule(spec: PlanRuleSpec): Promise<string> {
+    return this.calendar.createEvent(await this.ensureCalendar(), this.ruleBody(spec, new Date(), []))
+  }
+
+  /** Changes the series in place and from its own first day, so that its past and its exceptions stay. */
+  async updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void> {
+    const calendarId = await this.ensureCalendar()
+    const path = eventPath(calendarId, ruleId)
+    const event = await this.calendar.guard(() => this.http.request<GoogleEvent>('GET', path))
+    if (!isLive(event) || !event.start?.dateTime) throw refusal('couldNotFindThePlan')
+    if (!parseWeeklyRRule(event.recurrence)) throw refusal('editThisRecurrenceOnTheCalendarScreen')
+
+    const exceptions = event.recurrence?.filter(line => !isRRule(line)) ?? []
+    const body = this.ruleBody(spec, event.start.dateTime, exceptions)
+    const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, body)
+    if (outcome !== 'changed') throw refusal('couldNotFindThePlan')
+  }
+
+  async deleteRule(ruleId: string): Promise<void> {
+    const path = eventPath(await this.ensureCalendar(), ruleId)
+    await this.calendar.guard(() => this.http.request('DELETE', path))
+  }
+
+  async listRules(): Promise<PlanRule[]> {
+    const events = await this.listTimedEvents({ maxResults: 250 } satisfies EventsQuery)
+    return events.flatMap(({ event, start, end }) => {
+      const weekdays = parseWeeklyRRule(event.recurrence)
+      if (!weekdays) return []
+      return {
+        id: event.id!,
+        workspaceId: event.extendedProperties?.private?.orvanelWorkspaceId ?? null,
+        title: event.summary ?? '',
+        weekdays,
+        startTime: timeOf(start, this.timeZone),
+        endTime: timeOf(end, this.timeZone),
+      }
+    })
+  }
+
+  async listBlocks(timeMin: string, timeMax: string): Promise<PlanBlock[]> {
+    const events = await this.listTimedEvents({
+      timeMin,
+      timeMax,
+      singleEvents: true,
+      orderBy: 'startTime',
+      maxResults: 100,
+    } satisfies EventsQuery)
+    return events.map(({ event, start, end }) => {
+      const properties = event.extendedProperties?.private ?? {}
+      return {
+        eventId: event.id!,
+        workspaceId: properties.orvanelWorkspaceId ?? null,
+        itemId: properties.orvanelTaskId ?? properties.orvanelItemId ?? null,
+        title: event.summary ?? '',
+        start,
+        end,
+      }
+    })
+  }
+
+  async createItemEvent(spec: ProjectionSpec): Promise<string> {
+    return this.calendar.createEvent(await this.ensureCalendar(), itemBody(spec, this.timeZone, false))
+  }
+
+  async updateItemEvent(eventId: string, spec: ProjectionSpec): Promise<boolean> {
+    const body = itemBody(spec, this.timeZone, true)
+    return (
+      (await this.calendar.changeEvent('PATCH', await this.ensureCalendar(), eventId, body)) === 'changed'
+    )
+  }
+
+  async deleteItemEvent(eventId: string): Promise<void> {
+    await this.calendar.changeEvent('DELETE', await this.ensureCalendar(), eventId)
+  }
+
+  async findItemEvent(key: string): Promise<string | null> {
+    return this.calendar.findEvent(await this.ensureCalendar(), 'orvanelItemId', key)
+  }
+
+  /** The live events of all pages, without those that last all day. */
+  private async listTimedEvents(query: RequestOptions['query']) {
+    const path = eventsPath(await this.ensureCalendar())
+    const events = await this.calendar.guard(() => this.http.list<GoogleEvent>(path, { query }))
+    return events.filter(isLive).flatMap(event => {
+      const [start, end] = [event.start?.dateTime, event.end?.dateTime]
+      return start && end ? { event, start, end } : []
+    })
+  }
+
+  /** The series begins on the first of its weekdays from the day of `from` on. */
+  private ruleBody(spec: PlanRuleSpec, from: string | Date, exceptions: string[]): GoogleEvent {
+    const { timeZone } = this
+    const { start, end } = itemSpan({ ...spec, date: firstDate(dateInZone(from, timeZone), spec.weekdays) })
+    return {
+      summary: spec.title,
+      start: { dateTime: localStamp(start), timeZone },
+      end: { dateTime: localStamp(end), timeZone },
+      recurrence: [toWeeklyRRule(spec.weekdays), ...exceptions],
+      extendedProperties: { private: { orvanelWorkspaceId: spec.workspaceId } },
+    }
+  }
+}
+
+export const dateInZone = (instant: string | Date, timeZone: string): string =>
+  localInput(instant, timeZone).slice(0, 10)
+
+export const timeOf = (dateTime: string, timeZone: string): string => localInput(dateTime, timeZone).slice(11)

@@ -1,0 +1,81 @@
+import type { Clock } from '#main/clock.ts'
+import { addDays, dateKey, toDate } from '#shared/dates/date-key.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { PlanBlock, PlanRule, PlanRuleInput } from '#shared/records/calendar.ts'
+import type { Workspace } from '#shared/records/workspace.ts'
+import { checkedId } from '../google/paths.ts'
+import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
+
+const TIME_RE = /^([01]\d|2[0-3]):[0-5]\d$/
+
+type Vesk = Pick<Workspace, 'id' | 'name'>
+
+export interface PlanServiceDeps {
+  /** The live vesks. */
+  workspaces: { get(id: string): Promise<Vesk | null>; list(): Promise<Vesk[]> }
+  client: PlanRuleClient
+  clock: Clock
+}
+
+/** Weekly plans of the vesks, and what the plan calendar holds for today. */
+export class PlanService {
+  private readonly deps: PlanServiceDeps
+
+  constructor(deps: PlanServiceDeps) {
+    this.deps = deps
+  }
+
+  async rules(): Promise<PlanRule[]> {
+    const rules = await this.deps.client.listRules()
+    const vesks = await this.deps.workspaces.list()
+    return rules.map(rule => ({ ...rule, workspaceId: resolve(vesks, rule.workspaceId, rule.title) }))
+  }
+
+  async createRule(input: PlanRuleInput): Promise<string> {
+    return this.deps.client.createRule(await this.toSpec(input))
+  }
+
+  async updateRule(ruleId: string, input: PlanRuleInput): Promise<void> {
+    await this.deps.client.updateRule(checkedId(ruleId), await this.toSpec(input))
+  }
+
+  async deleteRule(ruleId: string): Promise<void> {
+    await this.deps.client.deleteRule(checkedId(ruleId))
+  }
+
+  async today(): Promise<PlanBlock[]> {
+    const { client, clock, workspaces } = this.deps
+    const day = dateKey(clock.now())
+    const blocks = await client.listBlocks(toDate(day).toISOString(), toDate(addDays(day, 1)).toISOString())
+    const vesks = await workspaces.list()
+    return blocks
+      .map(block => ({
+        ...block,
+        // A task that happens to be named like a vesk doesn't belong to it.
+        workspaceId: resolve(vesks, block.workspaceId, block.itemId === null ? block.title : null),
+      }))
+      .sort((a, b) => Date.parse(a.start) - Date.parse(b.start))
+  }
+
+  private async toSpec(input: PlanRuleInput): Promise<PlanRuleSpec> {
+    return toRuleSpec(await this.deps.workspaces.get(input.workspaceId), input)
+  }
+}
+
+/** Checks a rule and names it after its vesk. An end before the start means a rule over midnight. */
+export function toRuleSpec(vesk: Vesk | null, input: PlanRuleInput): PlanRuleSpec {
+  if (!vesk) throw refusal('couldNotFindTheVesk')
+  const weekdays = [...new Set(input.weekdays)].sort((a, b) => a - b)
+  if (weekdays.length === 0) throw refusal('chooseAtLeastOneWeekday')
+  if (weekdays.some(day => !Number.isInteger(day) || day < 0 || day > 6)) throw refusal('theWeekdayIsInvalid')
+  const { startTime, endTime } = input
+  if (!TIME_RE.test(startTime) || !TIME_RE.test(endTime)) throw refusal('useHHMmForTheTime')
+  if (startTime === endTime) throw refusal('theStartAndEndTimesAreTheSame')
+  return { title: vesk.name, workspaceId: vesk.id, weekdays, startTime, endTime }
+}
+
+/** The vesk that an event names by its id, else by its title, as one made by hand in Google Calendar does. */
+export function resolve(vesks: Vesk[], workspaceId: string | null, title: string | null): string | null {
+  const vesk = vesks.find(({ id }) => id === workspaceId) ?? vesks.find(({ name }) => name === title?.trim())
+  return vesk?.id ?? null
+}

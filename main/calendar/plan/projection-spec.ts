@@ -1,0 +1,62 @@
+import type { Item } from '#shared/records/item.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+
+/** The event of a dated task: all day without a start time. */
+export interface ItemProjectionSpec {
+  itemId: string
+  workspaceId: string | null
+  title: string
+  date: string
+  startTime: string | null
+  endTime: string | null
+}
+
+export interface TimeboxProjectionSpec {
+  itemId: string
+  timeboxId: string
+  title: string
+  workspaceId: string | null
+  start: string
+  end: string
+}
+
+export type ProjectionSpec = ItemProjectionSpec | TimeboxProjectionSpec
+
+export type ProjectedTask = Pick<Item, 'id' | 'kind' | 'title' | 'workspaceId' | 'recur' | 'deletedAt'>
+export type ProjectedItem = ProjectedTask & Pick<Item, 'dueDate' | 'startTime' | 'endTime'>
+export type ProjectedTimebox = Pick<Timebox, 'id' | 'start' | 'end' | 'deletedAt'>
+
+/** The event that an item should have, or null. A finished task keeps its event. */
+export function itemSpec(item: ProjectedItem): ItemProjectionSpec | null {
+  if (!isLiveOneOffTask(item) || !item.dueDate) return null
+  const { id: itemId, workspaceId, title, dueDate: date, startTime, endTime } = item
+  return { itemId, workspaceId, title, date, startTime, endTime }
+}
+
+/** The event that a timebox should have, or null. */
+export function timeboxSpec(
+  timebox: ProjectedTimebox,
+  task: ProjectedTask | null | undefined,
+): TimeboxProjectionSpec | null {
+  if (timebox.deletedAt || !task || !isLiveOneOffTask(task)) return null
+  // The order of the fields is part of the stored signature.
+  return {
+    itemId: task.id,
+    timeboxId: timebox.id,
+    title: task.title,
+    workspaceId: task.workspaceId,
+    start: timebox.start,
+    end: timebox.end,
+  }
+}
+
+/** Equal for specs that give the same event. */
+export const signatureOf = (spec: ProjectionSpec | null): string => JSON.stringify(spec)
+
+export const sameProjection = (a: ProjectedItem, b: ProjectedItem): boolean =>
+  signatureOf(itemSpec(a)) === signatureOf(itemSpec(b))
+
+/** What a timebox's event is found by; a task's event is found by the task's id. */
+export const timeboxKey = (timeboxId: string): string => `timebox:${timeboxId}`
+
+const isLiveOneOffTask = (item: ProjectedTask) => !item.deletedAt && item.kind === 'task' && !item.recur
