@@ -1,4 +1,5 @@
 import { migrateActivity } from './activity-schema.ts'
+import { indexCalendarMarks } from './calendar-marks.ts'
 import { ensureDeviceId } from './device-id.ts'
 import { startItemChangeLog } from './item-changes.ts'
 import type { Queryable } from './queryable.ts'
@@ -20,8 +21,8 @@ export async function migrate(db: Queryable): Promise<void> {
   await addColumn(db, 'calendar_sync', 'log_dirty', 'INTEGER NOT NULL DEFAULT 0')
   await addColumn(db, 'calendar_sync', 'delete_owed', 'INTEGER NOT NULL DEFAULT 0')
   await migrateActivity(db)
-  // The calendar projection asks for these after every edit.
-  await db.execute('CREATE INDEX IF NOT EXISTS items_dirty ON items (updated_at) WHERE calendar_dirty = 1')
+  await addColumn(db, 'task_timeboxes', 'calendar_touched', 'INTEGER NOT NULL DEFAULT 1')
+  await indexCalendarMarks(db)
   await startItemChangeLog(db)
 }
 

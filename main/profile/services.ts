@@ -21,10 +21,7 @@ import { systemPictures } from '#main/board/system-pictures.ts'
 import { VeskCardService } from '#main/board/vesk-card-service.ts'
 import { ChromeAgent } from '#main/browser/agent.ts'
 import { BRIDGE_PORTS, type BrowserBridge } from '#main/browser/bridge.ts'
-import { calendarWithoutCredentials } from '#main/calendar/connection.ts'
-import { unconnectedLedger, unconnectedProjection } from '#main/calendar/ledger/ledger.ts'
-import { unconnectedPlans } from '#main/calendar/plan/plans.ts'
-import { unconnectedSchedule } from '#main/calendar/schedule/schedule-api.ts'
+import { buildCalendar } from '#main/calendar/build.ts'
 import { systemClock as clock } from '#main/clock.ts'
 import { SqliteConflictRepo } from '#main/conflicts/conflict-repository.ts'
 import { ConflictService } from '#main/conflicts/conflict-service.ts'
@@ -222,7 +219,15 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
     noteTasks: unavailableNoteTasks,
     items,
     sessions,
-    sync: unconnectedLedger({ sync: syncRepo }),
+    ...buildCalendar({
+      paths,
+      db,
+      kv,
+      workspaces: workspaceRepo,
+      sessions: sessionRepo,
+      sync: syncRepo,
+      account: app.account,
+    }),
     trash: profileTrash({
       db,
       kv,
@@ -230,11 +235,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
       profileDirectory: paths.directory,
       keepers: [sessions, items],
     }),
-    plans: unconnectedPlans,
-    projection: unconnectedProjection,
     browser: app.bridge,
-    calendar: calendarWithoutCredentials,
-    schedule: unconnectedSchedule,
     conflicts,
     deviceSync,
     adoption: new LocalDataAdoption({

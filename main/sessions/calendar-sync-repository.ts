@@ -41,9 +41,16 @@ export class SqliteSyncRepo {
     return this.db.execute('DELETE FROM calendar_sync WHERE session_id = ?', [sessionId])
   }
 
-  /** Sessions whose event is still to be written. */
+  /** Sessions whose event is still to be written. One that another device has trashed needs none. */
   listUnsynced(): Promise<CalendarSyncState[]> {
-    return this.select(`WHERE ledger.status <> 'synced' ORDER BY sessions.stopped_at`)
+    return this.select(`WHERE ${UNSYNCED} ORDER BY sessions.stopped_at`)
+  }
+
+  async countUnsynced(): Promise<number> {
+    const row = await this.db.getOptional<{ n: number }>(
+      `SELECT count(*) AS n FROM ${LEDGER} WHERE ${UNSYNCED}`,
+    )
+    return row?.n ?? 0
   }
 
   listTitleDirty(limit: number): Promise<CalendarSyncState[]> {
@@ -78,13 +85,18 @@ export class SqliteSyncRepo {
               ledger.attempts, ledger.last_error AS lastError, ledger.last_attempt_at AS lastAttemptAt,
               ledger.synced_at AS syncedAt, ledger.title_dirty AS titleDirty, ledger.log_dirty AS logDirty,
               ledger.delete_owed AS deleteOwed
-         FROM calendar_sync AS ledger JOIN sessions ON sessions.id = ledger.session_id
+         FROM ${LEDGER}
         ${rest}`,
       param === undefined ? [] : [param],
     )
     return rows.map(toState)
   }
 }
+
+/** CROSS JOIN makes SQLite start from the few rows that an index of the ledger finds, not from all sessions. */
+const LEDGER = 'calendar_sync AS ledger CROSS JOIN sessions ON sessions.id = ledger.session_id'
+
+const UNSYNCED = "ledger.status IN ('pending', 'failed') AND sessions.status = 'completed'"
 
 type Row = Omit<CalendarSyncState, Flag> & Record<Flag, number>
 

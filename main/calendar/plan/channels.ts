@@ -1,7 +1,7 @@
 import { calls } from '#main/ipc/channel.ts'
-import type { Plans } from './plans.ts'
+import type { PlanService } from './plan-service.ts'
 
-export const planChannels = ({ plans }: { plans: Plans }) => ({
+export const planChannels = ({ plans }: { plans: PlanService }) => ({
   plan: {
     rules: calls(plans, 'rules'),
     create: calls(plans, 'createRule'),

@@ -1,0 +1,92 @@
+import { app as electronApp, shell } from 'electron'
+import type { AccountManager } from '#main/account/account-manager.ts'
+import type { ProfilePaths } from '#main/account/profile-paths.ts'
+import { systemClock as clock } from '#main/clock.ts'
+import type { SqliteKvRepo } from '#main/database/kv.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import { logFailure } from '#main/log.ts'
+import type { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
+import type { SqliteSessionRepo } from '#main/sessions/session-repository.ts'
+import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
+import type { CalendarConnection } from './connection.ts'
+import { ConnectionSlot } from './connection-slot.ts'
+import { reachGoogle, standInOrigin } from './google/addresses.ts'
+import { googleClient } from './google/oauth.ts'
+import { EncryptedTokenStore } from './google/token-store.ts'
+import { SwitchableCalendarClient } from './ledger/calendar-client.ts'
+import { type CalendarLedger, NOTHING, type TaskProjection } from './ledger/ledger.ts'
+import { SyncService } from './ledger/sync-service.ts'
+import { CalendarManager } from './manager.ts'
+import { SwitchablePlanClient } from './plan/plan-client.ts'
+import { PlanService } from './plan/plan-service.ts'
+import { ProjectionRepo } from './plan/projection-repository.ts'
+import { ProjectionService } from './plan/projection-service.ts'
+import { unconnectedSchedule } from './schedule/schedule-api.ts'
+
+export interface CalendarDeps {
+  paths: ProfilePaths
+  db: Queryable
+  kv: SqliteKvRepo
+  workspaces: SqliteWorkspaceRepo
+  sessions: SqliteSessionRepo
+  sync: SqliteSyncRepo
+  /** The account manager is made after the profile. */
+  account(): AccountManager | null
+}
+
+/** The services of one profile that read and write Google Calendar. */
+export function buildCalendar(deps: CalendarDeps) {
+  const { paths, db, kv } = deps
+  const transaction: typeof db.transaction = work => db.transaction(work)
+  const google = reachGoogle({
+    standIn: standInOrigin(!electronApp.isPackaged),
+    openUrl: address => shell.openExternal(address),
+  })
+  const slot = new ConnectionSlot()
+
+  const ledgerClient = new SwitchableCalendarClient()
+  const planClient = new SwitchablePlanClient()
+  const manager = new CalendarManager({
+    client: googleClient,
+    google,
+    store: new EncryptedTokenStore(paths.calendarToken),
+    kv,
+    ledger: ledgerClient,
+    plan: planClient,
+    onConnected() {
+      const state = deps.account()?.status().state
+      if (state === 'deleted' || state === 'deleting') return
+      sync.syncAllUnsynced().catch(logFailure('ledger sweep'))
+      projection.sweep().catch(logFailure('projection sweep'))
+    },
+  })
+  manager.init()
+
+  const sync: CalendarLedger = new SyncService({
+    sessions: deps.sessions,
+    sync: deps.sync,
+    client: ledgerClient,
+    clock,
+    transaction,
+  })
+  const projector = new ProjectionService({
+    projections: new ProjectionRepo(db),
+    client: planClient,
+    transaction,
+  })
+  const projection: TaskProjection = {
+    // A sweep follows every edit. For someone who never connects, it would go through every dated task they ever had.
+    sweep: async () => (manager.status().state === 'connected' ? projector.sweep() : NOTHING),
+    pendingCount: () => projector.pendingCount(),
+  }
+  const plans = new PlanService({ workspaces: deps.workspaces, client: planClient, clock })
+  const calendar: CalendarConnection = {
+    status: async () => manager.status(),
+    connect: () => slot.run(signal => manager.connect(false, signal)),
+    connectEvents: () => slot.run(signal => manager.connectEvents(signal)),
+    cancelConnect: () => slot.cancel(),
+    probe: () => manager.probe(),
+    dedupe: () => manager.dedupe(),
+  }
+  return { sync, projection, plans, calendar, schedule: unconnectedSchedule }
+}

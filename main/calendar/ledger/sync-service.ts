@@ -1,0 +1,218 @@
+import type { Clock } from '#main/clock.ts'
+import type { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
+import type { Session } from '#shared/records/session.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
+import { type CalendarClient, NOT_CONNECTED, toEventInput } from './calendar-client.ts'
+import type { CalendarLedger } from './ledger.ts'
+
+/** A rename can mark hundreds of events: they reach Google over several sweeps instead of in one burst. */
+export const EDITS_PER_SWEEP = 25
+
+export interface SyncServiceDeps {
+  sessions: { get(id: string): Promise<Session | null> }
+  sync: SqliteSyncRepo
+  client: CalendarClient
+  clock: Clock
+  transaction<Result>(work: () => Promise<Result>): Promise<Result>
+}
+
+/**
+ * Keeps one ledger event for each session completed on this device. All its work runs on one queue, so that a
+ * search for an event never races its creation. No transaction spans a request: after each one, row and session
+ * are read again, because the user may have edited, trashed or restored the session meanwhile.
+ */
+export class SyncService implements CalendarLedger {
+  private readonly deps: SyncServiceDeps
+  private readonly queue = new SerialQueue()
+
+  constructor(deps: SyncServiceDeps) {
+    this.deps = deps
+  }
+
+  /** One attempt to write the session's event. A failure of Google is recorded on the row, not thrown. */
+  syncOne(sessionId: string): Promise<CalendarSyncState> {
+    return this.queue.run(() => this.attempt(sessionId))
+  }
+
+  async syncAllUnsynced(): Promise<CalendarSyncState[]> {
+    const states: CalendarSyncState[] = []
+    for (const row of await this.deps.sync.listUnsynced()) {
+      // Someone who never connects would otherwise have every session's row rewritten every five minutes.
+      if (row.lastError === NOT_CONNECTED && states.at(-1)?.lastError === NOT_CONNECTED) {
+        states.push(row)
+        continue
+      }
+      try {
+        states.push(await this.syncOne(row.sessionId))
+      } catch (error) {
+        if (!(error instanceof NothingToSync)) throw error
+      }
+    }
+    return states
+  }
+
+  /** Answers how many events it changed. A failure ends it; the rows left are taken up by the next sweep. */
+  sweepEdits(limit = EDITS_PER_SWEEP): Promise<number> {
+    const { sync } = this.deps
+    return this.queue.run(async () => {
+      let spent = 0
+      try {
+        for (const row of await sync.listDeleteOwed(limit)) spent += await this.takeDown(row)
+        for (const row of await sync.listTextDirty(limit - spent)) spent += await this.rewrite(row)
+      } catch {
+        // Expected while offline or not connected.
+      }
+      return spent
+    })
+  }
+
+  unsyncedCount(): Promise<number> {
+    return this.deps.sync.countUnsynced()
+  }
+
+  private async attempt(sessionId: string): Promise<CalendarSyncState> {
+    const { client, clock, transaction } = this.deps
+    const at = clock.now().toISOString()
+    const { row: before } = await transaction(() => this.read(sessionId))
+    if (before.status === 'synced') return before
+    try {
+      const calendarId = await client.ensureCalendar()
+      const { row, session } = await this.admit(sessionId, at)
+      if (row.status === 'synced') return row
+      const event = await this.writeEvent(calendarId, row, session)
+      return await this.recordSuccess(
+        { ...row, calendarEventId: event.id, syncedAt: at },
+        session,
+        event.found,
+      )
+    } catch (error) {
+      return this.recordFailure(before, errorMessage(error))
+    }
+  }
+
+  private async read(sessionId: string): Promise<{ row: CalendarSyncState; session: Session }> {
+    const row = await this.deps.sync.get(sessionId)
+    const session = await this.deps.sessions.get(sessionId)
+    if (!row || !session) throw new NothingToSync('동기화 대상이 아닙니다')
+    if (session.status !== 'completed') throw new NothingToSync('완료된 세션만 동기화합니다')
+    return { row, session }
+  }
+
+  /** Counts the attempt before any event is written: from then on, trashing the session looks for its event. */
+  private admit(sessionId: string, at: string) {
+    return this.deps.transaction(async () => {
+      const { row, session } = await this.read(sessionId)
+      if (row.status === 'synced') return { row, session }
+      return { row: await this.store({ ...row, attempts: row.attempts + 1, lastAttemptAt: at }), session }
+    })
+  }
+
+  /** `found`: an earlier attempt created the event and failed to record it, so its text may be out of date. */
+  private async writeEvent(calendarId: string, row: CalendarSyncState, session: Session) {
+    const { client } = this.deps
+    const input = toEventInput(session)
+    const storedId = row.calendarEventId
+    if (storedId) {
+      const text = { summary: input.title, description: input.description }
+      if (await client.updateEventText(calendarId, storedId, text)) return { id: storedId, found: false }
+      await this.forgetEvent(session.id, storedId)
+    }
+    const foundId = await client.findEventBySessionId(calendarId, session.id)
+    if (foundId) return { id: foundId, found: true }
+    return { id: await client.createEvent(calendarId, input), found: false }
+  }
+
+  private forgetEvent(sessionId: string, eventId: string): Promise<void> {
+    return this.deps.transaction(async () => {
+      const row = await this.deps.sync.get(sessionId)
+      if (row?.calendarEventId === eventId) await this.store({ ...row, calendarEventId: null })
+    })
+  }
+
+  private recordSuccess(row: CalendarSyncState, written: Session, found: boolean) {
+    return this.deps.transaction(async (): Promise<CalendarSyncState> => {
+      const synced = { ...row, ...CLEAN, status: 'synced', lastError: null } as const
+      const session = await this.deps.sessions.get(row.sessionId)
+      if (!session) return synced
+      if (session.status !== 'completed') return this.store({ ...synced, deleteOwed: true })
+      return this.store({
+        ...synced,
+        titleDirty: found || session.workspaceName !== written.workspaceName,
+        logDirty: found || session.log !== written.log,
+      })
+    })
+  }
+
+  private recordFailure(before: CalendarSyncState, lastError: string) {
+    return this.deps.transaction(async (): Promise<CalendarSyncState> => {
+      const row = await this.deps.sync.get(before.sessionId)
+      if (!row) return { ...before, status: 'failed', lastError }
+      return this.store({ ...row, status: row.deleteOwed ? 'synced' : 'failed', lastError })
+    })
+  }
+
+  private async takeDown({ sessionId, calendarEventId }: CalendarSyncState): Promise<number> {
+    const { client, sessions, sync, transaction } = this.deps
+    const calendarId = await client.ensureCalendar()
+    const eventId = calendarEventId ?? (await client.findEventBySessionId(calendarId, sessionId))
+    if (eventId) await client.deleteEvent(calendarId, eventId)
+    await transaction(async () => {
+      const session = await sessions.get(sessionId)
+      if (!session) return
+      if (session.status !== 'completed') return sync.delete(sessionId)
+      // Restored meanwhile: it needs a new event.
+      if (eventId || (await sync.get(sessionId))?.deleteOwed) await this.store({ sessionId, ...PENDING })
+    })
+    return eventId ? 1 : 0
+  }
+
+  /** An event that the user deleted in Google stays deleted. */
+  private async rewrite(sent: CalendarSyncState): Promise<number> {
+    const { client, sessions, sync, transaction } = this.deps
+    const { sessionId, calendarEventId: eventId } = sent
+    const written = await sessions.get(sessionId)
+    if (!written) return 0
+    const existed =
+      eventId !== null &&
+      (await client.updateEventText(await client.ensureCalendar(), eventId, {
+        ...(sent.titleDirty && { summary: written.workspaceName }),
+        ...(sent.logDirty && { description: written.log ?? '' }),
+      }))
+
+    await transaction(async () => {
+      const session = await sessions.get(sessionId)
+      const row = await sync.get(sessionId)
+      if (!row || !session) return
+      const stillDirty = (flag: 'titleDirty' | 'logDirty', changed: boolean) =>
+        row.calendarEventId !== null && (sent[flag] ? existed && changed : row[flag])
+      await this.store({
+        ...row,
+        titleDirty: stillDirty('titleDirty', session.workspaceName !== written.workspaceName),
+        logDirty: stillDirty('logDirty', session.log !== written.log),
+      })
+    })
+    return eventId ? 1 : 0
+  }
+
+  private async store(row: CalendarSyncState): Promise<CalendarSyncState> {
+    await this.deps.sync.upsert(row)
+    return row
+  }
+}
+
+/** The session has no ledger row, or is in the trash. */
+class NothingToSync extends Error {}
+
+const CLEAN = { titleDirty: false, logDirty: false, deleteOwed: false }
+
+const PENDING = {
+  ...CLEAN,
+  status: 'pending',
+  calendarEventId: null,
+  attempts: 0,
+  lastError: null,
+  lastAttemptAt: null,
+  syncedAt: null,
+} as const

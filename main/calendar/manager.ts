@@ -1,0 +1,231 @@
+import { logFailure } from '#main/log.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { CalendarStatus, ScheduleAccount } from '#shared/records/calendar.ts'
+import type { DedupeReport, ProbeStep } from './connection.ts'
+import { dedupeCalendars } from './dedupe.ts'
+import type { GoogleAccess } from './google/addresses.ts'
+import {
+  checkCalendar,
+  KV_CALENDAR_ID,
+  KV_PLAN_CALENDAR_ID,
+  LEDGER_CALENDAR,
+  PLAN_CALENDAR,
+} from './google/app-calendar.ts'
+import { GoogleAuth, type TokenStore } from './google/auth.ts'
+import { GoogleHttp, hasStatus, type TokenSource } from './google/http.ts'
+import { authorizeViaLoopback } from './google/loopback.ts'
+import { EVENTS_SCOPE, type GoogleClient, grantedScopes, SCOPES, type TokenResponse } from './google/oauth.ts'
+import { CALENDAR_LIST_PATH } from './google/paths.ts'
+import type { CalendarListQuery, GoogleCalendarEntry, KeyValueStore } from './google/types.ts'
+import { type SwitchableCalendarClient, UnconfiguredCalendarClient } from './ledger/calendar-client.ts'
+import { GoogleCalendarClient } from './ledger/google-calendar-client.ts'
+import { GooglePlanClient } from './plan/google-plan-client.ts'
+import { type SwitchablePlanClient, UnconfiguredPlanClient } from './plan/plan-client.ts'
+
+/** The address of the Google account that the profile writes to. It outlives a revoked grant. */
+export const PRIMARY_EMAIL_KEY = 'google.primaryEmail'
+
+const NO_GRANT = 'Google Calendar가 연결되지 않았습니다'
+
+export interface CalendarManagerDeps {
+  /** The OAuth client, asked for at each use. */
+  client(): GoogleClient | null
+  google: GoogleAccess
+  store: TokenStore
+  kv: KeyValueStore
+  ledger: SwitchableCalendarClient
+  plan: SwitchablePlanClient
+  onConnected(): void
+}
+
+/** What the calendar server needs in order to take over this device's calendars. */
+export interface MigrationAccess {
+  legacyAccessToken: string
+  ledgerId: string | null
+  planId: string | null
+}
+
+/** This device's own connection to the primary Google account: its grant, and the clients that use it. */
+export class CalendarManager {
+  private readonly deps: CalendarManagerDeps
+  private auth: GoogleAuth | null = null
+  private clients: { ledger: GoogleCalendarClient; plan: GooglePlanClient } | null = null
+  private connecting: Promise<CalendarStatus> | null = null
+
+  constructor(deps: CalendarManagerDeps) {
+    this.deps = deps
+  }
+
+  /** Takes up a stored grant, without a request. */
+  init(): void {
+    const client = this.deps.client()
+    if (client && this.authOf(client).isConnected()) this.installClient()
+  }
+
+  status(): CalendarStatus {
+    if (!this.deps.client()) return { state: 'no-credentials' }
+    if (!this.auth?.isConnected()) return { state: 'not-connected' }
+    if (!this.auth.hasScope(EVENTS_SCOPE)) return { state: 'connected' }
+    return { state: 'connected', eventsAccess: true, timeZone: currentZone() }
+  }
+
+  /** A consent in the browser. Calls made while one is open share it. */
+  connect(events = false, signal?: AbortSignal): Promise<CalendarStatus> {
+    this.connecting ??= this.authorize(events, signal).finally(() => {
+      this.connecting = null
+    })
+    return this.connecting
+  }
+
+  connectEvents(signal?: AbortSignal): Promise<CalendarStatus> {
+    return this.connect(true, signal)
+  }
+
+  /** `verify` asks Google for the address instead of trusting the stored one. */
+  async account(verify = false): Promise<ScheduleAccount> {
+    let email = verify ? null : await this.deps.kv.get(PRIMARY_EMAIL_KEY)
+    if (!email && this.auth?.isConnected()) {
+      email = await primaryEmail(this.http(this.auth)).catch(() => null)
+      if (email) await this.rememberEmail(email)
+    }
+    return {
+      id: 'primary',
+      email,
+      primary: true,
+      connected: this.auth?.isConnected() ?? false,
+      eventsAccess: this.auth?.hasScope(EVENTS_SCOPE) ?? false,
+    }
+  }
+
+  /** The grant, when it covers the user's own events. */
+  eventsAuth(): GoogleAuth {
+    if (!this.auth?.hasScope(EVENTS_SCOPE)) throw refusal('connectGoogleEventsFirst')
+    return this.auth
+  }
+
+  /** Null without a stored grant. */
+  async migrationAccess(): Promise<MigrationAccess | null> {
+    const { store, kv } = this.deps
+    if (!store.load()) return null
+    if (!this.auth?.isConnected()) throw new Error('기존 Calendar OAuth 설정을 복구한 뒤 서버로 전환하세요')
+    return {
+      legacyAccessToken: await this.auth.accessToken(),
+      ledgerId: await kv.get(KV_CALENDAR_ID),
+      planId: await kv.get(KV_PLAN_CALENDAR_ID),
+    }
+  }
+
+  async probe(): Promise<ProbeStep[]> {
+    return this.clients ? [] : [{ step: '연결 확인', ok: false, detail: NO_GRANT }]
+  }
+
+  async dedupe(): Promise<DedupeReport[]> {
+    if (!this.auth?.isConnected()) throw new Error(NO_GRANT)
+    try {
+      return await dedupeCalendars(this.http(this.auth), this.deps.kv, [LEDGER_CALENDAR, PLAN_CALENDAR])
+    } finally {
+      // Also after a failure: the clients may remember a calendar that has been deleted by now.
+      this.installClient()
+    }
+  }
+
+  /** New clients read the stored calendar ids again. */
+  installClient(): void {
+    if (!this.auth?.isConnected()) return
+    const deps = { auth: this.auth, kv: this.deps.kv, fetch: this.deps.google.fetch }
+    this.clients = {
+      ledger: new GoogleCalendarClient(deps),
+      plan: new GooglePlanClient({ ...deps, timeZone: currentZone() }),
+    }
+    this.deps.ledger.set(this.clients.ledger)
+    this.deps.plan.set(this.clients.plan)
+  }
+
+  handleAuthLost(): void {
+    this.clients = null
+    this.deps.ledger.set(new UnconfiguredCalendarClient())
+    this.deps.plan.set(new UnconfiguredPlanClient())
+  }
+
+  /** Until the new grant has passed every check, the old one and the stored ids stay as they are. */
+  private async authorize(events: boolean, signal?: AbortSignal): Promise<CalendarStatus> {
+    const { google, kv, onConnected } = this.deps
+    signal?.throwIfAborted()
+    const client = this.deps.client()
+    if (!client) throw new Error('.env에 GOOGLE_CLIENT_ID / GOOGLE_CLIENT_SECRET을 넣고 앱을 재시작하세요')
+    const auth = this.authOf(client)
+    // A reconnection never narrows the grant.
+    const scopes = events || auth.hasScope(EVENTS_SCOPE) ? [...SCOPES, EVENTS_SCOPE] : SCOPES
+    const tiedEmail = await this.tiedEmail(auth, signal)
+
+    const tokens = await authorizeViaLoopback({ ...client, scopes }, google, { signal })
+    checkScopes(scopes, tokens)
+    const http = this.http({ accessToken: async () => tokens.access_token })
+    const email = await primaryEmail(http, signal)
+    if (tiedEmail && email !== tiedEmail) throw refusal('reconnectWithTheGoogleAccountConnectedBefore')
+    const deletedKeys = await this.checkStoredCalendars(http, tiedEmail !== null, signal)
+
+    signal?.throwIfAborted()
+    auth.adoptTokens(tokens)
+    if (email) await this.rememberEmail(email)
+    for (const key of deletedKeys) await kv.del(key).catch(logFailure('forgetting a deleted calendar'))
+    this.installClient()
+    onConnected()
+    return this.status()
+  }
+
+  /** The account that this profile already writes to, if any. */
+  private async tiedEmail(auth: GoogleAuth, signal?: AbortSignal): Promise<string | null> {
+    if (!auth.isConnected()) return this.deps.kv.get(PRIMARY_EMAIL_KEY)
+    const email = await primaryEmail(this.http(auth), signal)
+    if (!email) throw refusal('couldNotIdentifyTheConnectedGoogleAccount')
+    return email
+  }
+
+  /**
+   * Fails when a new grant can't reach the calendars that the profile writes to. Only for the same account does a
+   * 404 mean that the user deleted one: the keys of those are answered.
+   */
+  private async checkStoredCalendars(http: GoogleHttp, sameAccount: boolean, signal?: AbortSignal) {
+    const deletedKeys: string[] = []
+    for (const key of [KV_CALENDAR_ID, KV_PLAN_CALENDAR_ID]) {
+      const calendarId = await this.deps.kv.get(key)
+      try {
+        if (calendarId) await checkCalendar(http, calendarId, signal)
+      } catch (error) {
+        if (!(sameAccount && hasStatus(error, 404))) throw error
+        deletedKeys.push(key)
+      }
+    }
+    return deletedKeys
+  }
+
+  private rememberEmail(email: string): Promise<void> {
+    return this.deps.kv.set(PRIMARY_EMAIL_KEY, email).catch(logFailure('storing the Google address'))
+  }
+
+  private authOf(client: GoogleClient): GoogleAuth {
+    const { store, google } = this.deps
+    this.auth ??= new GoogleAuth(client, store, google.fetch, () => this.handleAuthLost())
+    return this.auth
+  }
+
+  private http(auth: TokenSource): GoogleHttp {
+    return new GoogleHttp(auth, this.deps.google.fetch)
+  }
+}
+
+/** The consent page lets the user untick permissions. Events access is never assumed when Google names none. */
+function checkScopes(asked: string[], tokens: TokenResponse): void {
+  const granted = grantedScopes(tokens) ?? SCOPES
+  if (!asked.every(scope => granted.includes(scope))) throw refusal('allowAllGoogleCalendarPermissions')
+}
+
+/** An account's address is the id of its primary calendar. */
+async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Promise<string | null> {
+  const query = { maxResults: 250 } satisfies CalendarListQuery
+  const isPrimary = (calendar: GoogleCalendarEntry) => calendar.primary === true
+  return (await http.find(CALENDAR_LIST_PATH, { query, signal }, isPrimary))?.id ?? null
+}
+
+const currentZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone

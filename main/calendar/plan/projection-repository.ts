@@ -1,0 +1,106 @@
+import type { Queryable } from '#main/database/queryable.ts'
+import {
+  type ProjectedItem,
+  type ProjectedTask,
+  type ProjectedTimebox,
+  signatureOf,
+  type TimeboxProjectionSpec,
+  timeboxSpec,
+} from './projection-spec.ts'
+
+export interface MarkedItem extends ProjectedItem {
+  calendarEventId: string | null
+}
+
+/** A timebox that was added or changed, or whose task was, since it was last compared with its signature. */
+export interface TouchedTimebox {
+  id: string
+  spec: TimeboxProjectionSpec | null
+  /** Whether the spec differs from the one last written to the calendar. */
+  changed: boolean
+  calendarEventId: string | null
+}
+
+/**
+ * What this device knows of the events of tasks and timeboxes. It reads only marked rows, through their indexes, and
+ * writes only columns that never leave the device, so that sync sees no edit.
+ */
+export class ProjectionRepo {
+  private readonly db: Queryable
+
+  constructor(db: Queryable) {
+    this.db = db
+  }
+
+  /** Oldest edit first. Deleted items are among them: their events have to be withdrawn. */
+  listMarkedItems(): Promise<MarkedItem[]> {
+    return this.db.getAll(`${MARKED_ITEMS} ORDER BY updated_at, rowid`)
+  }
+
+  getMarkedItem(id: string): Promise<MarkedItem | null> {
+    return this.db.getOptional(`${MARKED_ITEMS} AND id = ?`, [id])
+  }
+
+  async countMarkedItems(): Promise<number> {
+    const row = await this.db.getOptional<{ n: number }>(
+      'SELECT count(*) AS n FROM items WHERE calendar_dirty = 1',
+    )
+    return row?.n ?? 0
+  }
+
+  setItemEvent(id: string, eventId: string | null, marked: boolean): Promise<void> {
+    return this.db.execute('UPDATE items SET calendar_event_id = ?, calendar_dirty = ? WHERE id = ?', [
+      eventId,
+      marked ? 1 : 0,
+      id,
+    ])
+  }
+
+  async listTouchedTimeboxes(): Promise<TouchedTimebox[]> {
+    const rows = await this.db.getAll<TimeboxRow>(`${TOUCHED_TIMEBOXES} ORDER BY block.start_at, block.id`)
+    return rows.map(toTouchedTimebox)
+  }
+
+  async getTouchedTimebox(id: string): Promise<TouchedTimebox | null> {
+    const row = await this.db.getOptional<TimeboxRow>(`${TOUCHED_TIMEBOXES} AND block.id = ?`, [id])
+    return row && toTouchedTimebox(row)
+  }
+
+  setTimeboxEvent(id: string, eventId: string | null, signature: string | null, touched: boolean) {
+    return this.db.execute(
+      'UPDATE task_timeboxes SET calendar_event_id = ?, calendar_signature = ?, calendar_touched = ? WHERE id = ?',
+      [eventId, signature, touched ? 1 : 0, id],
+    )
+  }
+}
+
+const MARKED_ITEMS = `
+  SELECT id, kind, title, workspace_id AS workspaceId, recur, deleted_at AS deletedAt, due_date AS dueDate,
+         start_time AS startTime, end_time AS endTime, calendar_event_id AS calendarEventId
+    FROM items
+   WHERE calendar_dirty = 1`
+
+const TOUCHED_TIMEBOXES = `
+  SELECT block.id, block.start_at AS "start", block.end_at AS "end", block.deleted_at AS deletedAt,
+         block.calendar_event_id AS calendarEventId, block.calendar_signature AS signature,
+         task.id AS taskId, task.kind, task.title, task.workspace_id AS workspaceId, task.recur,
+         task.deleted_at AS taskDeletedAt
+    FROM task_timeboxes AS block CROSS JOIN items AS task ON task.id = block.item_id
+   WHERE block.calendar_touched = 1`
+
+interface TimeboxRow extends ProjectedTimebox, Omit<ProjectedTask, 'id' | 'deletedAt'> {
+  calendarEventId: string | null
+  signature: string | null
+  taskId: string
+  taskDeletedAt: string | null
+}
+
+function toTouchedTimebox(row: TimeboxRow): TouchedTimebox {
+  const spec = timeboxSpec(row, { ...row, id: row.taskId, deletedAt: row.taskDeletedAt })
+  return {
+    id: row.id,
+    spec,
+    changed: signatureOf(spec) !== row.signature,
+    calendarEventId: row.calendarEventId,
+  }
+}

@@ -1,0 +1,87 @@
+import { SerialQueue } from '#shared/serial-queue.ts'
+import { NOTHING, type ProjectionResult, type TaskProjection } from '../ledger/ledger.ts'
+import type { ProjectionClient } from './plan-client.ts'
+import { project } from './project.ts'
+import type { MarkedItem, ProjectionRepo, TouchedTimebox } from './projection-repository.ts'
+import { itemSpec, sameProjection, signatureOf, timeboxKey } from './projection-spec.ts'
+
+export interface ProjectionServiceDeps {
+  projections: ProjectionRepo
+  client: ProjectionClient
+  transaction<Result>(work: () => Promise<Result>): Promise<Result>
+}
+
+type Outcome = keyof ProjectionResult
+
+/**
+ * Keeps an event in the plan calendar for each dated task and each timebox. What fails, or is edited while its
+ * request runs, stays marked in the database and is taken up by the next pass.
+ */
+export class ProjectionService implements TaskProjection {
+  private readonly deps: ProjectionServiceDeps
+  /** Two passes at once could each create an event for the same task. */
+  private readonly queue = new SerialQueue()
+
+  constructor(deps: ProjectionServiceDeps) {
+    this.deps = deps
+  }
+
+  sweep(): Promise<ProjectionResult> {
+    return this.queue.run(() => this.runOnce())
+  }
+
+  async pendingCount(): Promise<number> {
+    const { projections } = this.deps
+    const timeboxes = await projections.listTouchedTimeboxes()
+    return (await projections.countMarkedItems()) + timeboxes.filter(({ changed }) => changed).length
+  }
+
+  private async runOnce(): Promise<ProjectionResult> {
+    const items = await this.deps.projections.listMarkedItems()
+    const timeboxes = await this.deps.projections.listTouchedTimeboxes()
+    const result = { ...NOTHING }
+    const count = async (work: Promise<Outcome>) => {
+      const outcome = await work.catch(() => 'failed' as const)
+      result[outcome]++
+    }
+    for (const item of items) await count(this.projectItem(item))
+    for (const timebox of timeboxes) {
+      if (timebox.changed) await count(this.projectTimebox(timebox))
+      else await this.settleTimebox(timebox, timebox.calendarEventId)
+    }
+    return result
+  }
+
+  private async projectItem(item: MarkedItem): Promise<Outcome> {
+    const { client, projections, transaction } = this.deps
+    const spec = itemSpec(item)
+    const forget = () => projections.setItemEvent(item.id, null, true)
+    const eventId = await project(client, item.id, spec, item.calendarEventId, forget)
+    await transaction(async () => {
+      const current = await projections.getMarkedItem(item.id)
+      if (current) await projections.setItemEvent(item.id, eventId, !sameProjection(current, item))
+    })
+    return spec ? 'projected' : 'withdrawn'
+  }
+
+  private async projectTimebox(timebox: TouchedTimebox): Promise<Outcome> {
+    const { client, projections } = this.deps
+    const { id, spec, calendarEventId } = timebox
+    // If the answer is lost, the event may or may not have changed. With its old signature, a block moved back
+    // to where it was would pass for up to date.
+    await projections.setTimeboxEvent(id, calendarEventId, null, true)
+    const forget = () => projections.setTimeboxEvent(id, null, null, true)
+    await this.settleTimebox(timebox, await project(client, timeboxKey(id), spec, calendarEventId, forget))
+    return spec ? 'projected' : 'withdrawn'
+  }
+
+  private settleTimebox({ id, spec }: TouchedTimebox, eventId: string | null): Promise<void> {
+    const { projections, transaction } = this.deps
+    const signature = signatureOf(spec)
+    return transaction(async () => {
+      const current = await projections.getTouchedTimebox(id)
+      if (!current) return
+      await projections.setTimeboxEvent(id, eventId, signature, signatureOf(current.spec) !== signature)
+    })
+  }
+}
