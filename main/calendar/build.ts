@@ -21,7 +21,7 @@ import { SwitchablePlanClient } from './plan/plan-client.ts'
 import { PlanService } from './plan/plan-service.ts'
 import { ProjectionRepo } from './plan/projection-repository.ts'
 import { ProjectionService } from './plan/projection-service.ts'
-import { unconnectedSchedule } from './schedule/schedule-api.ts'
+import { buildSchedule } from './schedule/build.ts'
 
 export interface CalendarDeps {
   paths: ProfilePaths
@@ -88,5 +88,6 @@ export function buildCalendar(deps: CalendarDeps) {
     probe: () => manager.probe(),
     dedupe: () => manager.dedupe(),
   }
-  return { sync, projection, plans, calendar, schedule: unconnectedSchedule }
+  const schedule = buildSchedule({ kv, transaction, google, directory: paths.directory, manager, slot })
+  return { sync, projection, plans, calendar, schedule }
 }

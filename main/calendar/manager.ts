@@ -21,6 +21,7 @@ import { type SwitchableCalendarClient, UnconfiguredCalendarClient } from './led
 import { GoogleCalendarClient } from './ledger/google-calendar-client.ts'
 import { GooglePlanClient } from './plan/google-plan-client.ts'
 import { type SwitchablePlanClient, UnconfiguredPlanClient } from './plan/plan-client.ts'
+import { GoogleScheduleClient } from './schedule/client.ts'
 
 /** The address of the Google account that the profile writes to. It outlives a revoked grant. */
 export const PRIMARY_EMAIL_KEY = 'google.primaryEmail'
@@ -97,10 +98,10 @@ export class CalendarManager {
     }
   }
 
-  /** The grant, when it covers the user's own events. */
-  eventsAuth(): GoogleAuth {
+  /** A client for the user's own events, when the grant covers them. */
+  schedule(): GoogleScheduleClient {
     if (!this.auth?.hasScope(EVENTS_SCOPE)) throw refusal('connectGoogleEventsFirst')
-    return this.auth
+    return new GoogleScheduleClient({ auth: this.auth, kv: this.deps.kv, fetch: this.deps.google.fetch })
   }
 
   /** Null without a stored grant. */

@@ -1430,6 +1430,7 @@ export const en = {
   'errors.cardPlaceInvalid': 'Check where to place the card.',
   'errors.cardPositionInvalid': 'The card position is invalid.',
   'errors.cardsSyncing': 'Card order is syncing. Try again shortly.',
+  'errors.changeTheDayOfThisSeriesInGoogleCalendar': 'Change the day of this series in Google Calendar.',
   'errors.checkTheAccountDeletionResultFirst': 'Check the account deletion result first.',
   'errors.checkTheActivityRecord': 'Check the activity record.',
   'errors.checkTheActivityRecordingSettings': 'Check the activity recording settings.',
@@ -1437,6 +1438,7 @@ export const en = {
   'errors.checkTheDateAndTime': 'Check the date and time.',
   'errors.checkTheDateRange': 'Check the date range.',
   'errors.checkTheDeadlineDate': 'Check the deadline date.',
+  'errors.checkTheGoogleOAuthSettings': 'Check the Google OAuth settings.',
   'errors.checkTheGuestEmailAddresses': 'Check the guest email addresses.',
   'errors.checkTheInputAndVeskListToSend': 'Check the input and Vesk list to send.',
   'errors.checkTheInputForYourSuggestion': 'Check the input for your suggestion.',
@@ -1470,6 +1472,8 @@ export const en = {
   'errors.chooseAllEventsOrThisAndFollowingEventsTo':
     'Choose all events or this and following events to change recurrence.',
   'errors.chooseAPNGJPGWebPOrGIFImageUp': 'Choose a PNG, JPG, WebP or GIF image up to 32 MB.',
+  'errors.chooseARangeOfUpTo367Days': 'Choose a range of up to 367 days.',
+  'errors.chooseARangeOfUpTo43Days': 'Choose a range of up to 43 days.',
   'errors.chooseAtLeastOneWeekday': 'Choose at least one weekday.',
   'errors.chooseBetween1And10000Occurrences': 'Choose between 1 and 10,000 occurrences.',
   'errors.chooseEitherAnEndDateOrANumberOf': 'Choose either an end date or a number of occurrences.',
@@ -1490,6 +1494,8 @@ export const en = {
   'errors.couldNotCompleteTheSwitchToServerCalendarConnect':
     'Could not complete the switch to server Calendar. Connect again.',
   'errors.couldNotConfirmAccountDeletion': 'Could not confirm account deletion.',
+  'errors.couldNotConfirmThatTheConnectionWasCancelled':
+    'Could not confirm that the connection was cancelled. Check your internet connection and try again.',
   'errors.couldNotConfirmTheResponseRefreshAndCheckAgain':
     'Could not confirm the response. Refresh and check again.',
   'errors.couldNotFindTheItem': 'Could not find the item.',
@@ -1538,6 +1544,7 @@ export const en = {
   'errors.couldNotVerifyTheAccountStorageLocation': 'Could not verify the account storage location.',
   'errors.couldNotVerifyTheAICandidates': 'Could not verify the AI candidates.',
   'errors.couldNotVerifyTheGoogleAccount': 'Could not verify the Google account.',
+  'errors.couldNotVerifyTheGoogleConnectionAddress': 'Could not verify the Google connection address.',
   'errors.couldNotVerifyTheOccurrenceSOriginalStartTime':
     'Could not verify the occurrence’s original start time.',
   'errors.couldNotVerifyTheRecommendedTask': 'Could not verify the recommended task.',
@@ -1716,6 +1723,8 @@ export const en = {
     'The deletion confirmation expired or was replaced by another request. You can keep the data on this device and return to sign-in.',
   'errors.theDestinationListIsEmptyOrTooLargeFor':
     'The destination list is empty or too large for a suggestion.',
+  'errors.theEventChangedElsewhereRefreshAndCheck':
+    'The event was changed elsewhere. Refresh and check the changes.',
   'errors.theEventIsInvalid': 'The event is invalid.',
   'errors.theExistingEventHasDifferentDetailsRefreshToReview':
     'The existing event has different details. Refresh to review it.',

@@ -1388,6 +1388,7 @@ export const ko = {
   'errors.cardPlaceInvalid': '카드를 놓을 자리를 확인하세요',
   'errors.cardPositionInvalid': '잘못된 카드 자리입니다',
   'errors.cardsSyncing': '카드 순서를 동기화하고 있어요. 잠시 뒤 다시 해 보세요',
+  'errors.changeTheDayOfThisSeriesInGoogleCalendar': '이 반복 일정의 날짜는 Google Calendar에서 변경하세요',
   'errors.checkTheAccountDeletionResultFirst': '계정 삭제 결과를 먼저 확인하세요',
   'errors.checkTheActivityRecord': '활동 기록을 확인하세요',
   'errors.checkTheActivityRecordingSettings': '활동 기록 설정을 확인하세요',
@@ -1395,6 +1396,7 @@ export const ko = {
   'errors.checkTheDateAndTime': '날짜와 시간을 확인하세요',
   'errors.checkTheDateRange': '조회할 기간을 확인하세요',
   'errors.checkTheDeadlineDate': '마감 날짜를 확인하세요',
+  'errors.checkTheGoogleOAuthSettings': 'Google OAuth 설정을 확인하세요',
   'errors.checkTheGuestEmailAddresses': '참석자 이메일을 확인하세요',
   'errors.checkTheInputAndVeskListToSend': '보낼 내용과 베스크 목록을 확인하세요',
   'errors.checkTheInputForYourSuggestion': '추천할 내용을 확인하세요',
@@ -1428,6 +1430,8 @@ export const ko = {
   'errors.chooseAllEventsOrThisAndFollowingEventsTo':
     '반복 규칙은 전체 또는 이번 및 이후 일정에서 변경하세요',
   'errors.chooseAPNGJPGWebPOrGIFImageUp': '이미지는 32MB 이하의 PNG·JPG·WebP·GIF 파일을 선택하세요',
+  'errors.chooseARangeOfUpTo367Days': '조회 범위는 367일 이내로 정하세요',
+  'errors.chooseARangeOfUpTo43Days': '조회 범위는 43일 이내로 정하세요',
   'errors.chooseAtLeastOneWeekday': '요일을 선택하세요',
   'errors.chooseBetween1And10000Occurrences': '반복 횟수는 1~10000회로 정하세요',
   'errors.chooseEitherAnEndDateOrANumberOf': '반복 종료일과 횟수 중 하나만 정하세요',
@@ -1447,6 +1451,8 @@ export const ko = {
   'errors.couldNotCompleteTheSwitchToServerCalendarConnect':
     '서버 Calendar 전환을 마치지 못했습니다. 다시 연결하세요',
   'errors.couldNotConfirmAccountDeletion': '계정 삭제를 확인하지 못했습니다',
+  'errors.couldNotConfirmThatTheConnectionWasCancelled':
+    '연결 취소를 확인하지 못했습니다. 인터넷 연결 후 다시 시도하세요',
   'errors.couldNotConfirmTheResponseRefreshAndCheckAgain':
     '참석 응답을 확인하지 못했습니다. 새로고침한 뒤 다시 확인하세요',
   'errors.couldNotFindTheItem': '항목을 찾을 수 없습니다',
@@ -1495,6 +1501,7 @@ export const ko = {
   'errors.couldNotVerifyTheAccountStorageLocation': '계정 저장 경로를 확인하지 못했습니다',
   'errors.couldNotVerifyTheAICandidates': 'AI 후보를 확인하지 못했습니다',
   'errors.couldNotVerifyTheGoogleAccount': 'Google 계정을 확인하지 못했습니다',
+  'errors.couldNotVerifyTheGoogleConnectionAddress': 'Google 연결 주소를 확인하지 못했습니다',
   'errors.couldNotVerifyTheOccurrenceSOriginalStartTime': '원래 회차의 시작 시각을 확인할 수 없습니다',
   'errors.couldNotVerifyTheRecommendedTask': '추천한 작업을 확인하지 못했습니다',
   'errors.couldNotVerifyTheRecommendedTaskSSources': '추천한 작업의 근거를 확인하지 못했습니다',
@@ -1659,6 +1666,8 @@ export const ko = {
   'errors.theDeletionConfirmationExpiredOrWasReplacedByAnother':
     '삭제 확인 보관 기간이 지났거나 다른 요청으로 바뀌었습니다. 이 기기의 자료를 보존하고 로그인 화면으로 돌아갈 수 있습니다',
   'errors.theDestinationListIsEmptyOrTooLargeFor': '추천할 베스크·섹션 범위를 확인하세요',
+  'errors.theEventChangedElsewhereRefreshAndCheck':
+    '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 변경 내용을 확인하세요',
   'errors.theEventIsInvalid': '잘못된 일정입니다',
   'errors.theExistingEventHasDifferentDetailsRefreshToReview':
     '이미 생성된 일정의 내용이 다릅니다. 새로고침해서 확인하세요',

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { TestWindow } from '#main/ipc/testing.ts'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
 import { scheduleChannels } from './channels.ts'
-import { unconnectedSchedule } from './schedule-api.ts'
+import type { ScheduleApi } from './schedule-api.ts'
 
 const id = (digit: string) => digit.repeat(36)
 const turn = () => new Promise(setImmediate)
@@ -11,12 +11,11 @@ test('a window has one search at a time: the next one, a cancellation or its end
   const running: { found(calendarId: string): void; end(): void; signal: AbortSignal }[] = []
   const { searchBatch, cancelSearch } = scheduleChannels({
     schedule: {
-      ...unconnectedSchedule,
       searchBatch: (_targets, _input, receive, signal) =>
         new Promise(end => {
           running.push({ found: calendarId => receive({ calendarId } as SearchBatchResult), end, signal })
         }),
-    },
+    } as ScheduleApi,
   }).schedule
   const [main, other] = [new TestWindow(), new TestWindow()]
   const ask = ({ operation }: { operation: unknown }, window: TestWindow, id: string) =>

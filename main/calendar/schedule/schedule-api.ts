@@ -43,28 +43,50 @@ export interface ScheduleApi {
   remove(calendarId: string, id: string, etag: string): Promise<void>
 }
 
-const refuse = async () => {
-  throw new Error('Google 일정 접근을 먼저 연결하세요')
+/** The operations on calendars and events, without those on accounts. */
+export type ScheduleCalls = Omit<ScheduleApi, 'accounts' | 'connectAccount' | 'removeAccount'>
+
+/** The schedule on one route, the device's or the server's. The signal cancels a consent. */
+export interface ScheduleRoute extends Omit<ScheduleApi, 'connectAccount'> {
+  connectAccount(id?: string, signal?: AbortSignal): Promise<ScheduleAccount>
 }
 
-/** The schedule of a profile that holds no Google account. */
-export const unconnectedSchedule: ScheduleApi = {
-  accounts: async () => [
-    { id: 'primary', email: null, primary: true, connected: false, eventsAccess: false },
-  ],
-  connectAccount: async () => {
-    throw new Error('Google OAuth 설정을 확인하세요')
-  },
-  removeAccount: refuse,
-  calendars: refuse,
-  events: refuse,
-  search: refuse,
-  searchBatch: refuse,
-  series: refuse,
-  respond: refuse,
-  changeSeries: refuse,
-  finishSeries: refuse,
-  create: refuse,
-  update: refuse,
-  remove: refuse,
+export interface ScheduleServer {
+  /** Runs exactly one of the two calls, on whichever side does the account's calendar work. */
+  run<Result>(local: () => Promise<Result>, server: () => Promise<Result>): Promise<Result>
+  api: ScheduleRoute
 }
+
+/** Sends every operation to the device's own clients, or, in a profile with a calendar server, through its `run`. */
+export function scheduleApi(local: ScheduleRoute, server?: ScheduleServer): ScheduleRoute {
+  const route = <Result>(call: (side: ScheduleRoute) => Promise<Result>) =>
+    server
+      ? server.run(
+          () => call(local),
+          () => call(server.api),
+        )
+      : call(local)
+  return {
+    accounts: () => route(side => side.accounts()),
+    connectAccount: (...args) => route(side => side.connectAccount(...args)),
+    removeAccount: (...args) => route(side => side.removeAccount(...args)),
+    ...forwardedCalls(route),
+  }
+}
+
+/** The operations of `ScheduleCalls` as plain functions, each of which hands its call to `through`. */
+export const forwardedCalls = (
+  through: <Result>(call: (target: ScheduleCalls) => Promise<Result>) => Promise<Result>,
+): ScheduleCalls => ({
+  calendars: (...args) => through(target => target.calendars(...args)),
+  events: (...args) => through(target => target.events(...args)),
+  search: (...args) => through(target => target.search(...args)),
+  searchBatch: (...args) => through(target => target.searchBatch(...args)),
+  series: (...args) => through(target => target.series(...args)),
+  respond: (...args) => through(target => target.respond(...args)),
+  changeSeries: (...args) => through(target => target.changeSeries(...args)),
+  finishSeries: (...args) => through(target => target.finishSeries(...args)),
+  create: (...args) => through(target => target.create(...args)),
+  update: (...args) => through(target => target.update(...args)),
+  remove: (...args) => through(target => target.remove(...args)),
+})

@@ -1,0 +1,82 @@
+import type { calendar_v3 } from '@googleapis/calendar'
+import { refusal } from '#shared/language/refusal.ts'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import { type GoogleHttp, hasStatus } from '../google/http.ts'
+import { eventPath, eventsPath } from '../google/paths.ts'
+import type { EventPatch, GoogleEvent } from '../google/types.ts'
+import { checkEtag, checkIdentifier, conflict } from './checks.ts'
+import { type AccountCalendar, entryOf, repeats } from './entry.ts'
+import type { SendUpdates } from './event-body.ts'
+
+type InsertQuery = Pick<
+  calendar_v3.Params$Resource$Events$Insert,
+  'sendUpdates' | 'conferenceDataVersion' | 'supportsAttachments'
+>
+
+/** The requests for single events of one calendar. A write names the version it was made for. */
+export class CalendarEvents {
+  private readonly http: GoogleHttp
+  readonly source: AccountCalendar
+
+  constructor(http: GoogleHttp, source: AccountCalendar) {
+    this.http = http
+    this.source = source
+  }
+
+  entry(event: GoogleEvent): CalendarEntry | null {
+    return entryOf(event, this.source)
+  }
+
+  /** The entry of an event that was just written, and so should have one. */
+  savedEntry(event: GoogleEvent): CalendarEntry {
+    const entry = this.entry(event)
+    if (!entry) throw conflict()
+    return entry
+  }
+
+  async read(id: string): Promise<GoogleEvent> {
+    return this.http.request<GoogleEvent>('GET', this.path(id))
+  }
+
+  async find(id: string): Promise<GoogleEvent | null> {
+    try {
+      return await this.read(id)
+    } catch (error) {
+      if (hasStatus(error, 404, 410)) return null
+      throw error
+    }
+  }
+
+  /** Reads a single event or an occurrence that may be changed and is still as the caller saw it. */
+  async editable(id: string, etag: string): Promise<{ event: GoogleEvent; entry: CalendarEntry }> {
+    checkIdentifier(id)
+    checkEtag(etag)
+    const event = await this.read(id)
+    if (event.etag !== etag) throw conflict()
+    const entry = this.entry(event)
+    if (!entry || entry.readOnly || repeats(event)) throw refusal('thisEventCannotBeEditedHere')
+    return { event, entry }
+  }
+
+  insert(body: GoogleEvent, query: InsertQuery): Promise<GoogleEvent> {
+    return this.http.request<GoogleEvent>('POST', eventsPath(this.source.id), { body, query })
+  }
+
+  patch(event: GoogleEvent, body: EventPatch, sendUpdates: SendUpdates): Promise<GoogleEvent> {
+    const options = { body, query: { sendUpdates }, headers: ifMatch(event) }
+    return this.http.request<GoogleEvent>('PATCH', this.path(event.id), options)
+  }
+
+  async delete(event: GoogleEvent, sendUpdates: SendUpdates): Promise<void> {
+    await this.http.request('DELETE', this.path(event.id), {
+      query: { sendUpdates },
+      headers: ifMatch(event),
+    })
+  }
+
+  private path(id: unknown): string {
+    return eventPath(this.source.id, checkIdentifier(id))
+  }
+}
+
+const ifMatch = (event: GoogleEvent) => ({ 'If-Match': checkEtag(event.etag) })

@@ -1,0 +1,74 @@
+// What the user entered, checked and in the form that Google takes.
+import { refusal } from '#shared/language/refusal.ts'
+import type { EventInput } from '#shared/records/calendar.ts'
+import { DAY_MS } from '#shared/schedule/days.ts'
+import { normalizeGuests } from '#shared/schedule/guests.ts'
+import { toRecurrence } from '#shared/schedule/recurrence.ts'
+import type { GoogleEvent } from '../google/types.ts'
+import { checkText, instant, isRecord, lengthOf } from './checks.ts'
+import { hasAttendees, UNTITLED } from './entry.ts'
+import { zoneKey } from './keys.ts'
+
+export type EventBody = Pick<
+  GoogleEvent,
+  'summary' | 'description' | 'location' | 'start' | 'end' | 'recurrence' | 'attendees'
+>
+
+/** A `patch` also nulls the other form of time, or Google can't switch between all-day and timed. */
+export function eventBody(input: EventInput, fallbackZone: string, patch = false): EventBody {
+  checkTimes(input)
+  const zone = knownZone(input.timeZone === undefined ? fallbackZone : checkText(input.timeZone, 128))
+  const time = (value: string) =>
+    input.allDay
+      ? { date: value, ...(patch && { dateTime: null, timeZone: null }) }
+      : { dateTime: instant(value, false), timeZone: zone, ...(patch && { date: null }) }
+  return {
+    summary: checkText(input.title, 1000).trim(),
+    description: checkText(input.description, 20_000, { allowEmpty: true }),
+    location: checkText(input.location, 2000, { allowEmpty: true }),
+    start: time(input.start),
+    end: time(input.end),
+    ...(input.repeat !== undefined && { recurrence: toRecurrence(input.repeat, input, zone) }),
+  }
+}
+
+export function checkTimes(input: EventInput): void {
+  if (!isRecord(input) || typeof input.allDay !== 'boolean') throw refusal('theEventIsInvalid')
+  const length = lengthOf(input.start, input.end, input.allDay)
+  if (length <= 0 || length > 366 * DAY_MS) throw refusal('setTheEndAfterTheStart')
+}
+
+/** The whole list of attendees after an edit. Organizers stay, and so does the reply of a guest who stays. */
+export function guestBody(input: EventInput, existing?: GoogleEvent): EventBody {
+  if (input.guests === undefined) return {}
+  if (existing?.attendeesOmitted) throw refusal('theFullGuestListIsUnavailableSoItCannot')
+  const attendees = existing?.attendees ?? []
+  const organizers = attendees.filter(attendee => attendee.organizer)
+  const guests = normalizeGuests(input.guests)
+    .filter(email => !withAddress(organizers, email))
+    .map(email => withAddress(attendees, email) ?? { email, responseStatus: 'needsAction' })
+  return { attendees: [...organizers, ...guests] }
+}
+
+export const withAddress = (attendees: GoogleEvent['attendees'], email?: string | null) =>
+  attendees?.find(attendee => attendee.email?.toLowerCase() === email?.toLowerCase())
+
+/** The editor shows a placeholder for an untitled event and hands it back: the event stays untitled. */
+export function keepUntitled(body: EventBody, event: GoogleEvent): EventBody {
+  const { summary, ...untitled } = body
+  return !event.summary && summary === UNTITLED ? untitled : body
+}
+
+export type SendUpdates = 'all' | 'none'
+
+/** Google is asked to send mail only when the event has guests or gets some. */
+export const sendUpdatesFor = (event: GoogleEvent, input?: EventInput | null): SendUpdates =>
+  hasAttendees(event) || input?.guests?.length ? 'all' : 'none'
+
+function knownZone(zone: string): string {
+  try {
+    return zoneKey(zone)
+  } catch {
+    throw refusal('checkTheTimeZone')
+  }
+}

@@ -1,0 +1,55 @@
+// A series change takes up to three writes, and the answer to any of them can be lost. These markers, kept in
+// private properties of the events, let a retry on any device see what is done.
+import { refusal } from '#shared/language/refusal.ts'
+import { fieldsOf, parseJson } from '#shared/records/reading.ts'
+import type { GoogleEvent } from '../google/types.ts'
+import { checkEtag, checkIdentifier, checkText, requestId } from './checks.ts'
+import { type AccountCalendar, privateProperties } from './entry.ts'
+import { fingerprint } from './keys.ts'
+
+/** On the new series of a split, until the previous one has been trimmed. */
+export interface SplitMarker {
+  /** The previous master, and its etag when the split began. */
+  id: string
+  etag: string
+  /** Where the new series takes over. */
+  cut: string
+  request: string
+  /** The fingerprint of the new series as it was created. */
+  content: string
+  guests: boolean
+}
+
+export function writeSplitMarker({ id, etag, cut, request, content, guests }: SplitMarker): string {
+  const text = JSON.stringify({ id, etag, cut, request, content, guests })
+  // Google cuts a longer value without saying so.
+  if (text.length > 1024) throw refusal('theRecurrenceChangeInformationIsTooLarge')
+  return text
+}
+
+export function readSplitMarker(text: string): SplitMarker {
+  const { id, etag, cut, request, content, guests } = fieldsOf(parseJson(text))
+  return {
+    id: checkIdentifier(id),
+    etag: checkEtag(etag),
+    request: requestId(request),
+    cut: checkText(cut, 64),
+    content: String(content),
+    guests: guests === true,
+  }
+}
+
+/** Says which request, by its `stamp`, gave an event the fingerprint `content`. */
+export const changeMarker = (stamp: string, content: string): string =>
+  JSON.stringify({ request: stamp, content, guests: true })
+
+/** The change marker of the previous series once a split has trimmed it. */
+export const trimMarker = (request: string, newSeriesId: string): string => `split:${request}:${newSeriesId}`
+
+/** Whether this very request has been applied to the event, and nothing has changed it since. */
+export function isApplied(stamp: string, event: GoogleEvent, calendar: AccountCalendar): boolean {
+  const { request, content, guests } = fieldsOf(
+    parseJson(privateProperties(event).orvanelCalendarChange ?? null),
+  )
+  return request === stamp && content === fingerprint(event, calendar, guests === true)
+}

@@ -1,0 +1,169 @@
+import { expect, test } from 'vitest'
+import type { EventPatch } from '#local/google/event-fields.ts'
+import type { EventInput, SeriesChange } from '#shared/records/calendar.ts'
+import { CONFLICT } from './checks.ts'
+import { connected, googleHour, hourOn, ME } from './testing.ts'
+import { trimmed } from './trimmed.ts'
+
+/** A series that begins on Monday, 2 March, at 09:00. */
+async function withSeries(rule = 'WEEKLY;COUNT=5', fields: EventPatch = {}) {
+  const world = await connected()
+  const recurrence = [`RRULE:FREQ=${rule}`]
+  const { id } = world.me.insert(ME, { summary: '회의', ...googleHour(2), recurrence, ...fields })
+  let count = 0
+  const loseWrite = (nth: number) =>
+    void world.google.faults.dropAnswer(call => call.method !== 'GET' && ++count === nth)
+  return { ...world, id: id!, loseWrite }
+}
+
+const later = { ...hourOn(17, 14), title: '새 회의' }
+const split = ['02 09', '09 09', '17 14', '24 14', '31 14']
+
+test.each<[SeriesChange['scope'], Partial<EventInput> | null, lost: number, writes: number, string[]]>([
+  ['following', later, 1, 3, split],
+  ['following', later, 2, 3, split],
+  ['following', later, 3, 3, split],
+  ['following', { ...later, repeat: null }, 1, 3, ['02 09', '09 09', '17 14']],
+  [
+    'following',
+    { allDay: true, start: '2026-03-16', end: '2026-03-17' },
+    2,
+    3,
+    ['02 09', '09 09', '16', '23', '30'],
+  ],
+  ['following', { ...later, guests: [ME, 'mina@example.com'] }, 1, 3, split],
+  ['following', null, 1, 1, ['02 09', '09 09']],
+  ['all', later, 1, 1, ['03 14', '10 14', '17 14', '24 14', '31 14']],
+  ['all', { ...later, guests: [ME], repeat: null }, 1, 1, ['03 14']],
+  ['all', null, 1, 1, []],
+])(
+  '"%s" with %j is applied once when the answer to write %i is lost',
+  async (scope, edit, lost, count, result) => {
+    const { me, seriesChange, loseWrite, starts, writes, march } = await withSeries()
+    const { save } = await seriesChange(16, scope, edit)
+    loseWrite(lost)
+    await expect(save()).rejects.toThrow()
+
+    const answer = await save()
+    expect(await save()).toEqual(answer)
+    expect(starts()).toEqual(result)
+    expect(writes()).toHaveLength(count)
+    expect(me.events(ME)).toHaveLength((scope === 'following' ? 1 : 0) + (edit ? 1 : 0))
+    expect((await march()).filter(entry => entry.pendingSplit)).toEqual([])
+  },
+)
+
+test('a split that was left half done is finished later, without the request', async () => {
+  const { client, seriesChange, loseWrite, starts, march } = await withSeries()
+  const { save, change } = await seriesChange(16, 'following', later)
+  loseWrite(1)
+  await expect(save()).rejects.toThrow()
+
+  change.input!.title = '다른 회의'
+  await expect(save()).rejects.toThrow('이미 시작한 반복 변경의 내용이 다릅니다')
+  await expect((await seriesChange(24, 'all', { title: '먼저' })).save()).rejects.toThrow('마무리를 먼저')
+
+  const { master } = await client.series(ME, (await march()).find(entry => entry.pendingSplit)!.id)
+  const finished = await client.finishSeries(ME, master.id, master.etag)
+  expect(await client.finishSeries(ME, master.id, master.etag)).toEqual(finished)
+  expect(starts()).toEqual(split)
+})
+
+test.each([
+  ['previous', 1, { summary: '다른 곳' }, '이전 반복이 다른 곳에서 변경되었습니다'],
+  ['previous', 2, { recurrence: ['RRULE:FREQ=WEEKLY'] }, '이전 반복의 종료 조건이 변경되었습니다'],
+  ['new', 1, { summary: '다른 곳' }, CONFLICT],
+])('a split stops when the %s series was changed after write %i', async (which, lost, fields, message) => {
+  const { me, id, client, seriesChange, loseWrite, writes } = await withSeries()
+  const { save } = await seriesChange(16, 'following', later)
+  loseWrite(lost)
+  await expect(save()).rejects.toThrow()
+  const newId = me.events(ME).find(event => event.id !== id)!.id!
+  me.patch(ME, which === 'new' ? newId : id, fields)
+
+  await expect(client.finishSeries(ME, newId, me.event(ME, newId).etag!)).rejects.toThrow(message)
+  expect(writes()).toHaveLength(lost)
+})
+
+test('the new series inherits guests, reminders and the call, and no title where there was none', async () => {
+  const kept = { colorId: '5', conferenceData: { conferenceId: 'abc' }, reminders: { useDefault: true } }
+  const attendees = [{ email: 'mina@example.com', responseStatus: 'accepted' }]
+  const { me, seriesChange, writes } = await withSeries('WEEKLY', { summary: '', attendees, ...kept })
+  const master = await (await seriesChange(16, 'following', hourOn(16, 14))).save()
+  expect(me.event(ME, master!.id)).toMatchObject({ ...kept, attendees })
+  expect(writes().map(write => write.query.sendUpdates)).toEqual(['all', 'all', 'none'])
+
+  await (await seriesChange(23, 'all', hourOn(23, 15))).save()
+  expect(me.events(ME).map(event => event.summary)).toEqual([undefined, undefined])
+})
+
+test('"following" on the first occurrence changes the whole series, and its exceptions stay', async () => {
+  const recurrence = ['RRULE:FREQ=WEEKLY;COUNT=5', 'EXDATE;TZID=Asia/Seoul:20260309T090000']
+  const { me, seriesChange, starts } = await withSeries('', { recurrence })
+  await (
+    await seriesChange(2, 'following', { repeat: { frequency: 'WEEKLY', interval: 1, count: 3 } })
+  ).save()
+  expect(me.events(ME)).toHaveLength(1)
+  expect(starts()).toEqual(['02 09', '16 09'])
+})
+
+test.each(['DAILY', 'DAILY;WKST=SU'])(
+  'a day cut off a %s series stays away at an earlier hour',
+  async rule => {
+    const { seriesChange, starts } = await withSeries(rule)
+    await (await seriesChange(4, 'following', null)).save()
+    await (await seriesChange(3, 'all', hourOn(3, 8))).save()
+    expect(starts()).toEqual(['02 08', '03 08'])
+  },
+)
+
+test("a rule that can't be read moves to another hour, but is neither moved to another day nor split", async () => {
+  const { seriesChange, starts } = await withSeries('WEEKLY;WKST=SU;BYDAY=MO;COUNT=2')
+  await expect((await seriesChange(9, 'all', hourOn(10))).save()).rejects.toThrow(
+    '날짜는 Google Calendar에서',
+  )
+  await expect((await seriesChange(9, 'following', hourOn(9, 14))).save()).rejects.toThrow(
+    'Google Calendar에서 나누세요',
+  )
+  await (await seriesChange(9, 'all', hourOn(9, 14))).save()
+  expect(starts()).toEqual(['02 14', '09 14'])
+})
+
+test('a series that was changed or deleted elsewhere is left alone', async () => {
+  const { me, id, seriesChange, writes } = await withSeries()
+  const changes = [await seriesChange(16, 'all', later), await seriesChange(16, 'following', later)]
+  const deletion = await seriesChange(16, 'all', null)
+  me.patch(ME, id, { location: '3층' })
+  for (const { save } of [...changes, deletion]) await expect(save()).rejects.toThrow(CONFLICT)
+  me.delete(ME, id)
+  for (const { save } of changes) await expect(save()).rejects.toThrow(CONFLICT)
+  expect(await deletion.save()).toBeNull()
+  expect(writes()).toEqual([])
+})
+
+test('a series whose guests are not all known is changed as a whole, but not split', async () => {
+  const { seriesChange } = await withSeries('WEEKLY', { attendeesOmitted: true })
+  await expect((await seriesChange(16, 'following', later)).save()).rejects.toThrow('전체 참석자 명단을')
+  await expect((await seriesChange(16, 'all', { guests: [] })).save()).rejects.toThrow('전체 참석자 명단을')
+  expect(await (await seriesChange(16, 'all', { title: '새 회의' })).save()).toMatchObject({
+    title: '새 회의',
+  })
+})
+
+test('trimming ends the rule before the cut and drops the exceptions from there on', () => {
+  const timed = (...recurrence: string[]) =>
+    trimmed({ ...googleHour(2), recurrence }, '2026-03-10T09:00:00+09:00')
+  const exceptions = ['EXDATE:20260310T085959,20260310T090000', 'RDATE;TZID=UTC:20260310T000000']
+  expect(timed('RRULE:COUNT=20;FREQ=DAILY', ...exceptions)).toEqual([
+    'RRULE:FREQ=DAILY;UNTIL=20260309T235959Z',
+    'EXDATE:20260310T085959',
+  ])
+  const recurrence = ['EXDATE;VALUE=DATE:20260309,20260310', 'RRULE:FREQ=DAILY;UNTIL=20261231']
+  expect(trimmed({ start: { date: '2026-03-02' }, recurrence }, '2026-03-10')).toEqual([
+    'EXDATE;VALUE=DATE:20260309',
+    'RRULE:FREQ=DAILY;UNTIL=20260309',
+  ])
+  expect(() => timed('RRULE:FREQ=DAILY', 'RRULE:FREQ=WEEKLY')).toThrow('이 반복 규칙은')
+  expect(() => timed('RRULE:FREQ=DAILY', 'EXRULE:FREQ=WEEKLY')).toThrow('이 반복의 예외는')
+  expect(() => timed('RRULE:FREQ=DAILY', 'RDATE:20260305T000000Z/PT1H')).toThrow('반복 예외의 날짜를')
+})

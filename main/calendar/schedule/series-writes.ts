@@ -1,0 +1,175 @@
+// Changing or deleting a whole series, or "this and following", which splits it in two. See markers.ts for retries.
+import { refusal } from '#shared/language/refusal.ts'
+import type { CalendarEntry, SeriesChange } from '#shared/records/calendar.ts'
+import type { GoogleEvent } from '../google/types.ts'
+import type { CalendarEvents } from './calendar-events.ts'
+import { checkEtag, checkIdentifier, conflict, isRecord, requestId } from './checks.ts'
+import { privateProperties, repeats } from './entry.ts'
+import { type EventBody, type SendUpdates, sendUpdatesFor } from './event-body.ts'
+import { createdId, fingerprint, hash, recurrenceKey } from './keys.ts'
+import {
+  changeMarker,
+  isApplied,
+  readSplitMarker,
+  type SplitMarker,
+  trimMarker,
+  writeSplitMarker,
+} from './markers.ts'
+import { seriesBody } from './series-body.ts'
+import { trimmed } from './trimmed.ts'
+
+export function checkSeriesChange(id: string, etag: string, change: SeriesChange): void {
+  if (change?.scope !== 'all' && change?.scope !== 'following')
+    throw refusal('chooseTheScopeOfTheRecurrenceChange')
+  if (change.input !== null && !isRecord(change.input)) throw refusal('checkTheRecurrenceChanges')
+  checkIdentifier(id)
+  checkEtag(etag)
+  requestId(change.requestId)
+  checkIdentifier(change.masterId)
+  checkEtag(change.masterEtag)
+}
+
+/** `id` and `etag` are those of the occurrence that was edited. Answers the changed or new master. */
+export async function changeSeries(
+  calendar: CalendarEvents,
+  id: string,
+  etag: string,
+  change: SeriesChange,
+): Promise<CalendarEntry | null> {
+  const { scope, input } = change
+  const stamp = hash([id, etag, change])
+
+  const begun = scope === 'following' && input ? await calendar.find(createdId(change.requestId)) : null
+  if (begun) {
+    if (!isApplied(stamp, begun, calendar.source))
+      throw conflict('theseChangesDifferFromTheOperationAlreadyStartedCheck')
+    return finishSplit(calendar, begun)
+  }
+  const event = await calendar.find(change.masterId)
+  if (!event || event.status === 'cancelled') {
+    if (input) throw conflict()
+    return null
+  }
+  if (isApplied(stamp, event, calendar.source)) return input && calendar.savedEntry(event)
+
+  const occurrence = await calendar.editable(id, etag)
+  const entry = calendar.entry(event)
+  const asSeen = occurrence.event.recurringEventId === change.masterId && event.etag === change.masterEtag
+  if (!asSeen || !entry || entry.readOnly || !repeats(event)) throw conflict()
+  if (input && entry.pendingSplit) throw refusal('finishThePendingChangeToThisSeriesFirst')
+  const cut = occurrence.entry.originalStart
+  if (!cut) throw refusal('couldNotVerifyTheOccurrenceSOriginalStartTime')
+  const entire = scope === 'all' || Date.parse(cut) === Date.parse(entry.start)
+  if (
+    (!entire && entry.attendeesOmitted) ||
+    (input?.guests !== undefined && occurrence.entry.attendeesOmitted)
+  ) {
+    throw refusal('theFullGuestListIsUnavailableChangeThisSeries')
+  }
+  // Also for a split: one that can't be finished must not begin.
+  const recurrence = entire ? null : trimmed(event, cut)
+
+  const write = { calendar, master: event, stamp, sendUpdates: sendUpdatesFor(event, input) }
+  if (!input) {
+    if (entire) await calendar.delete(event, write.sendUpdates)
+    else await patchMaster(write, { recurrence })
+    return null
+  }
+  const body = await seriesBody({ event, entry }, occurrence, input, entire)
+  if (entire) return calendar.savedEntry(await patchMaster(write, body))
+  const split = { id: entry.id, etag: entry.etag, cut, request: change.requestId }
+  return finishSplit(calendar, await createFollowing(write, body, split))
+}
+
+interface SeriesWrite {
+  calendar: CalendarEvents
+  master: GoogleEvent
+  /** The same for every retry of one request, and for no other request. */
+  stamp: string
+  sendUpdates: SendUpdates
+}
+
+function patchMaster({ calendar, master, stamp, sendUpdates }: SeriesWrite, body: EventBody) {
+  const orvanelCalendarChange = changeMarker(stamp, fingerprint({ ...master, ...body }, calendar.source))
+  const extendedProperties = { private: { orvanelCalendarChange } }
+  return calendar.patch(master, { ...body, extendedProperties }, sendUpdates)
+}
+
+const INHERITED = [
+  'attendees',
+  'reminders',
+  'transparency',
+  'visibility',
+  'colorId',
+  'conferenceData',
+  'attachments',
+  'guestsCanInviteOthers',
+  'guestsCanModify',
+  'guestsCanSeeOtherGuests',
+] as const satisfies (keyof GoogleEvent)[]
+
+function createFollowing(
+  { calendar, master, stamp, sendUpdates }: SeriesWrite,
+  body: EventBody,
+  split: Omit<SplitMarker, 'content' | 'guests'>,
+): Promise<GoogleEvent> {
+  const inherited = Object.fromEntries(INHERITED.filter(key => key in master).map(key => [key, master[key]]))
+  const series: GoogleEvent = { ...inherited, ...body, id: createdId(split.request) }
+  // The organizer of a new event is the calendar that holds it.
+  const content = fingerprint({ ...series, organizer: { email: calendar.source.id } }, calendar.source)
+  const extendedProperties = {
+    ...master.extendedProperties,
+    private: {
+      ...master.extendedProperties?.private,
+      orvanelCalendarRequest: split.request,
+      orvanelCalendarSplit: writeSplitMarker({ ...split, content, guests: true }),
+      orvanelCalendarChange: changeMarker(stamp, content),
+    },
+  }
+  const query = { sendUpdates, conferenceDataVersion: 1, supportsAttachments: true }
+  return calendar.insert({ ...series, extendedProperties }, query)
+}
+
+/** Trims the previous series and clears the marker of the new `series`, as far as that is still to do. */
+export async function finishSplit(
+  calendar: CalendarEvents,
+  series: GoogleEvent,
+  seenEtag = series.etag,
+): Promise<CalendarEntry> {
+  const entry = calendar.entry(series)
+  if (!entry || entry.readOnly) throw refusal('thisSeriesCannotBeEdited')
+  const text = privateProperties(series).orvanelCalendarSplit
+  if (!text) return entry
+  if (entry.etag !== seenEtag) throw conflict()
+  const marker = readSplitMarker(text)
+  if (marker.id === entry.id || marker.content !== fingerprint(series, calendar.source, marker.guests)) {
+    throw conflict()
+  }
+
+  await trimPrevious(calendar, marker, entry.id)
+  const cleared = { extendedProperties: { private: { orvanelCalendarSplit: null } } }
+  return calendar.savedEntry(await calendar.patch(series, cleared, 'none'))
+}
+
+async function trimPrevious(
+  calendar: CalendarEvents,
+  marker: SplitMarker,
+  newSeriesId: string,
+): Promise<void> {
+  const previous = await calendar.read(marker.id)
+  const entry = calendar.entry(previous)
+  if (!entry || entry.readOnly || !repeats(previous)) {
+    throw refusal('thePreviousSeriesCannotBeUpdatedCheckBothSeries')
+  }
+  const orvanelCalendarChange = trimMarker(marker.request, newSeriesId)
+  if (privateProperties(previous).orvanelCalendarChange === orvanelCalendarChange) {
+    if (recurrenceKey(previous.recurrence) === recurrenceKey(trimmed(previous, marker.cut))) return
+    throw conflict('thePreviousSeriesEndConditionChangedCheckBothSeries')
+  }
+  if (previous.etag !== marker.etag) throw conflict('thePreviousSeriesChangedElsewhereCheckBothSeries')
+  const body = {
+    recurrence: trimmed(previous, marker.cut),
+    extendedProperties: { private: { orvanelCalendarChange } },
+  }
+  await calendar.patch(previous, body, sendUpdatesFor(previous))
+}
