@@ -61,6 +61,8 @@ test.each([
   ['23514', [task({ kind: 'idea' })]],
   ['22P02', [task({ done: 'yes' })]],
   ['22P02', [put('tags', 'not-a-uuid', {})]],
+  ['22P05', [task({ title: 'a\0b' })]],
+  ['22P02', [task({ body: 'half \ud83d' })]],
   ['42501', [put('conflicts', TASK, {})]],
   ['42703', [task({ 'title = 1 --': 'x' })]],
   ['42P01', [put('accounts', TASK, {})]],
@@ -74,6 +76,14 @@ test.each([
 function completion(id: string) {
   return put('item_completions', id, { item_id: TASK, completed_at: T0, round: '2026-03-01' })
 }
+
+test('two devices may complete the same round before either has heard of the other', () => {
+  const round = completion('30000001-0000-4000-8000-000000000000')
+  send('phone', task(), round)
+  send('laptop', round)
+  expect(store.all('SELECT id FROM item_completions')).toHaveLength(1)
+  expect(conflicts()).toEqual([])
+})
 
 test('a child may come before its parent in one transaction', () => {
   const vesk = put('workspaces', VESK, { name: 'Desk', created_at: T0, updated_at: T0 })

@@ -228,6 +228,7 @@ function readOperations(store: Store, ops: unknown): Operation[] {
       data: Object(data),
       old: Object(old),
     } as Operation
+    for (const text of [...Object.values(operation.data), ...Object.values(operation.old)]) checkText(text)
     const known = columnsOf(store, operation.table)
     for (const [name, sent] of Object.entries(operation.data)) {
       if (!known.has(name)) {
@@ -243,4 +244,11 @@ function readOperations(store: Store, ops: unknown): Operation[] {
     }
     return operation
   })
+}
+
+/** PostgreSQL refuses these as it reads the call's JSON; SQLite would store them. */
+function checkText(value: unknown) {
+  if (typeof value !== 'string') return
+  if (value.includes('\0')) throw new SqlRefusal('22P05', 'unsupported Unicode escape sequence')
+  if (!value.isWellFormed()) throw new SqlRefusal('22P02', 'invalid input syntax for type json')
 }

@@ -11,9 +11,6 @@ import { SignIn } from './sign-in.ts'
 import { type Row, Store } from './store.ts'
 import { type Lag, SyncService } from './sync-service.ts'
 
-/** A key that names the project to its back end; it opens nothing by itself. */
-const PUBLISHABLE_KEY = 'sb_publishable_local_cloud_of_this_machine_000'
-
 export interface CloudOptions {
   /** Holds everything the cloud knows; made when missing. */
   folder: string
@@ -42,7 +39,7 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
 
   const backEnd = (call: Call) => {
     const browsing = call.path === '/auth/v1/authorize'
-    if (!browsing && call.headers.apikey !== PUBLISHABLE_KEY) {
+    if (!browsing && call.headers.apikey !== store.publishableKey) {
       throw new Refused(401, { message: 'Invalid API key', hint: 'Double check your API key.' })
     }
     if (call.path.startsWith('/auth/v1/')) return signIn.handle(call, listening[0]!.origin)
@@ -60,7 +57,7 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
     throw error
   }
   const [url, powersyncUrl, apiUrl] = listening.map(server => server.origin) as [string, string, string]
-  return new Cloud({ url, publishableKey: PUBLISHABLE_KEY, powersyncUrl, apiUrl }, stop, {
+  return new Cloud({ url, publishableKey: store.publishableKey, powersyncUrl, apiUrl }, stop, {
     store,
     accounts,
     objects,

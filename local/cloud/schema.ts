@@ -255,9 +255,11 @@ const COLUMNS: Record<PlannerTable, string> = {
     ${inWorkspace('ON DELETE CASCADE')}`,
 }
 
+/** Not INSERT OR IGNORE: inside a trigger, the conflict policy of the outer statement would override it. */
 const noteChange = (table: PlannerTable, event: string, row: string) => `
-  CREATE TRIGGER IF NOT EXISTS ${table}_${event.toLowerCase()} AFTER ${event} ON ${table} BEGIN
-    INSERT OR IGNORE INTO changed_rows VALUES (${row}.user_id, '${table}', ${row}.id);
+  DROP TRIGGER IF EXISTS ${table}_${event.toLowerCase()};
+  CREATE TRIGGER ${table}_${event.toLowerCase()} AFTER ${event} ON ${table} BEGIN
+    INSERT INTO changed_rows VALUES (${row}.user_id, '${table}', ${row}.id) ON CONFLICT DO NOTHING;
   END;`
 
 /** Everything the cloud keeps. The key of a shared row begins with its owner, so accounts can't meet in one. */

@@ -19,7 +19,7 @@ export class Sqlite {
     if (file) chmodSync(this.#db.name, 0o600)
     // A sync client deletes what the server no longer lists, so not even a power cut may take a commit back.
     this.#db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;')
-    this.#db.exec(schema)
+    this.#db.transaction(() => this.#db.exec(schema))()
   }
 
   run(sql: string, ...values: Value[]): number {
