@@ -42,7 +42,7 @@ const withoutServices: [string | object | null, RegExp][] = [
   [[{ id: 'primary', connected: false }], /^schedule:accounts/],
   ['Google OAuth 설정을 확인하세요', /^schedule:connectAccount/],
   ['Google 일정 접근을 먼저 연결하세요', /^schedule:(?!accounts|connectAccount|searchBatch|cancelSearch)/],
-  ['이미지 서버가 설정되지 않았어요', /^images:(add|retry|read|saveOriginal|bin|restore|purge|usage)/],
+  ['오르바넬에 다시 로그인하세요', /^images:usage/],
   [{ enabled: false, reason: 'AI 배경 생성을 준비 중입니다' }, /^backgroundAi:usage/],
   [null, /^backgroundAi:current/],
   ['AI 배경 생성을 준비 중입니다', /^backgroundAi:generate/],

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { Account, Accounts } from './accounts.ts'
 import type { AiRoutes } from './ai/ai-routes.ts'
 import { type Answer, type Call, fields, Refused } from './http.ts'
-import type { Objects } from './objects.ts'
+import { Images } from './images.ts'
 import { PLANNER_TABLES } from './schema.ts'
 import type { Store } from './store.ts'
 
@@ -21,18 +21,19 @@ interface Deletion {
 export class ApiServer {
   readonly #store: Store
   readonly #accounts: Accounts
-  readonly #objects: Objects
+  readonly #images: Images
   readonly #ai: AiRoutes
 
-  constructor(store: Store, accounts: Accounts, objects: Objects, ai: AiRoutes) {
+  constructor(store: Store, accounts: Accounts, images: Images, ai: AiRoutes) {
     this.#store = store
     this.#accounts = accounts
-    this.#objects = objects
+    this.#images = images
     this.#ai = ai
   }
 
   handle(call: Call): Answer {
     if (call.path.startsWith('/ai/')) return this.#ai.handle(call, this.#usable(call).id)
+    if (Images.serves(call.path)) return this.#images.handle(this.#usable(call).id, call)
     switch (`${call.method} ${call.path}`) {
       case 'GET /calendar/status':
         this.#usable(call)
@@ -82,7 +83,7 @@ export class ApiServer {
         this.#store.run(`DELETE FROM ${table} WHERE user_id = ?`, account_id)
       }
       this.#store.run('DELETE FROM applied_transactions WHERE user_id = ?', account_id)
-      this.#objects.remove('images', account_id)
+      this.#images.removeAccount(account_id)
       this.#ai.forget(account_id)
       this.#accounts.close(account_id)
       this.#store.run("UPDATE deletions SET state = 'deleted' WHERE receipt = ?", receipt)

@@ -41,7 +41,7 @@ const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
  * What would be lost by it, or is lost of it, becomes a row of `conflicts`.
  */
 export function apply(store: Store, userId: string, deviceId: string, txId: number, ops: unknown) {
-  const operations = readOperations(store, ops)
+  const operations = readOperations(store, ops).filter(operation => !isImagePut(operation))
   try {
     return store.transaction(() => {
       const fresh = store.run(
@@ -74,6 +74,12 @@ export function apply(store: Store, userId: string, deviceId: string, txId: numb
 export function rowOf(store: Store, userId: string, table: PlannerTable, id: string): Row | undefined {
   return store.get(`SELECT * FROM ${table} WHERE user_id = ? AND id = ?`, userId, id)
 }
+
+/**
+ * Only the API server makes a picture's row; a device's PUT is the echo of an upload. Arriving late, it would wipe
+ * another device's tags, or bring back a purged picture without its files.
+ */
+const isImagePut = ({ op, table }: Operation) => op === 'PUT' && table === 'images'
 
 function judge(write: Write, theirs: Row | undefined): Verdict {
   const { op, table, sent, old } = write

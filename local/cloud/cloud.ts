@@ -4,6 +4,7 @@ import { ApiServer } from './api-server.ts'
 import { databaseApi } from './database-api.ts'
 import { Faults } from './faults.ts'
 import { type Call, type Listening, listen, Refused, withoutProxy } from './http.ts'
+import { Images } from './images.ts'
 import { Objects } from './objects.ts'
 import { PLANNER_TABLES, type PlannerTable } from './schema.ts'
 import { ServerClock } from './server-clock.ts'
@@ -27,12 +28,14 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
   const signIn = new SignIn(store, accounts)
   const clock = new ServerClock()
   const ai = new AiRoutes(store, clock)
-  const api = new ApiServer(store, accounts, objects, ai)
+  const images = new Images(store, objects, clock)
+  const api = new ApiServer(store, accounts, images, ai)
   const sync = new SyncService(store, accounts, lag ?? { rows: 30, writeCheckpoints: 100 })
   const faults = new Faults()
   const listening: Listening[] = []
   async function stop() {
     sync.stop()
+    images.stop()
     await Promise.all(listening.map(server => server.stop()))
     store.close()
   }
@@ -65,6 +68,7 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
     faults,
     clock,
     ai,
+    images,
   })
 }
 
@@ -83,6 +87,7 @@ interface Services {
   faults: Faults
   clock: ServerClock
   ai: AiRoutes
+  images: Images
 }
 
 /** A running cloud: where it is, and what a test may do behind the app's back. */
@@ -96,6 +101,7 @@ export class Cloud {
   readonly #signIn: SignIn
   readonly #clock: ServerClock
   readonly #ai: AiRoutes
+  readonly #images: Images
 
   constructor(config: CloudConfig, stop: () => Promise<void>, services: Services) {
     this.config = config
@@ -107,6 +113,7 @@ export class Cloud {
     this.#signIn = services.signIn
     this.#clock = services.clock
     this.#ai = services.ai
+    this.#images = services.images
   }
 
   /** The configuration as the app reads it from its environment. */
@@ -216,6 +223,11 @@ export class Cloud {
   /** Backgrounds stay pending until the returned function is called; given an error text, they fail. */
   holdBackgrounds() {
     return this.#ai.holdBackgrounds()
+  }
+
+  /** The account's picture storage, in bytes. */
+  setImageQuota(email: string, limits: { quota?: number; reserved?: number }) {
+    this.#images.setQuota(this.account(email).id, limits)
   }
 
   closeAccount(email: string) {

@@ -77,6 +77,27 @@ const OWN_STATE = `
     PRIMARY KEY (bucket, path)
   ) STRICT;
 
+  -- What the API server knows of a picture beside its synced row. "size" adds up the three files.
+  CREATE TABLE IF NOT EXISTS image_uploads (
+    user_id TEXT NOT NULL,
+    id TEXT NOT NULL,
+    fingerprint TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    PRIMARY KEY (user_id, id)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE IF NOT EXISTS purged_images (
+    user_id TEXT NOT NULL,
+    id TEXT NOT NULL,
+    PRIMARY KEY (user_id, id)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE IF NOT EXISTS image_quotas (
+    user_id TEXT PRIMARY KEY,
+    quota INTEGER NOT NULL,
+    reserved INTEGER NOT NULL
+  ) STRICT;
+
   CREATE TABLE IF NOT EXISTS applied_transactions (
     user_id TEXT NOT NULL,
     device_id TEXT NOT NULL,

@@ -169,6 +169,7 @@ export class AccountManager {
       .limit(1)
       .abortSignal(signal)
       .maybeSingle()
+      .retry(false) // offline, the client would keep the user waiting through seven seconds of retries
     if (error) throw new Error('이미지 동기화를 확인하지 못했어요. 다시 시도해 주세요')
     return data
   }

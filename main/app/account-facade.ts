@@ -1,7 +1,8 @@
-import { type BrowserWindow, dialog } from 'electron'
+import type { BrowserWindow } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
 import type { AccountFacade, ExportResult } from '#main/account/channels.ts'
 import { exportAccountData, writeAccountExport } from '#main/account/export.ts'
+import { chooseSavePath } from '#main/openers/pickers.ts'
 import type { Services } from '#main/profile/services.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
@@ -48,14 +49,9 @@ export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
   }
 }
 
-async function chooseExportFile(window: BrowserWindow | null): Promise<string | null> {
-  const options = {
+const chooseExportFile = (window: BrowserWindow | null) =>
+  chooseSavePath(window, {
     title: t('index.exportOrvanelData'),
     defaultPath: `오르바넬-${new Date().toISOString().slice(0, 10)}.json`,
     filters: [{ name: 'JSON', extensions: ['json'] }],
-  }
-  const { canceled, filePath } = await (window
-    ? dialog.showSaveDialog(window, options)
-    : dialog.showSaveDialog(options))
-  return canceled || !filePath ? null : filePath
-}
+  })

@@ -1,10 +1,10 @@
 import { calls } from '#main/ipc/channel.ts'
 import type { TagService } from '#main/tags/tag-service.ts'
 import type { TableName } from '#shared/records/tables.ts'
-import type { ImageStore } from './image-store.ts'
+import type { DesktopImages } from './desktop-images.ts'
 
 export interface ImageChannelDeps {
-  images: ImageStore
+  images: DesktopImages
   tags: TagService
 }
 

@@ -28,6 +28,10 @@ export class SqliteImageRepo {
     )
   }
 
+  async ids(): Promise<string[]> {
+    return (await this.db.getAll<{ id: string }>('SELECT id FROM images')).map(row => row.id)
+  }
+
   listTrash(): Promise<Image[]> {
     return this.images(
       `SELECT ${COLUMNS} FROM images WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, id`,
@@ -54,7 +58,8 @@ export class SqliteImageRepo {
         image.createdAt,
         image.updatedAt,
         image.deletedAt,
-        image.tagIds ? JSON.stringify(image.tagIds) : null,
+        // The server's row has null. With '[]' here, the first change of tags would count as a conflict.
+        image.tagIds.length ? JSON.stringify(image.tagIds) : null,
       ],
     )
   }
@@ -92,7 +97,7 @@ export class SqliteImageRepo {
     })
   }
 
-  private async hasVesk(id: string): Promise<boolean> {
+  async hasVesk(id: string): Promise<boolean> {
     return !!(await this.db.getOptional('SELECT 1 FROM workspaces WHERE id = ? AND deleted_at IS NULL', [id]))
   }
 

@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path'
-import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron'
+import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions } from 'electron'
 import type { PickedResource } from '#main/vesks/channels.ts'
 import { t } from '#shared/language/translate.ts'
 import { currentOs } from './current-os.ts'
@@ -35,6 +35,17 @@ export async function choose(
     ? dialog.showOpenDialog(window, options)
     : dialog.showOpenDialog(options))
   return canceled ? null : (filePaths[0] ?? null)
+}
+
+/** Where the user wants a file saved, or null. */
+export async function chooseSavePath(
+  window: BrowserWindow | null,
+  options: SaveDialogOptions,
+): Promise<string | null> {
+  const { canceled, filePath } = await (window
+    ? dialog.showSaveDialog(window, options)
+    : dialog.showSaveDialog(options))
+  return canceled || !filePath ? null : filePath
 }
 
 export function appPickerOptions(os: Os): OpenDialogOptions {

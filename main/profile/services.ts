@@ -27,8 +27,8 @@ import { SqliteConflictRepo } from '#main/conflicts/conflict-repository.ts'
 import { ConflictService } from '#main/conflicts/conflict-service.ts'
 import { ensureDeviceId } from '#main/database/device-id.ts'
 import { SqliteKvRepo } from '#main/database/kv.ts'
+import { buildImages } from '#main/images/build.ts'
 import { SqliteImageRepo } from '#main/images/image-repository.ts'
-import { unconfiguredImageStore } from '#main/images/image-store.ts'
 import { SqliteItemRepo } from '#main/items/item-repository.ts'
 import { ItemService } from '#main/items/item-service.ts'
 import { currentOs } from '#main/openers/current-os.ts'
@@ -212,7 +212,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
     groups,
     board,
     veskCards,
-    images: unconfiguredImageStore({ images: imageRepo }),
+    images: buildImages(paths, app, { db, cards: veskCards, clock }),
     backgroundAi: unavailableBackgroundAi,
     resume: unavailableResume,
     captureClassification: unavailableCaptureClassifier,

@@ -1,0 +1,21 @@
+import { basename } from 'node:path'
+import type { ProfilePaths } from '#main/account/profile-paths.ts'
+import { chooseSavePath } from '#main/openers/pickers.ts'
+import type { ProfileSurroundings } from '#main/profile/services.ts'
+import { t } from '#shared/language/translate.ts'
+import { DesktopImages, type DesktopImagesDeps } from './desktop-images.ts'
+
+/** The picture store of a profile, whose folder is named after its account. */
+export const buildImages = (
+  { directory, account }: ProfilePaths,
+  app: ProfileSurroundings,
+  deps: Pick<DesktopImagesDeps, 'db' | 'cards' | 'clock'>,
+): DesktopImages =>
+  new DesktopImages({
+    ...deps,
+    account: app.account,
+    owner: account ? basename(directory) : undefined,
+    origin: app.config?.apiUrl,
+    directory,
+    savePath: name => chooseSavePath(app.getWindow(), { title: t('images.saveOriginal'), defaultPath: name }),
+  })

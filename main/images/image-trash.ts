@@ -1,0 +1,182 @@
+import type { VeskCardService } from '#main/board/vesk-card-service.ts'
+import type { Clock } from '#main/clock.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import { purgeAt } from '#main/database/trash-time.ts'
+import { logFailure } from '#main/log.ts'
+import { isImageId } from '#shared/images/image-checks.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { Image } from '#shared/records/image.ts'
+import type { ImagePurgeResult, TrashedImage } from '#shared/records/image-store.ts'
+import { isInstant } from '#shared/records/reading.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
+import type { ImageCache } from './image-cache.ts'
+import { type ImageOperations, type Operation, REQUEST_MS } from './image-operations.ts'
+import type { SqliteImageRepo } from './image-repository.ts'
+import type { ImageServer, ServerAnswer } from './image-server.ts'
+import { PurgeEntries, type PurgeEntry } from './purge-entries.ts'
+
+export const MAX_PURGES = 100
+
+type Outcome = keyof ImagePurgeResult
+const OUTCOMES: Outcome[] = ['purged', 'skipped', 'pending']
+
+export interface ImageTrashDeps {
+  db: Queryable
+  images: SqliteImageRepo
+  operations: ImageOperations
+  server: ImageServer
+  cache: ImageCache
+  cards: Pick<VeskCardService, 'recordImage'>
+  clock: Clock
+}
+
+/** Binned pictures: restoring them, and having the server delete them for good. */
+export class ImageTrash {
+  readonly #deps: ImageTrashDeps
+  readonly #entries: PurgeEntries
+  /** Restores and purge requests take turns, so that a restored picture is never destroyed. */
+  readonly #turns = new SerialQueue()
+  /** Gone from the server. The device keeps the row until the deletion arrives by sync. */
+  readonly #purged = new Set<string>()
+  /** The server was asked to purge these, and hasn't said how that ended. */
+  readonly #unconfirmed = new Set<string>()
+  #flushing: Promise<ImagePurgeResult> | null = null
+
+  constructor(deps: ImageTrashDeps) {
+    this.#deps = deps
+    this.#entries = new PurgeEntries(deps.db)
+  }
+
+  async list(): Promise<TrashedImage[]> {
+    const [binned, entries] = await Promise.all([this.#deps.images.listTrash(), this.#entries.list()])
+    const queued = new Map(entries.map(entry => [entry.id, entry.seenDeletedAt]))
+    return binned
+      .filter(image => !this.#purged.has(image.id))
+      .map(image => ({
+        ...image,
+        purgeAt: purgeAt(image.deletedAt!, image.deletedAt!),
+        pendingPurge: queued.get(image.id) === image.deletedAt,
+      }))
+  }
+
+  restore(id: string, seenDeletedAt: string, workspaceId: string): Promise<Image> {
+    const { db, images, operations, cards, clock } = this.#deps
+    return this.#turns.run(async () => {
+      if (this.#unconfirmed.has(id)) await operations.run(operation => this.#confirm(operation, id))
+      if (this.#purged.has(id)) throw refusal('imageGone')
+      operations.gate()
+      return db.transaction(async () => {
+        const before = await images.get(id)
+        const restored = await images.restore(id, workspaceId, seenDeletedAt, clock.now().toISOString())
+        await this.#entries.drop({ id, seenDeletedAt })
+        return before?.workspaceId === workspaceId ? restored : cards.recordImage(restored)
+      })
+    })
+  }
+
+  async purge(entries: PurgeEntry[]): Promise<ImagePurgeResult> {
+    const outcomes = new Map<string, Outcome>()
+    await this.#deps.db.transaction(async () => {
+      for (const entry of entries) {
+        if (await this.#isBinned(entry)) await this.#entries.put(entry)
+        else outcomes.set(entry.id, 'skipped')
+      }
+    })
+    const flush = async () => {
+      const flushed = await this.flush()
+      for (const outcome of OUTCOMES) {
+        for (const id of flushed[outcome]) if (!outcomes.has(id)) outcomes.set(id, outcome)
+      }
+    }
+    // A flush that is already running may have read its entries before these were stored.
+    const joins = this.#flushing !== null
+    await flush()
+    if (joins && entries.some(({ id }) => !outcomes.has(id))) await flush()
+
+    const result = emptyResult()
+    for (const { id } of entries) result[outcomes.get(id) ?? 'pending'].push(id)
+    return result
+  }
+
+  /** Sends the stored purges; what fails stays for the next time. A second call joins the running flush. */
+  flush(): Promise<ImagePurgeResult> {
+    this.#flushing ??= this.#deps.operations
+      .run(operation => this.#flush(operation))
+      .finally(() => {
+        this.#flushing = null
+      })
+    return this.#flushing
+  }
+
+  async #flush(operation: Operation): Promise<ImagePurgeResult> {
+    const entries = await this.#entries.list(MAX_PURGES)
+    if (!entries.every(isPurgeEntry)) throw refusal('imagePendingRead')
+
+    const result = emptyResult()
+    let reachable = true
+    const outcomeOf = async (entry: PurgeEntry): Promise<Outcome> => {
+      operation.gate()
+      if (await this.#dropIfStale(entry)) return 'skipped'
+      if (!reachable) return 'pending'
+      const row = await operation
+        .online()
+        .imageRow('images', entry.id, operation.within(REQUEST_MS))
+        .catch(error => {
+          // Every other entry would wait for the same time-out.
+          reachable = false
+          throw error
+        })
+      // The back end hasn't heard of the move to the trash yet, and would skip the purge.
+      if (row && row.deleted_at !== entry.seenDeletedAt) return 'pending'
+      return this.#turns.run(() => this.#request(operation, entry))
+    }
+    for (const entry of entries) result[await outcomeOf(entry).catch((): Outcome => 'pending')].push(entry.id)
+    return result
+  }
+
+  async #request(operation: Operation, entry: PurgeEntry): Promise<Outcome> {
+    const { id, seenDeletedAt } = entry
+    // The picture may have been restored while the back end was read.
+    if (await this.#dropIfStale(entry)) return 'skipped'
+    this.#unconfirmed.add(id)
+    const outcome = readOutcome(await this.#deps.server.purge(operation, id, seenDeletedAt), id)
+    if (outcome === 'pending') return outcome
+
+    this.#unconfirmed.delete(id)
+    if (outcome === 'purged') {
+      this.#purged.add(id)
+      await this.#deps.cache.remove(id).catch(logFailure('removing a cached picture'))
+    }
+    await this.#entries.drop(entry)
+    return outcome
+  }
+
+  /** Asks whether a purge without an answer was carried out. */
+  async #confirm(operation: Operation, id: string): Promise<void> {
+    const answer = await this.#deps.server.lookUp(operation, id).catch(() => null)
+    if (answer?.status === 410) this.#purged.add(id)
+    else if (answer?.status !== 200) throw refusal('imagePurgeResult')
+    this.#unconfirmed.delete(id)
+  }
+
+  async #dropIfStale(entry: PurgeEntry): Promise<boolean> {
+    if (await this.#isBinned(entry)) return false
+    await this.#entries.drop(entry)
+    return true
+  }
+
+  async #isBinned({ id, seenDeletedAt }: PurgeEntry): Promise<boolean> {
+    return (await this.#deps.images.get(id))?.deletedAt === seenDeletedAt
+  }
+}
+
+export const isPurgeEntry = (entry: PurgeEntry | undefined): boolean =>
+  isImageId(entry?.id) && isInstant(entry.seenDeletedAt)
+
+const emptyResult = (): ImagePurgeResult => ({ purged: [], skipped: [], pending: [] })
+
+function readOutcome({ status, data }: ServerAnswer, id: string): Outcome {
+  const [outcome, another] = OUTCOMES.filter(name => Array.isArray(data[name]) && data[name].includes(id))
+  if (status !== 200 || !outcome || another) throw refusal('imagePurgeResult')
+  return outcome
+}
