@@ -117,7 +117,10 @@ export class CalendarManager {
   }
 
   async probe(): Promise<ProbeStep[]> {
-    return this.clients ? [] : [{ step: '연결 확인', ok: false, detail: NO_GRANT }]
+    const { auth, clients, deps } = this
+    if (!auth || !clients) return [{ step: '연결 확인', ok: false, detail: NO_GRANT }]
+    const { probeCalendar } = await import('./probe/probe.ts')
+    return probeCalendar({ ...clients, auth, kv: deps.kv, fetch: deps.google.fetch })
   }
 
   async dedupe(): Promise<DedupeReport[]> {

@@ -1,0 +1,146 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { PlanRuleInput } from '#shared/records/calendar.ts'
+import { openTestCalendar } from '#tests/support/device-calendar.ts'
+import { GooglePlanClient } from './google-plan-client.ts'
+import { PlanService } from './plan-service.ts'
+import { parseWeeklyRRule } from './weekly-rule.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+/** The plans of a device in New York, at 22:30 on Monday 2 March, when it is Tuesday in UTC. */
+async function openPlans() {
+  vi.stubEnv('TZ', 'America/New_York')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-03T03:30:00Z') })
+  const here = await openTestCalendar({ connected: false })
+  here.google.tokenLifetime = 365 * 24 * 3600
+  const { access_token } = here.google.grant()
+  const client = new GooglePlanClient({
+    auth: { accessToken: async () => access_token },
+    kv: here.app.kv,
+    fetch: here.google.fetch,
+    timeZone: 'America/New_York',
+  })
+  const plans = new PlanService({
+    workspaces: here.app.workspaceRepo,
+    client,
+    clock: { now: () => new Date() },
+  })
+  const input: PlanRuleInput = {
+    workspaceId: here.vesk,
+    weekdays: [1, 3],
+    startTime: '09:00',
+    endTime: '11:00',
+  }
+  return { ...here, plans, client, input }
+}
+
+test('a rule begins today in the device zone, and keeps its past and its exceptions when it is changed', async () => {
+  const { plans, input, me, planId, planEvents } = await openPlans()
+  const id = await plans.createRule({ ...input, weekdays: [3, 1, 3], startTime: '22:00', endTime: '01:00' })
+  expect(planEvents()).toMatchObject([
+    { start: { dateTime: '2026-03-02T22:00:00-05:00' }, end: { dateTime: '2026-03-03T01:00:00-05:00' } },
+  ])
+  expect(await plans.rules()).toEqual([{ ...input, id, title: '논문', startTime: '22:00', endTime: '01:00' }])
+
+  const skipped = 'EXDATE;TZID=America/New_York:20260311T090000'
+  me.patch(planId(), id, { recurrence: [skipped, ...planEvents()[0]!.recurrence!] })
+  vi.setSystemTime('2026-06-01T12:00:00Z')
+  await plans.updateRule(id, { ...input, weekdays: [3] })
+  const starts = me.instances(planId(), '2026-03-01T00:00:00Z', '2026-03-20T00:00:00Z')
+  expect(starts.map(({ start }) => start?.dateTime)).toEqual([
+    '2026-03-04T09:00:00-05:00',
+    '2026-03-18T09:00:00-04:00',
+  ])
+
+  await plans.deleteRule(id)
+  expect(await plans.rules()).toEqual([])
+  await expect(plans.updateRule(id, input)).rejects.toThrow('계획을 찾을 수 없습니다')
+})
+
+test('a rule that is refused sends nothing', async () => {
+  const { plans, input, sent } = await openPlans()
+  const refusals: [Partial<PlanRuleInput>, string][] = [
+    [{ workspaceId: 'gone', weekdays: [] }, '베스크를 찾을 수 없습니다'],
+    [{ weekdays: [], startTime: '' }, '요일을 선택하세요'],
+    [{ weekdays: [7] }, '요일이 올바르지 않습니다'],
+    [{ weekdays: [1.5] }, '요일이 올바르지 않습니다'],
+    [{ startTime: '9:00' }, '시각은 HH:mm 형식이어야 합니다'],
+    [{ endTime: '24:00' }, '시각은 HH:mm 형식이어야 합니다'],
+    [{ endTime: '09:00' }, '시작과 종료 시각이 같습니다'],
+  ]
+  for (const [change, message] of refusals) {
+    await expect(plans.createRule({ ...input, ...change })).rejects.toThrow(message)
+  }
+  expect(sent()).toEqual([])
+})
+
+test.each(['', '.', '..'])(
+  'the rule id "%s" never reaches Google, where it could name the calendar',
+  async id => {
+    const { plans, client, input, sent } = await openPlans()
+    await client.ensureCalendar()
+    sent()
+    for (const call of [
+      () => plans.deleteRule(id),
+      () => plans.updateRule(id, input),
+      () => client.deleteRule(id),
+    ]) {
+      await expect(call()).rejects.toThrow('잘못된 캘린더 식별자입니다')
+    }
+    expect(sent()).toEqual([])
+  },
+)
+
+test.each([
+  [
+    ['RRULE:BYDAY=FR,SU;WKST=MO;INTERVAL=1;FREQ=WEEKLY', 'EXDATE:20260306'],
+    [0, 5],
+  ],
+  [['RRULE:FREQ=WEEKLY;BYDAY=MO;COUNT=3'], null],
+  [['RRULE:FREQ=WEEKLY;BYDAY=MO;INTERVAL=2'], null],
+  [['RRULE:FREQ=WEEKLY;BYDAY=2MO'], null],
+  [['RRULE:FREQ=WEEKLY'], null],
+  [['RRULE:FREQ=MONTHLY;BYDAY=MO'], null],
+  [['RRULE:FREQ=WEEKLY;BYDAY=MO', 'RRULE:FREQ=WEEKLY;BYDAY=TU'], null],
+  [undefined, null],
+])('%j has the weekdays %j', (recurrence, weekdays) => {
+  expect(parseWeeklyRRule(recurrence)).toEqual(weekdays)
+})
+
+test('today holds the timed blocks of the whole local day, in order, when the clocks go back', async () => {
+  const { plans, client, vesk, me, google } = await openPlans()
+  google.pages = { size: 2, emptyFirst: true }
+  vi.setSystemTime('2026-11-01T15:00:00Z')
+  const calendarId = await client.ensureCalendar()
+  const add = (summary: string, start: string, properties = {}) =>
+    me.insert(calendarId, {
+      summary,
+      start: { dateTime: start },
+      end: { dateTime: new Date(Date.parse(start) + 600_000).toISOString() },
+      extendedProperties: { private: properties },
+    })
+  add('밤', '2026-11-01T23:30:00-05:00', { orvanelWorkspaceId: vesk })
+  add('논문', '2026-11-01T01:10:00-05:00', { orvanelItemId: 'timebox:b', orvanelTaskId: 'task' })
+  add(' 논문 ', '2026-11-01T01:40:00-04:00', { orvanelWorkspaceId: 'deleted' })
+  add('내일', '2026-11-02T00:00:00-05:00')
+  me.insert(calendarId, { summary: '종일', start: { date: '2026-11-01' }, end: { date: '2026-11-02' } })
+
+  expect(await plans.today()).toMatchObject([
+    { title: ' 논문 ', workspaceId: vesk, itemId: null },
+    { title: '논문', workspaceId: null, itemId: 'task' },
+    { title: '밤', workspaceId: vesk },
+  ])
+})
+
+test('calls made together create one calendar, and a deleted one is made again after one failure', async () => {
+  const { plans, me, planId, sent } = await openPlans()
+  await Promise.all([plans.rules(), plans.today()])
+  expect(sent()).toEqual(['GET', 'POST', 'GET', 'GET'])
+  me.deleteCalendar(planId())
+  await expect(plans.rules()).rejects.toThrow('계획 캘린더를 찾을 수 없습니다')
+  expect(await plans.rules()).toEqual([])
+  expect(me.calendarNamed('오르바넬 계획')).toMatchObject({ timeZone: 'America/New_York' })
+})
