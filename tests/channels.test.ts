@@ -43,11 +43,6 @@ const withoutServices: [string | object | null, RegExp][] = [
   ['Google OAuth 설정을 확인하세요', /^schedule:connectAccount/],
   ['Google 일정 접근을 먼저 연결하세요', /^schedule:(?!accounts|connectAccount|searchBatch|cancelSearch)/],
   ['오르바넬에 다시 로그인하세요', /^images:usage/],
-  [{ enabled: false, reason: 'AI 배경 생성을 준비 중입니다' }, /^backgroundAi:usage/],
-  [null, /^backgroundAi:current/],
-  ['AI 배경 생성을 준비 중입니다', /^backgroundAi:generate/],
-  ['적용할 생성 이미지가 없습니다', /^backgroundAi:apply/],
-  ['AI 기능을 준비 중입니다', /^(resume|captureClassification|noteTasks):(?!release)|^backgroundAi:context/],
 ]
 
 test('an open profile serves every request, and says so where its service is not connected', async () => {

@@ -1,15 +1,120 @@
-import type { CaptureClassification, CaptureClassificationOffer, CaptureDraft } from '#shared/records/ai.ts'
-import { aiUnavailable } from './unavailable.ts'
+import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import type { Clock } from '#main/clock.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import {
+  captureInput,
+  readCaptureClassification,
+  readCaptureClassificationInput,
+  readCaptureDraft,
+} from '#shared/ai/capture.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type {
+  CaptureClassification,
+  CaptureClassificationOffer,
+  CaptureDestination,
+  CaptureDraft,
+} from '#shared/records/ai.ts'
+import { type Held, Offers, whilePending } from './offers.ts'
+import { type AiDeps, requestAi, requestUsage, requireSignedIn } from './request.ts'
 
-/** Suggests where a captured thought belongs. */
-export interface CaptureClassifier {
-  prepare(draft: CaptureDraft): Promise<CaptureClassificationOffer>
-  suggest(id: string): Promise<CaptureClassification>
-  release(id: string): Promise<void>
+const PATH = '/ai/capture-classification'
+
+export interface CaptureClassificationDeps extends AiDeps {
+  db: Queryable
+  clock: Clock
 }
 
-export const unavailableCaptureClassifier: CaptureClassifier = {
-  prepare: aiUnavailable,
-  suggest: aiUnavailable,
-  release: async () => {},
+/** Asks the server, once the user has agreed, in which vesk or section a captured line belongs. */
+export class DesktopCaptureClassification {
+  private readonly deps: CaptureClassificationDeps
+  private readonly offers: Offers<CaptureClassificationOffer>
+  private firstOwner: string | undefined
+
+  constructor(deps: CaptureClassificationDeps) {
+    this.deps = deps
+    this.offers = new Offers(deps.clock)
+  }
+
+  /** What would be sent and what it would cost; the line doesn't leave the device yet. */
+  async prepare(given: CaptureDraft): Promise<CaptureClassificationOffer> {
+    const draft = readCaptureDraft(given)
+    const owner = this.owner()
+    const destinations = await this.destinations(draft.kind)
+    if (destinations.length === 0) throw refusal('createAVeskFirst')
+    const input = readCaptureClassificationInput({ ...draft, destinations })
+    const usage = await requestUsage(this.deps, PATH)
+    this.owner()
+
+    this.offers.dropStale(owner)
+    if (this.offers.full) throw refusal('closeAnExistingVeskSuggestionFirst')
+    const offer = { ...input, id: randomUUID(), usage }
+    this.offers.hold(offer.id, owner, offer)
+    try {
+      await this.current(offer.id)
+    } catch (error) {
+      this.offers.drop(offer.id)
+      throw error
+    }
+    return offer
+  }
+
+  /** Asking again sends the same id, for which the server charges once. */
+  async suggest(id: string): Promise<CaptureClassification> {
+    const offer = await this.current(id)
+    if (offer.pending) throw refusal('aVeskSuggestionIsInProgress')
+    return whilePending(offer, async () => {
+      const request = { id, quote: offer.usage.quote, input: captureInput(offer) }
+      const answer = await requestAi(this.deps, PATH, request, async () => {
+        if ((await this.current(id)) !== offer) throw refusal('requestANewSuggestion')
+      })
+      // The answer is paid for: that the offer has expired meanwhile doesn't count any more.
+      await this.unchanged(this.offers.get(id))
+      return readCaptureClassification(answer, offer.destinations)
+    })
+  }
+
+  async release(id: string): Promise<void> {
+    this.offers.drop(id)
+  }
+
+  /** The offer, while it may be sent. */
+  private async current(id: string) {
+    return this.unchanged(this.offers.live(id, this.owner()))
+  }
+
+  /** Refuses an offer that is gone, or whose list of destinations is no longer the user's. */
+  private async unchanged(offer: Held<CaptureClassificationOffer> | undefined) {
+    if (!offer) throw refusal('reviewTheInputAndVeskListAgain')
+    const destinations = await this.destinations(offer.kind)
+    const same =
+      this.owner() === offer.owner &&
+      this.offers.get(offer.id) === offer &&
+      isDeepStrictEqual(destinations, offer.destinations)
+    if (!same) throw refusal('theVeskOrSectionsChangedRequestANewSuggestion')
+    return offer
+  }
+
+  /** Each vesk, followed for a task by its sections. */
+  private destinations(kind: CaptureDraft['kind']): Promise<CaptureDestination[]> {
+    return this.deps.db.getAll<CaptureDestination>(
+      `SELECT id AS workspaceId, name AS workspaceName, NULL AS sectionId, NULL AS sectionName
+         FROM workspaces
+        WHERE deleted_at IS NULL
+       UNION ALL
+       SELECT vesk.id, vesk.name, section.id, section.name
+         FROM task_sections AS section JOIN workspaces AS vesk ON vesk.id = section.workspace_id
+        WHERE ? = 'task' AND section.deleted_at IS NULL AND vesk.deleted_at IS NULL
+       ORDER BY workspaceId, sectionId`,
+      [kind],
+    )
+  }
+
+  /** The profile is the first user's: the service never works for another. */
+  private owner(): string {
+    const user = requireSignedIn(this.deps)
+    this.firstOwner ??= user
+    if (user !== this.firstOwner) throw refusal('theAccountHasChanged')
+    return user
+  }
 }

@@ -1,19 +1,9 @@
 import { calls } from '#main/ipc/channel.ts'
-import type { BackgroundAi } from './background-ai.ts'
-import type { CaptureClassifier } from './capture-classification.ts'
-import type { NoteTasks } from './note-tasks.ts'
-import type { Resume } from './resume.ts'
-
-export interface AiChannelDeps {
-  backgroundAi: BackgroundAi
-  resume: Resume
-  captureClassification: CaptureClassifier
-  noteTasks: NoteTasks
-}
+import type { AiServices } from './build.ts'
 
 const foreground = { foreground: true } as const
 
-export const aiChannels = ({ backgroundAi, resume, captureClassification, noteTasks }: AiChannelDeps) => ({
+export const aiChannels = ({ backgroundAi, resume, captureClassification, noteTasks }: AiServices) => ({
   backgroundAi: {
     usage: calls(backgroundAi, 'usage', foreground),
     context: calls(backgroundAi, 'context', foreground),

@@ -1,15 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import type { Clock } from '#main/clock.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import type { SqliteTaskStateRepo } from '#main/task-states/task-state-repository.ts'
+import { resumeCandidates, resumeInput } from '#shared/ai/resume-input.ts'
+import { readResumeResult } from '#shared/ai/resume-result.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { ResumeAction, ResumeContext, ResumeOffer, ResumeResult } from '#shared/records/ai.ts'
-import { aiUnavailable } from './unavailable.ts'
+import { type Held, Offers, whilePending } from './offers.ts'
+import { type AiDeps, requestAi, requestUsage, requireSignedIn, signedInUser } from './request.ts'
+import { resumeContext } from './resume-context.ts'
 
-/** Helps to take a vesk's work up again. */
-export interface Resume {
-  context(workspaceId: string): Promise<ResumeContext>
-  prepare(workspaceId: string, action: ResumeAction): Promise<ResumeOffer>
-  generate(workspaceId: string, offerId: string): Promise<ResumeResult>
+export interface ResumeDeps extends AiDeps {
+  db: Queryable
+  deviceId: string
+  states: Pick<SqliteTaskStateRepo, 'list'>
+  clock: Clock
 }
 
-export const unavailableResume: Resume = {
-  context: aiUnavailable,
-  prepare: aiUnavailable,
-  generate: aiUnavailable,
+type Offer = Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> & { quote: string }
+
+/** Shows a vesk's recent records and, once the user has agreed, has the server pick a task or sum them up. */
+export class DesktopResume {
+  private readonly deps: ResumeDeps
+  /** One for each vesk. */
+  private readonly offers: Offers<Offer>
+
+  constructor(deps: ResumeDeps) {
+    this.deps = deps
+    this.offers = new Offers(deps.clock)
+  }
+
+  context(workspaceId: string): Promise<ResumeContext> {
+    const { db, deviceId, states, clock } = this.deps
+    return resumeContext(db, deviceId, workspaceId, states, clock.now().getTime())
+  }
+
+  /** What would be sent and what it would cost; none of the records leaves the device yet. */
+  async prepare(workspaceId: string, action: ResumeAction): Promise<ResumeOffer> {
+    if (action !== 'select' && action !== 'explain') throw refusal('checkTheResumeRequest')
+    this.refuseWhileGenerating(workspaceId)
+    const owner = this.owner()
+    const usage = await requestUsage(this.deps, `/ai/resume/${action}`)
+    const context = await this.context(workspaceId)
+    const input = resumeInput(context)
+    if (signedInUser(this.deps) !== owner) throw refusal('theAccountHasChanged')
+    this.refuseWhileGenerating(workspaceId)
+    if (input.evidence.length === 0) throw refusal('noRecordsOrMaterialsAreAvailableForResumeGuidance')
+    if (action === 'select' && resumeCandidates(input).length === 0) {
+      throw refusal('thereAreNoEligibleUnfinishedTasksYouCanStill')
+    }
+
+    this.offers.dropStale(owner)
+    const previous = this.offers.get(workspaceId)
+    if (this.offers.full) this.offers.dropOldest()
+    const { revision } = context
+    const taskId = action === 'explain' && previous?.revision === revision ? previous.taskId : null
+    const offer = { id: randomUUID(), revision, action, taskId }
+    this.offers.hold(workspaceId, owner, { ...offer, quote: usage.quote })
+    return { ...offer, input, usage }
+  }
+
+  async generate(workspaceId: string, offerId: string): Promise<ResumeResult> {
+    const owner = this.owner()
+    const offer = this.offers.live(workspaceId, owner)
+    if (!offer || offer.id !== offerId) throw new Error('전송할 자료와 사용량을 다시 확인하세요')
+    this.refuseWhileGenerating(workspaceId)
+
+    return whilePending(offer, async () => {
+      const { id, quote, action } = offer
+      const beforeSend = () => this.recheck(workspaceId, offer, () => this.offers.live(workspaceId, owner))
+      const input = resumeInput(await beforeSend())
+      const taskId = action === 'explain' ? offer.taskId : null
+      const answer = await requestAi(
+        this.deps,
+        `/ai/resume/${action}`,
+        { id, quote, input, taskId },
+        beforeSend,
+      )
+      // The answer is paid for: that the offer has expired meanwhile doesn't count any more.
+      await this.recheck(workspaceId, offer, () => this.offers.get(workspaceId))
+
+      const result = readResumeResult(answer, action, input)
+      if (result.action === 'select') offer.taskId = result.taskId
+      return result
+    })
+  }
+
+  /** Reads the records again; unless they are as offered and `held` still finds the offer, it is dropped. */
+  private async recheck(workspaceId: string, offer: Held<Offer>, held: () => Offer | undefined) {
+    const context = await this.context(workspaceId)
+    if (signedInUser(this.deps) === offer.owner && context.revision === offer.revision && held() === offer) {
+      return context
+    }
+    this.offers.drop(workspaceId)
+    throw refusal('theSourcesChangedReviewTheMaterialsToSendAgain')
+  }
+
+  private owner(): string {
+    return requireSignedIn(this.deps)
+  }
+
+  private refuseWhileGenerating(workspaceId: string): void {
+    if (this.offers.get(workspaceId)?.pending) throw refusal('resumeGuidanceIsBeingGenerated')
+  }
 }

@@ -1,5 +1,6 @@
 import type { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Transaction } from '#main/database/queryable.ts'
+import { isJpegUrl } from '#shared/ai/background.ts'
 import { type RefusalName, refusal } from '#shared/language/refusal.ts'
 import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
 import { targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
@@ -71,7 +72,7 @@ export class BoardStore {
       image:
         image === null
           ? null
-          : readStored(isBackground(image), () => image, 'couldNotReadTheSavedBackgroundImageTheExisting'),
+          : readStored(isJpegUrl(image), () => image, 'couldNotReadTheSavedBackgroundImageTheExisting'),
     }
   }
 
@@ -145,9 +146,6 @@ export class BoardStore {
     return this.deps.kv.set(APPEARANCE + workspaceId, JSON.stringify({ background, shade, tasks, detail }))
   }
 }
-
-const isBackground = (image: string) =>
-  image.length <= MAX_PREVIEW_BYTES && /^data:image\/jpeg;base64,[A-Za-z0-9+/]+={0,2}$/.test(image)
 
 function readStored<Value>(valid: boolean, read: () => Value, unreadable: RefusalName): Value {
   if (!valid) throw refusal(unreadable)

@@ -23,8 +23,16 @@ export async function migrate(db: Queryable): Promise<void> {
   await migrateActivity(db)
   await addColumn(db, 'task_timeboxes', 'calendar_touched', 'INTEGER NOT NULL DEFAULT 1')
   await indexCalendarMarks(db)
+  await db.executeScript(RECENT_INDEXES)
   await startItemChangeLog(db)
 }
+
+/** A vesk's latest sessions and items, for the resume panel. */
+const RECENT_INDEXES = `
+  CREATE INDEX IF NOT EXISTS sessions_recent ON sessions (workspace_id, status, stopped_at);
+  CREATE INDEX IF NOT EXISTS sessions_recent_groups ON sessions (status, stopped_at) WHERE group_id IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS items_recent ON items (workspace_id, updated_at, id);
+`
 
 const COLUMN_ADDITIONS = [
   ['items', 'state_id', 'TEXT'],

@@ -134,6 +134,15 @@ export class SqliteItemRepo {
     )
   }
 
+  /** The live tasks that were made from passages of a note. */
+  async listExtractedFrom(noteId: string): Promise<Item[]> {
+    const tasks = await this.items(
+      "SELECT * FROM items WHERE instr(note_origin, ?) AND kind = 'task' AND deleted_at IS NULL ORDER BY created_at, rowid",
+      noteId,
+    )
+    return tasks.filter(({ noteOrigin }) => noteOrigin?.noteId === noteId)
+  }
+
   async getDeleted(id: string): Promise<Item | null> {
     const [item] = await this.items('SELECT * FROM items WHERE id = ? AND deleted_at IS NOT NULL', id)
     return item ?? null

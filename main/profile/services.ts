@@ -12,10 +12,7 @@ import { ActivityService } from '#main/activity/activity-service.ts'
 import { NativeActivityReader } from '#main/activity/native-reader.ts'
 import { openActivitySource } from '#main/activity/open-source.ts'
 import { seal, unseal } from '#main/activity/seal.ts'
-import { unavailableBackgroundAi } from '#main/ai/background-ai.ts'
-import { unavailableCaptureClassifier } from '#main/ai/capture-classification.ts'
-import { unavailableNoteTasks } from '#main/ai/note-tasks.ts'
-import { unavailableResume } from '#main/ai/resume.ts'
+import { buildAi } from '#main/ai/build.ts'
 import { BoardStore } from '#main/board/board-store.ts'
 import { systemPictures } from '#main/board/system-pictures.ts'
 import { VeskCardService } from '#main/board/vesk-card-service.ts'
@@ -213,10 +210,16 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
     board,
     veskCards,
     images: buildImages(paths, app, { db, cards: veskCards, clock }),
-    backgroundAi: unavailableBackgroundAi,
-    resume: unavailableResume,
-    captureClassification: unavailableCaptureClassifier,
-    noteTasks: unavailableNoteTasks,
+    ...buildAi({
+      db,
+      deviceId,
+      board,
+      items,
+      states: stateRepo,
+      clock,
+      account: app.account,
+      origin: app.config?.apiUrl,
+    }),
     items,
     sessions,
     ...buildCalendar({

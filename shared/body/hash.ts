@@ -14,3 +14,5 @@ export function shortHash(text: string): string {
 }
 
 export const utf8Length = (text: string): number => utf8ToBytes(text).length
+
+export const jsonBytes = (value: unknown): number => utf8Length(JSON.stringify(value))

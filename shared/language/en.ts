@@ -1514,6 +1514,7 @@ export const en = {
   'errors.couldNotOpenYourBrowserForSignIn': 'Could not open your browser for sign-in.',
   'errors.couldNotPrepareAccountDeletion': 'Could not prepare account deletion.',
   'errors.couldNotReachGoogle': 'Could not reach Google. Check your internet connection and try again.',
+  'errors.couldNotReachTheAIServer': 'The AI server did not answer. Check your connection and try again.',
   'errors.couldNotReadActivityTheTimerIsStillRunning': 'Could not read activity. The timer is still running.',
   'errors.couldNotReadCalendar': 'Could not read Calendar.',
   'errors.couldNotReadTheActiveRhythm': 'Could not read the active rhythm.',

@@ -18,15 +18,20 @@ export interface BackgroundPrompt {
   mood: string
 }
 
-export interface BackgroundDraft {
+/** The server's answer about one picture. */
+export interface BackgroundGeneration {
   id: string
-  input: BackgroundPrompt
-  quote: string
   cost: number
   state: 'pending' | 'succeeded' | 'failed'
   /** A JPEG data URL. */
   image: string | null
   error: string | null
+}
+
+/** A vesk's last generation, as this device keeps it. */
+export interface BackgroundDraft extends BackgroundGeneration {
+  input: BackgroundPrompt
+  quote: string
 }
 
 /** What a vesk's recent records say, to help take work up again. */
@@ -119,10 +124,13 @@ export type ResumeResult =
   { action: 'select'; taskId: string | null } | { action: 'explain'; notes: ResumeNote[] }
 
 /** A passage of a note, by its place in the note's body. */
-export interface NoteTaskCandidate {
+export interface NotePassage {
   start: number
   end: number
   text: string
+}
+
+export interface NoteTaskCandidate extends NotePassage {
   /** The text without markdown marks. */
   plain: string
   /** Tasks already made from the same words; `exact` when from this very place. */
@@ -138,6 +146,11 @@ export interface NoteTaskOffer {
   revision: string
   selection: NoteTaskCandidate | null
   candidates: NoteTaskCandidate[]
+}
+
+export interface NoteTaskInput {
+  title: string
+  body: string
 }
 
 export interface NoteTaskChoice {
@@ -161,9 +174,12 @@ export interface CaptureDestination {
   sectionName: string | null
 }
 
-export interface CaptureClassificationOffer extends CaptureDraft {
-  id: string
+export interface CaptureClassificationInput extends CaptureDraft {
   destinations: CaptureDestination[]
+}
+
+export interface CaptureClassificationOffer extends CaptureClassificationInput {
+  id: string
   usage: AiUsage
 }
 

@@ -26,3 +26,24 @@ export const isInstant = (value: unknown): value is string =>
 /** In the one form in which instants are written, so that they compare as text. */
 export const isCanonicalInstant = (value: unknown): value is string =>
   isInstant(value) && new Date(value).toISOString() === value
+
+/** Whether a value is an object with all of `required`, and nothing else but `optional`. */
+export function hasKeys(
+  value: unknown,
+  required: readonly string[],
+  optional: readonly string[] = [],
+): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
+  const keys = Object.keys(value)
+  return (
+    required.every(key => keys.includes(key)) &&
+    keys.every(key => required.includes(key) || optional.includes(key))
+  )
+}
+
+export const isTextUpTo = (value: unknown, length: number): value is string =>
+  isText(value) && value.length <= length
+
+/** The same for a text that isn't blank. */
+export const isFilledUpTo = (value: unknown, length: number): value is string =>
+  isTextUpTo(value, length) && value.trim() !== ''

@@ -1,0 +1,70 @@
+import type { Clock } from '#main/clock.ts'
+
+const LIFETIME_MS = 10 * 60_000
+const MAX_OFFERS = 16
+
+/** An offer as the main process holds it between showing it for consent and sending it. */
+export type Held<Offer> = Offer & {
+  readonly owner: string
+  readonly expires: number
+  /** It is being sent. */
+  pending: boolean
+}
+
+/**
+ * The open offers of one feature, in memory only. An offer's ten minutes decide whether it may be sent; one that
+ * is being sent stays, because its answer has been paid for.
+ */
+export class Offers<Offer extends object> {
+  private readonly clock: Clock
+  private readonly held = new Map<string, Held<Offer>>()
+
+  constructor(clock: Clock) {
+    this.clock = clock
+  }
+
+  get full(): boolean {
+    return this.held.size >= MAX_OFFERS
+  }
+
+  /** Replacing an offer keeps its key's place in the order of age. */
+  hold(key: string, owner: string, offer: Offer): Held<Offer> {
+    const held = { ...offer, owner, expires: this.clock.now().getTime() + LIFETIME_MS, pending: false }
+    this.held.set(key, held)
+    return held
+  }
+
+  get(key: string): Held<Offer> | undefined {
+    return this.held.get(key)
+  }
+
+  /** The owner's offer, if it has time left. */
+  live(key: string, owner: string): Held<Offer> | undefined {
+    const held = this.held.get(key)
+    return held?.owner === owner && this.clock.now().getTime() < held.expires ? held : undefined
+  }
+
+  drop(key: string): void {
+    this.held.delete(key)
+  }
+
+  /** Drops what has expired or belongs to someone else. */
+  dropStale(owner: string): void {
+    for (const [key, { pending }] of this.held) if (!pending && !this.live(key, owner)) this.drop(key)
+  }
+
+  dropOldest(): void {
+    const oldest = [...this.held].find(([, { pending }]) => !pending)
+    if (oldest) this.drop(oldest[0])
+  }
+}
+
+/** Marks an offer as being sent until `send` has settled. */
+export async function whilePending<Result>(held: Held<object>, send: () => Promise<Result>): Promise<Result> {
+  held.pending = true
+  try {
+    return await send()
+  } finally {
+    held.pending = false
+  }
+}

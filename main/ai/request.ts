@@ -1,0 +1,111 @@
+import { readAiUsage } from '#shared/ai/usage.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { AccountStatus } from '#shared/records/account.ts'
+import type { AiUsage } from '#shared/records/ai.ts'
+import { fieldsOf, isTextUpTo, parseJson } from '#shared/records/reading.ts'
+
+const TIMEOUT_MS = 20_000
+/** A background's data URL, and room for the rest of its answer. */
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024 + 16 * 1024
+const NOT_OFFERED = 'AI 기능을 준비 중입니다'
+const NOT_CONFIRMED = 'AI 요청을 확인하지 못했습니다. 다시 확인해 주세요'
+
+export interface AiDeps {
+  /** The account manager, which is made after the profile's services. */
+  account(): { status(): AccountStatus; accessToken(): Promise<string | null> } | null
+  /** The API server. */
+  origin: string | undefined
+}
+
+/** The server refused; any other error leaves open whether the request arrived. */
+export class RequestError extends Error {
+  readonly status: number
+
+  constructor(status: number, message: string) {
+    super(message)
+    this.status = status
+  }
+}
+
+/**
+ * Asks the API server on behalf of the signed-in account: a POST with `body`, else a GET. `beforeSend` is the
+ * caller's last chance to refuse. The account can change during any wait, so it is checked after each.
+ */
+export async function requestAi(
+  deps: AiDeps,
+  path: string,
+  body?: object,
+  beforeSend?: () => Promise<unknown>,
+): Promise<unknown> {
+  const owner = requireSignedIn(deps)
+  const sameAccount = () => signedInUser(deps) === owner
+  if (!deps.origin) throw new RequestError(404, NOT_OFFERED)
+  const token = await deps.account()?.accessToken()
+  if (!token || !sameAccount()) throw refusal('signInToOrvanelAgain')
+  await beforeSend?.()
+  if (!sameAccount()) throw refusal('theAccountHasChanged')
+
+  const response = await fetch(deps.origin + path, {
+    method: body ? 'POST' : 'GET',
+    redirect: 'error',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    ...(body && { body: JSON.stringify(body) }),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  }).catch(unreachable)
+  if (!sameAccount()) {
+    await response.body?.cancel().catch(() => {})
+    throw refusal('theAccountHasChanged')
+  }
+  if (!response.ok) throw await refusalOf(response)
+  const answer = await readAiResponse(response)
+  if (!sameAccount()) throw refusal('theAccountHasChanged')
+  return answer
+}
+
+/** What one request of the feature at `path` costs, and what is left. */
+export const requestUsage = async (deps: AiDeps, path: string): Promise<AiUsage> =>
+  readAiUsage(await requestAi(deps, `${path}/usage`))
+
+/** The JSON of an answer, of which no more than `maxBytes` is ever held. */
+export async function readAiResponse(response: Response, maxBytes = MAX_ANSWER_BYTES): Promise<unknown> {
+  if (!response.body) throw new Error('AI 응답이 비어 있습니다')
+  const reader = response.body.getReader()
+  const chunks: Uint8Array[] = []
+  try {
+    for (let bytes = 0; ; ) {
+      const { done, value } = await reader.read().catch(unreachable)
+      if (done) break
+      bytes += value.byteLength
+      if (bytes > maxBytes) throw new Error('AI 응답이 너무 큽니다')
+      chunks.push(value)
+    }
+  } finally {
+    await reader.cancel().catch(() => {})
+  }
+  const answer = parseJson(new TextDecoder().decode(Buffer.concat(chunks)))
+  if (answer === undefined) throw new Error(NOT_CONFIRMED)
+  return answer
+}
+
+/** The user's id while the account is signed in and not being switched. */
+export function signedInUser({ account }: AiDeps): string | undefined {
+  const status = account()?.status()
+  return status?.state === 'signed-in' && status.phase === 'idle' ? status.user?.id : undefined
+}
+
+export function requireSignedIn(deps: AiDeps): string {
+  const user = signedInUser(deps)
+  if (!user) throw new Error('AI를 사용하려면 오르바넬에 로그인하세요')
+  return user
+}
+
+async function refusalOf(response: Response): Promise<RequestError> {
+  const { error } = fieldsOf(await readAiResponse(response).catch(() => null))
+  const fallback = response.status === 404 ? NOT_OFFERED : NOT_CONFIRMED
+  return new RequestError(response.status, isTextUpTo(error, 300) && error ? error : fallback)
+}
+
+/** The platform's "fetch failed" tells a user nothing. */
+function unreachable(cause: unknown): never {
+  throw Object.assign(refusal('couldNotReachTheAIServer'), { cause })
+}
