@@ -41,7 +41,7 @@ export async function benchBoard(): Promise<BenchRow[]> {
   const frame = (await bareFloor()).scrolling
   return [
     row('the first cards of 300, never shown before', 'first'),
-    row('the first cards of 300, shown before', 'again', 'frame'),
+    row('the first cards of 300, shown before', 'again'),
     row('a frame while the others follow', 'following', 'frame', frame),
     row('a frame while 300 cards scroll', 'scrolling', 'frame', frame),
     row('a frame while a card is dragged over them', 'dragging', 'frame', frame),

@@ -1,41 +1,38 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { App } from '#local/desktop/launch.ts'
+import { livedInProfile } from '#tests/support/lived-in.ts'
 import { onLeave } from '#tests/support/signed-in.ts'
-import { filledProfile } from './filled-profile.ts'
+import { tempFolder } from '#tests/support/temp-folder.ts'
 import type { BenchRow } from './row.ts'
 
 const empty = join(import.meta.dirname, 'empty/main.ts')
 const built = join(import.meta.dirname, '../dist/main/main.js')
 
 /**
- * From the start of the process to the first text on the screen, and with a profile of 10,000 items to the layout in
- * which one works. The floor is an app that is one empty window.
+ * From the start of the process to the first text on the screen, and with a profile of three years to the first cards
+ * of its board. The floor is an app that is one empty window.
  */
 export async function benchLaunch(): Promise<BenchRow[]> {
-  const userData = await filledProfile(10_000)
-  try {
-    const apps = {
-      floor: () => launch(empty),
-      entry: () => launch(built),
-      profile: () => launch(built, userData),
-    }
-    // The first start of each writes caches that later ones read, and the fastest is the least disturbed.
-    for (const start of Object.values(apps)) await start()
-    const fastest = { floor: Infinity, entry: Infinity, profile: Infinity }
-    for (let round = 0; round < 3; round++) {
-      for (const name of ['floor', 'entry', 'profile'] as const) {
-        fastest[name] = Math.min(fastest[name], await apps[name]())
-      }
-    }
-    const { floor, entry, profile } = fastest
-    return [
-      { name: 'launch to a painted window', measured: entry, floor, budget: 2 },
-      { name: 'launch to a usable window with 10,000 items', measured: profile, floor },
-    ]
-  } finally {
-    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
+  using folder = tempFolder()
+  await livedInProfile(folder.path)
+  const apps = {
+    floor: () => launch(empty),
+    entry: () => launch(built),
+    profile: () => launch(built, folder.path),
   }
+  // The first start of each writes caches that later ones read, and the fastest is the least disturbed.
+  for (const start of Object.values(apps)) await start()
+  const fastest = { floor: Infinity, entry: Infinity, profile: Infinity }
+  for (let round = 0; round < 3; round++) {
+    for (const name of ['floor', 'entry', 'profile'] as const) {
+      fastest[name] = Math.min(fastest[name], await apps[name]())
+    }
+  }
+  const { floor, entry, profile } = fastest
+  return [
+    { name: 'launch to a painted window', measured: entry, floor, budget: 2 },
+    { name: 'launch to the first cards, after three years', measured: profile, floor, budget: 1.9 },
+  ]
 }
 
 async function launch(main: string, userData?: string): Promise<number> {
@@ -52,9 +49,10 @@ async function launch(main: string, userData?: string): Promise<number> {
       }),
   )
   if (!userData) return painted - started
-  // The working layout stands once its first reads have been answered.
-  await window.getByRole('button', { name: '설정', exact: true }).waitFor()
-  const usable = Date.now()
+  const usable = await window.evaluate(async () => {
+    while (!document.querySelector('.card .row')) await new Promise(requestAnimationFrame)
+    return Date.now()
+  })
   for (const page of [window, await app.window('capture')]) await onLeave(page)
   return usable - started
 }

@@ -30,13 +30,13 @@ async function onList() {
   }
 }
 
-async function onEmptyWindow() {
+export async function onEmptyWindow() {
   await using app = await App.launch(join(import.meta.dirname, 'empty/main.ts'))
   return await resident(app, await app.window())
 }
 
 /** Megabytes in memory. Chromium doesn't say which process draws which page: the main window's is the largest. */
-async function resident(app: App, page: Page) {
+export async function resident(app: App, page: Page) {
   await pause(3000)
   await page.requestGC()
   const browser = await app.context.browser()!.newBrowserCDPSession()

@@ -1,6 +1,7 @@
 // npm run bench [file …]: every `bench…` function of the files beside this one, each figure as a ratio to its floor.
+// Exits non-zero when a budget in bytes is missed; times depend too much on the machine for that.
 import { readdirSync } from 'node:fs'
-import type { BenchRow } from './row.ts'
+import type { BenchRow, BytesRow, RatioRow } from './row.ts'
 
 /** At 60 a second, and as a page's clock rounds it. */
 const FRAME_MS = 17
@@ -19,17 +20,41 @@ for (const file of files) {
 
 function print(rows: BenchRow[]): void {
   for (const row of rows) {
-    const { name, measured, floor, unit = 'ms' } = row
-    const ratio = `${(measured / floor).toFixed(1)} ×`
-    const figures = `${figure(measured)} / ${figure(floor)} ${unit}`
-    console.log(`${name.padEnd(52)} ${ratio.padStart(9)}   ${figures.padEnd(22)} ${verdict(row)}`.trimEnd())
+    if ('bytes' in row) printBytes(row)
+    else printRatio(row)
   }
 }
 
-function verdict({ measured, floor, budget }: BenchRow): string {
+function printRatio(row: RatioRow): void {
+  const { name, measured, floor, unit = 'ms' } = row
+  const figures = `${figure(measured)} / ${figure(floor)} ${unit}`
+  printLine(name, `${(measured / floor).toFixed(1)} ×`, figures, verdict(row))
+}
+
+function printBytes({ name, bytes, maxBytes, byChannel }: BytesRow): void {
+  const within = bytes <= maxBytes
+  printLine(name, '', kilobytes(bytes), `${within ? 'within' : 'OVER'} ${kilobytes(maxBytes)}`)
+  if (within) return
+  process.exitCode = 1
+  const largest = Object.entries(byChannel).sort(([, a], [, b]) => b - a)
+  for (const [channel, sent] of largest.slice(0, 3)) printLine(`  ${channel}`, '', kilobytes(sent), '')
+}
+
+function printLine(name: string, ratio: string, figures: string, verdict: string): void {
+  console.log(`${name.padEnd(52)} ${ratio.padStart(9)}   ${figures.padEnd(22)} ${verdict}`.trimEnd())
+}
+
+function verdict({ measured, floor, budget }: RatioRow): string {
   if (!budget) return ''
-  const [most, words] = budget === 'frame' ? [FRAME_MS, 'a frame'] : [budget * floor, `${budget} ×`]
-  return `${measured <= most ? 'within' : 'OVER'} ${words}`
+  const judge = (most: number, words: string) => `${measured <= most ? 'within' : 'OVER'} ${words}`
+  if (budget === 'frame') return judge(FRAME_MS, 'a frame')
+  return typeof budget === 'number'
+    ? judge(budget * floor, `${budget} ×`)
+    : judge(budget.ms, `${budget.ms} ms`)
+}
+
+function kilobytes(bytes: number): string {
+  return `${figure(bytes / 1000)} KB`
 }
 
 function figure(value: number): string {

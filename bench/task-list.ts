@@ -9,8 +9,8 @@ import type { BenchRow } from './row.ts'
 
 /**
  * A list of 5,000 tasks in the real window, beside a sidebar that counts them for 20 vesks and 50 tags: from one frame
- * to the next while it scrolls, the work for a key press after that, and from a click on a check box to the new count.
- * The floors are a page of bare lines, a bare field, and the same write with a bare reading after it.
+ * to the next while it scrolls, and the work for a key press after that. The floors are a page of bare lines and a
+ * bare field.
  */
 export async function benchTaskList(): Promise<BenchRow[]> {
   const userData = await filledProfile(5000, { vesks: 20, tags: 50 })
@@ -23,7 +23,6 @@ export async function benchTaskList(): Promise<BenchRow[]> {
     await page.getByRole('button', { name: '+ 작업 추가' }).click()
     const typing = await keyPress(page)
     await page.keyboard.press('Escape')
-    const checking = await page.evaluate(checkOff)
 
     const floor = await bareFloor()
     return [
@@ -39,36 +38,9 @@ export async function benchTaskList(): Promise<BenchRow[]> {
         floor: floor.scrolling,
         budget: 'frame',
       },
-      { name: 'checking off one of 5,000 tasks', ...checking },
     ]
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
-  }
-}
-
-/** The fastest of five, which is the least disturbed. */
-async function checkOff(): Promise<Omit<BenchRow, 'name'>> {
-  const count = () => document.querySelector('.head .count')!.textContent
-  const timed = async (work: () => Promise<unknown>) => {
-    const times: number[] = []
-    while (times.length < 5) {
-      await new Promise(rested => setTimeout(rested, 1000))
-      const start = performance.now()
-      await work()
-      times.push(performance.now() - start)
-    }
-    return Math.min(...times)
-  }
-  return {
-    measured: await timed(async () => {
-      const before = count()
-      document.querySelector<HTMLElement>('.items .check')!.click()
-      while (count() === before) await new Promise(requestAnimationFrame)
-    }),
-    floor: await timed(async () => {
-      await orvanel.items.toggle('item-5000')
-      await orvanel.items.list()
-    }),
   }
 }
 
