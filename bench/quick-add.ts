@@ -1,8 +1,8 @@
 import { parseQuickAdd } from '#shared/dates/quick-add.ts'
-import type { BenchRow } from './row.ts'
+import type { RatioRow } from './row.ts'
 
 /** Reading a typed line as its preview does at each keystroke, against merely splitting it into words. */
-export function benchQuickAdd(): BenchRow[] {
+export function benchQuickAdd(): RatioRow[] {
   const typed = [
     '보고서 내일 오후 3시~5시',
     '매주 월수금 운동',
@@ -36,7 +36,7 @@ const HARD_LINES = [
   long('3시 ~', '3 - ', ' 3pm'),
 ]
 
-function row(name: string, lines: string[], rounds: number): BenchRow {
+function row(name: string, lines: string[], rounds: number): RatioRow {
   const now = new Date()
   return {
     name,

@@ -2,12 +2,14 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { toDate } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
+import type { TableName } from '#shared/records/tables.ts'
 import { type Tag, tagGroups } from '#shared/records/tag.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { readItems } from '../item-lists/item-lists.ts'
 import type { RowLook } from '../items/ItemRow.tsx'
 import type { Flush, RegisterFlush, RegisterImageLeave } from '../navigation/checks.ts'
 import type { RevealImage } from '../navigation/requests.ts'
@@ -15,6 +17,7 @@ import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { RoomHandle } from '../room/VeskRoom.tsx'
 import { reconciledTagKey } from '../tags/follow-tag.ts'
 import { pointerReleased } from '../ui/pointer.ts'
+import { followChanges } from '../ui/reading.ts'
 import { BoardDetail } from './BoardDetail.tsx'
 import { BoardLoading, BoardNotices, BoardTools } from './BoardTools.tsx'
 import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from './board-context.ts'
@@ -55,7 +58,15 @@ export interface VeskBoardProps {
 }
 
 /** The tables of which the board shows something. */
-const TABLES = ['vesk_cards', 'task_sections', 'items', 'resources', 'task_views', 'note_views', 'images']
+const TABLES: TableName[] = [
+  'vesk_cards',
+  'task_sections',
+  'items',
+  'resources',
+  'task_views',
+  'note_views',
+  'images',
+]
 
 const NO_TAGS: Tag[] = []
 
@@ -72,6 +83,7 @@ export function VeskBoard(props: VeskBoardProps) {
       new BoardModel(
         {
           api: orvanel,
+          readItems,
           confirm: question => window.confirm(question),
           focused: () => document.activeElement,
           released: pointerReleased,
@@ -108,13 +120,9 @@ export function VeskBoard(props: VeskBoardProps) {
     model.load()
   }, [model, itemRev, resources, sessionStartedAt, openItemId])
   useEffect(() => {
-    const stop = orvanel.data.onChanged(({ tables }) => {
-      if (tables.some(table => TABLES.includes(table))) model.load()
-    })
-    window.addEventListener('focus', model.load)
+    const stop = followChanges({ tables: TABLES, onFocus: true }, model.load)
     return () => {
       stop()
-      window.removeEventListener('focus', model.load)
       model.dropLoads()
     }
   }, [model])

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
 import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
 import type { Catalog } from '../catalog/catalog.ts'
+import { ItemLists } from '../item-lists/item-lists.ts'
 import { type BoardDeps, type BoardHost, BoardModel } from './board-model.ts'
 
 let app: TestItems
@@ -36,7 +37,8 @@ async function openBoard(host: Partial<BoardHost> = {}) {
     images: { list: async () => [] },
     workspaces: served(app.workspaces),
   } as unknown as BoardDeps['api']
-  const deps = { api, confirm: () => true, focused: () => null, released: async () => {} }
+  const { readItems } = new ItemLists(api.items)
+  const deps = { api, readItems, confirm: () => true, focused: () => null, released: async () => {} }
   const board = new BoardModel(deps, workspaceId)
   board.host = {
     workspaceId,

@@ -4,12 +4,15 @@ import type { Item } from '#shared/records/item.ts'
 import type { NoteViewConfig, SavedView, TaskViewConfig } from '#shared/records/saved-view.ts'
 import type { Section } from '#shared/records/section.ts'
 import { cardKey, type VeskCard } from '#shared/records/vesk-card.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { Catalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import type { Flush } from '../navigation/checks.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { keepSame } from '../ui/keep-same.ts'
+import { Model } from '../ui/model.ts'
+import { NewestRead } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
 import { byText } from '../view/order.ts'
 import { Composer, type Draft } from './composer.ts'
@@ -82,6 +85,7 @@ export type KnownBoard = Pick<
 
 export interface BoardDeps {
   api: Pick<OrvanelApi, 'items' | 'veskCards' | 'taskViews' | 'noteViews' | 'images' | 'workspaces'>
+  readItems(workspaceId: string): Promise<Item[]>
   confirm(question: string): boolean
   focused(): Element | null
   /** Waits until nothing may move under a pressed pointer. */
@@ -92,28 +96,27 @@ export interface BoardDeps {
 const NOTICEABLE_MS = 200
 
 /** The board of one vesk behind its screen: what it shows, and the writes that change it, one after another. */
-export class BoardModel {
-  state: BoardState
+export class BoardModel extends Model<BoardState> {
   host!: BoardHost
   readonly deps: BoardDeps
   readonly composer = new Composer(this)
   readonly rename = new SectionRename(this)
   /** False while the open picture's tags hold something unsaved, which they then say. */
   pictureGuard: { current: () => boolean } = { current: () => true }
-  readonly #listeners = new Set<() => void>()
   /** The cards as the main process last answered them. */
   #board: VeskCard[] = []
   #answers = 0
-  #loads = 0
-  #writes: Promise<boolean> = Promise.resolve(true)
+  readonly #reads = new NewestRead()
+  readonly #writes = new SerialQueue()
+  #pendingWrites = 0
   readonly #toggling = new Set<string>()
   readonly #orders = new Map<string, string[]>()
   #inPlace: string | null = null
 
   /** Begins with what the window knows of the board already, if it does. */
   constructor(deps: BoardDeps, workspaceId: string, known?: KnownBoard) {
+    super({ ...EMPTY, folded: readFolded(workspaceId), today: todayKey() })
     this.deps = deps
-    this.state = { ...EMPTY, folded: readFolded(workspaceId), today: todayKey() }
     if (!known) return
     this.#board = known.cards ?? []
     this.#show(known)
@@ -126,21 +129,11 @@ export class BoardModel {
     return { cards: this.#board, items, sections, taskViews, noteViews, images, loadedAt }
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
-
-  set(change: Partial<BoardState>): void {
-    this.state = { ...this.state, ...change }
-    for (const listener of [...this.#listeners]) listener()
-  }
-
   // ---- Reading
 
   /** Reads all that the board shows. Only the newest read has a say; a failure stands on the board. */
   readonly load = async (): Promise<void> => {
-    const load = ++this.#loads
+    const isNewest = this.#reads.begin()
     const answers = this.#answers
     const { workspaceId, itemRev } = this.host
     const { veskCards, items: itemsApi, taskViews, noteViews, images } = this.deps.api
@@ -155,7 +148,7 @@ export class BoardModel {
         images.list(workspaceId),
       ])
       await this.deps.released()
-      if (load !== this.#loads) return
+      if (!isNewest()) return
       const before = this.state
       const { openItemId } = this.host
       const heldSection = (section: Section) => cardKey('section', section.id) === before.held?.key
@@ -179,7 +172,7 @@ export class BoardModel {
         today: todayKey(),
       })
     } catch (failure) {
-      if (load === this.#loads) this.set({ loadError: messageOf(failure) })
+      if (isNewest()) this.set({ loadError: failureText(failure) })
     }
   }
 
@@ -187,7 +180,7 @@ export class BoardModel {
   async #readItems(): Promise<Item[]> {
     const { items } = this.deps.api
     const { workspaceId, sessionStartedAt } = this.host
-    const found = (await items.list()).filter(item => item.workspaceId === workspaceId)
+    const found = [...(await this.deps.readItems(workspaceId))]
     if (sessionStartedAt) {
       const known = new Set(found.map(({ id }) => id))
       const finished = await items.candidates(workspaceId, sessionStartedAt)
@@ -198,7 +191,7 @@ export class BoardModel {
 
   /** Drops the answers that are still under way. */
   dropLoads(): void {
-    this.#loads++
+    this.#reads.cancel()
   }
 
   /** Takes the cards that a write has answered. */
@@ -252,24 +245,25 @@ export class BoardModel {
 
   /** Runs a write after those before it, whatever became of them. True once it is done; a failure is shown. */
   enqueue(work: () => Promise<unknown>): Promise<boolean> {
-    const written = this.#writes.then(work).then(
-      () => {
+    const noticed = setTimeout(() => this.set({ saving: true }), NOTICEABLE_MS)
+    this.#pendingWrites++
+    return this.#writes.run(async () => {
+      try {
+        await work()
         this.set({ error: null })
         return true
-      },
-      failure => this.fail(failure),
-    )
-    this.#writes = written
-    const noticed = setTimeout(() => this.set({ saving: true }), NOTICEABLE_MS)
-    written.then(() => {
-      clearTimeout(noticed)
-      if (written === this.#writes && this.state.saving) this.set({ saving: false })
+      } catch (failure) {
+        return this.fail(failure)
+      } finally {
+        clearTimeout(noticed)
+        this.#pendingWrites--
+        if (this.#pendingWrites === 0 && this.state.saving) this.set({ saving: false })
+      }
     })
-    return written
   }
 
   fail(failure: unknown): false {
-    this.set({ error: messageOf(failure) })
+    this.set({ error: failureText(failure) })
     return false
   }
 
@@ -294,7 +288,7 @@ export class BoardModel {
       (await this.rename.finish()) &&
       (await this.composer.submit())
     if (!settled) return false
-    await this.#writes
+    await this.#writes.idle()
     return true
   }
 
@@ -495,5 +489,3 @@ function withLeftOver<Row extends { id: string }>(
 
 const sameRows = <Row>(a: readonly Row[], b: readonly Row[]) =>
   a.length === b.length && a.every((row, at) => row === b[at])
-
-const messageOf = (failure: unknown): string => stripIpcError(String(failure))

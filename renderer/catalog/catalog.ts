@@ -3,7 +3,8 @@ import { t } from '#shared/language/translate.ts'
 import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { OrvanelApi, Unsubscribe } from '#window-api/api.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { NewestRead } from '../ui/reading.ts'
+import { Store } from '../ui/store.ts'
 
 export interface CatalogSnapshot {
   /** The task states of all vesks; null until they were read once, and so the tags. */
@@ -53,21 +54,23 @@ type CatalogApi = {
 
 export class CatalogStore {
   readonly #api: CatalogApi
-  readonly #listeners = new Set<() => void>()
-  #snapshot: Catalog
+  readonly #store: Store<Catalog>
+  readonly #reads = new NewestRead()
+  #subscribers = 0
   #unfollow: Unsubscribe | null = null
-  #generation = 0
   #reading: Promise<void> | null = null
 
   constructor(api: CatalogApi) {
     this.#api = api
-    this.#snapshot = this.#with({ states: null, tags: null, error: null, loading: true })
+    this.#store = new Store(this.#with({ states: null, tags: null, error: null, loading: true }))
   }
 
-  readonly getSnapshot = (): Catalog => this.#snapshot
+  readonly getSnapshot = (): Catalog => this.#store.get()
 
+  /** The lists are kept up to date only while a screen shows them. */
   readonly subscribe = (listener: () => void): Unsubscribe => {
-    this.#listeners.add(listener)
+    const unsubscribe = this.#store.subscribe(listener)
+    this.#subscribers++
     if (!this.#unfollow) {
       this.#unfollow = this.#api.data.onChanged(({ tables }) => {
         if (tables.includes('task_states') || tables.includes('tags')) this.refresh()
@@ -75,11 +78,12 @@ export class CatalogStore {
       this.refresh()
     }
     return () => {
-      this.#listeners.delete(listener)
-      if (this.#listeners.size > 0) return
+      unsubscribe()
+      this.#subscribers--
+      if (this.#subscribers > 0) return
       this.#unfollow?.()
       this.#unfollow = null
-      this.#generation++
+      this.#reads.cancel()
     }
   }
 
@@ -94,26 +98,20 @@ export class CatalogStore {
       read = this.#reading
       await read
     } while (read !== this.#reading)
-    return this.#snapshot.ready
+    return this.getSnapshot().ready
   }
 
-  /** Only the newest read has a say. */
-  async #read(): Promise<void> {
-    const generation = ++this.#generation
+  #read(): Promise<void> {
     this.#publish({ error: null, loading: true })
-    const outcome: Partial<CatalogSnapshot> = await Promise.all([
-      this.#api.taskStates.list(),
-      this.#api.tags.list(),
-    ]).then(
-      ([states, tags]) => ({ states, tags }),
-      failure => ({ error: stripIpcError(String(failure)) }),
+    return this.#reads.run(
+      () => Promise.all([this.#api.taskStates.list(), this.#api.tags.list()]),
+      ([states, tags]) => this.#publish({ states, tags, loading: false }),
+      error => this.#publish({ error, loading: false }),
     )
-    if (generation === this.#generation) this.#publish({ ...outcome, loading: false })
   }
 
   #publish(change: Partial<CatalogSnapshot>): void {
-    this.#snapshot = this.#with({ ...this.#snapshot, ...change })
-    for (const listener of [...this.#listeners]) listener()
+    this.#store.set(this.#with({ ...this.getSnapshot(), ...change }))
   }
 
   readonly #with = (snapshot: CatalogSnapshot): Catalog => ({

@@ -7,10 +7,12 @@ import type { TaskState } from '#shared/records/task-state.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { readItems } from '../item-lists/item-lists.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { pointerReleased } from '../ui/pointer.ts'
+import { followChanges } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
 import {
   type NoteViewConfig,
@@ -60,10 +62,12 @@ export interface ItemsPageProps {
 }
 
 /** The tasks or the notes, as their view says. */
-export const ItemsPage = (props: ItemsPageProps) => <Page key={props.kind} {...props} />
+export const ItemsPage = (props: ItemsPageProps) => (
+  <Page key={`${props.kind} ${props.workspaceScope}`} {...props} />
+)
 
-/** What the last page showed: the next one stands at once, and reads again. */
-let known: KnownLists = {}
+/** What the last page of each scope showed: the next one is drawn at once, and then reads again. */
+const known = new Map<string | undefined, KnownLists>()
 
 const NO_STATES: TaskState[] = []
 const NO_TAGS: Tag[] = []
@@ -82,11 +86,12 @@ function Page(props: ItemsPageProps) {
       new ItemsModel(
         {
           api: orvanel,
+          readItems: () => readItems(workspaceScope),
           released: pointerReleased,
           focus: field => focusWhenAwake(fieldOf(field)),
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),
         },
-        known,
+        known.get(workspaceScope),
       ),
   )
   // Not when the page goes: the next one has begun by then.
@@ -95,9 +100,10 @@ function Page(props: ItemsPageProps) {
       model.subscribe(() => {
         const { items, sections, loadedAt } = model.state
         if (loadedAt === null) return
-        known = { ...known, items, loadedAt, ...(model.host.kind === 'task' && { sections }) }
+        const lists = { items, loadedAt, ...(model.host.kind === 'task' && { sections }) }
+        known.set(workspaceScope, { ...known.get(workspaceScope), ...lists })
       }),
-    [model],
+    [model, workspaceScope],
   )
   const sections = useItemsState(model, state => state.sections)
   const loadedAt = useItemsState(model, state => state.loadedAt)
@@ -159,9 +165,9 @@ function Page(props: ItemsPageProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision or another day is a reason to read again
   useEffect(() => {
     model.refresh()
-    window.addEventListener('focus', model.refresh)
+    const stop = followChanges({ onFocus: true }, model.refresh)
     return () => {
-      window.removeEventListener('focus', model.refresh)
+      stop()
       model.dropLoads()
     }
   }, [model, itemRev, today])

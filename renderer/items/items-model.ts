@@ -6,8 +6,10 @@ import type { OrvanelApi } from '#window-api/api.ts'
 import type { Catalog } from '../catalog/catalog.ts'
 import type { Flush, RegisterFlush } from '../navigation/checks.ts'
 import type { Navigation } from '../navigation/navigation.ts'
-import { stripIpcError } from '../ui/ipc-error.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { keepSame } from '../ui/keep-same.ts'
+import { Model } from '../ui/model.ts'
+import { NewestRead } from '../ui/reading.ts'
 import { DEFAULT_NOTE_VIEW, type NoteViewConfig, visibleNoteView } from '../view/note-view.ts'
 import { DEFAULT_TASK_VIEW, type TaskViewConfig } from '../view/task-view.ts'
 import { AddLine, type OpenLine } from './add-line.ts'
@@ -59,6 +61,8 @@ export type KnownLists = Partial<Pick<ItemsState, 'items' | 'sections' | 'loaded
 
 export interface ItemsDeps {
   api: Pick<OrvanelApi, 'items'>
+  /** The items of all vesks, or of the one to which the page is limited. */
+  readItems(): Promise<Item[]>
   /** Moves the focus to a field of this page. */
   focus(field: 'add' | 'section' | 'view'): void
   /** Scrolls no further than it has to. */
@@ -82,8 +86,7 @@ const EMPTY: ItemsState = {
 }
 
 /** The items page behind its screen: its lists, its writes, and what it holds that isn't saved yet. */
-export class ItemsModel {
-  state: ItemsState
+export class ItemsModel extends Model<ItemsState> {
   host!: ItemsHost
   readonly deps: ItemsDeps
   readonly add = new AddLine(this)
@@ -91,34 +94,23 @@ export class ItemsModel {
   readonly moves = new Moves(this)
   /** Asked before the add line: the tag list of the sidebar, which may hold a name. */
   tagGuard: { current: () => boolean } = { current: () => true }
-  readonly #listeners = new Set<() => void>()
   #savedViews: Flush | null = null
-  #loads = 0
+  readonly #reads = new NewestRead()
   #reading = Promise.resolve()
 
   /** Begins with the lists that the window knows already, if it does. */
   constructor(deps: ItemsDeps, known: KnownLists = {}) {
+    super({ ...EMPTY, ...known })
     this.deps = deps
-    this.state = { ...EMPTY, ...known }
     const { toggle, remove, drag, dragEnd } = this.moves
     this.cardActions = { open: id => this.host.onOpenItem(id), toggle, drag, dragEnd }
     this.rowActions = { ...this.cardActions, remove }
-  }
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
   }
 
   /** What the rows can do; the same functions for as long as the page is there. */
   readonly rowActions: RowActions
   /** On a board nothing is deleted in passing. */
   readonly cardActions: RowActions
-
-  set(change: Partial<ItemsState>): void {
-    this.state = { ...this.state, ...change }
-    for (const listener of [...this.#listeners]) listener()
-  }
 
   hasVesk = (id: string | null | undefined): boolean => this.host.workspaces.some(vesk => vesk.id === id)
 
@@ -143,16 +135,16 @@ export class ItemsModel {
   }
 
   async #read(): Promise<void> {
-    const load = ++this.#loads
+    const isNewest = this.#reads.begin()
     const { kind, itemRev } = this.host
-    const { items: api } = this.deps.api
-    const lists = await Promise.all([api.list(), kind === 'task' ? api.listSections() : []]).catch(
+    const { api, readItems } = this.deps
+    const lists = await Promise.all([readItems(), kind === 'task' ? api.items.listSections() : []]).catch(
       failure => {
-        if (load === this.#loads) throw failure
+        if (isNewest()) throw failure
       },
     )
     await this.deps.released()
-    if (!lists || load !== this.#loads) return
+    if (!lists || !isNewest()) return
     const [items, sections] = lists
     const before = this.state
     this.set({
@@ -165,11 +157,11 @@ export class ItemsModel {
 
   /** Reads the lists and says by itself when that fails. */
   readonly refresh = (): Promise<void> =>
-    this.load().catch(failure => this.set({ loadError: stripIpcError(String(failure)) }))
+    this.load().catch(failure => this.set({ loadError: failureText(failure) }))
 
   /** Drops the answers that are still under way. */
   dropLoads(): void {
-    this.#loads++
+    this.#reads.cancel()
   }
 
   // ---- Writing
@@ -189,7 +181,7 @@ export class ItemsModel {
       await work()
       return true
     } catch (failure) {
-      this.set({ error: stripIpcError(String(failure)) })
+      this.set({ error: failureText(failure) })
       return false
     }
   }

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { TaskTitle } from '#shared/records/item-list.ts'
 import type { Session } from '#shared/records/session.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -18,23 +18,21 @@ interface SessionTaskProps {
 /** For which task of the recorded vesk the time counts, if for one. */
 export function SessionTask({ session, disabled = false, onChanged }: SessionTaskProps) {
   const { busy, error, write, fail } = useWrite()
-  const tasks = useTasks(fail)
   const intervals = session.taskIntervals ?? []
   const last = intervals.at(-1)
   const timed = last?.stoppedAt === null ? last : null
   const vesk = session.groupId ? session.segments?.at(-1)?.workspaceId : session.workspaceId
+  const tasks = useTasks(vesk, fail)
 
   // A vesk can hold thousands of tasks, and the session is drawn every second.
   const options = useMemo(
     () =>
-      (tasks ?? [])
-        .filter(({ workspaceId }) => vesk && workspaceId === vesk)
-        .map(({ id, title }) => (
-          <option key={id} value={id}>
-            {title}
-          </option>
-        )),
-    [tasks, vesk],
+      (tasks ?? []).map(({ id, title }) => (
+        <option key={id} value={id}>
+          {title}
+        </option>
+      )),
+    [tasks],
   )
 
   const choose = (id: string) =>
@@ -77,7 +75,9 @@ const TaskClock = ({ startedAt }: { startedAt: string }) => (
   <span className="count">{t('sessionTask.task', { elapsed: formatElapsed(useElapsed(startedAt)) })}</span>
 )
 
-/** The tasks that time can count for, of all vesks, read again whenever an item changes; null before the first answer. */
-function useTasks(fail: (error: string) => void): Item[] | null {
-  return useRead(() => orvanel.items.calendarTasks(), [], { tables: ['items'], onError: fail }).value
+/** The vesk's tasks that time can count for, read again whenever an item changes; null until they are read. */
+function useTasks(vesk: string | null | undefined, fail: (error: string) => void): TaskTitle[] | null {
+  const read = async () => ({ vesk, tasks: vesk ? await orvanel.items.taskTitles(vesk) : [] })
+  const { value } = useRead(read, [vesk], { tables: ['items'], onError: fail })
+  return value && value.vesk === vesk ? value.tasks : null
 }

@@ -6,7 +6,7 @@ export function keepSame<Row extends { id: string }>(before: Row[], now: Row[]):
   const known = new Map(before.map(row => [row.id, row]))
   const kept = now.map(row => {
     const old = known.get(row.id)
-    return old && same(old, row) ? old : row
+    return old && (old === row || same(old, row)) ? old : row
   })
   return kept.length === before.length && kept.every((row, at) => row === before[at]) ? before : kept
 }

@@ -5,6 +5,7 @@ import type { Workspace } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { readItems } from '../item-lists/item-lists.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { Tick } from '../ui/Tick.tsx'
@@ -102,7 +103,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
   /** Asks where the tasks of a state go; a state that no task stands at is gone at once. */
   const remove = (state: TaskState, from: HTMLElement) =>
     write(async () => {
-      const [open, trashed] = await Promise.all([orvanel.items.list(), orvanel.items.trashed()])
+      const [open, trashed] = await Promise.all([readItems(state.workspaceId), orvanel.items.trashed()])
       const at = ({ stateId }: { stateId?: string | null }) => stateId === state.id
       if (open.some(at) || trashed.some(at)) {
         const unfinished = open.filter(item => at(item) && stateOf(item, states).kind !== 'done')

@@ -25,10 +25,6 @@ export function openPage(host: Partial<ItemsHost> = {}) {
       await server.write()
     }
   const items = {
-    list: async () => {
-      await server.list()
-      return [...stored]
-    },
     listSections: async () => [],
     create: async (input: ItemInput) => {
       created.push(input)
@@ -43,6 +39,10 @@ export function openPage(host: Partial<ItemsHost> = {}) {
   }
   const page = new ItemsModel({
     api: { items } as unknown as ItemsDeps['api'],
+    readItems: async () => {
+      await server.list()
+      return [...stored]
+    },
     focus: field => focused.push(field),
     reveal: () => {},
     released: async () => {},
