@@ -24,11 +24,18 @@ const dist = resolve(positionals[0] ?? 'dist')
 /** The sign-in configuration of a release, as JSON; without one the app reads it from its environment. */
 const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
 
-/** One file for Node; what package.json lists under dependencies stays outside it. */
+/**
+ * Packages are bundled too: Node loads one file much faster than hundreds. Only these stay outside, since they have
+ * native code or are optional. The sync client is bundled, but is shipped as a dependency for its native library.
+ */
+const external = ['electron', 'electron-updater', 'better-sqlite3', 'bufferutil', 'utf-8-validate']
+
+/** One bundle for Node. */
 const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: string) =>
   build({
     ...common,
     define: { ORVANEL_AUTH_CONFIG: signInConfig },
+    ssr: { noExternal: true, external },
     build: {
       ssr: entry,
       outDir: join(dist, outDir),
@@ -36,7 +43,7 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
       minify: false,
       rollupOptions: {
         checks,
-        external: ['electron'],
+        external,
         // Side by side: their code finds the app's other folders from its own.
         output: { format, entryFileNames: fileName, chunkFileNames: '[name].js' },
       },
