@@ -47,10 +47,11 @@ export async function benchFirstSync(): Promise<BenchRow[]> {
   }
 }
 
-async function firstSync({ db, sync }: Account, endpoint: string, token: string): Promise<number> {
+async function firstSync({ db, sync, numbers }: Account, endpoint: string, token: string): Promise<number> {
   const connector = new OrvanelConnector({
     endpoint,
     deviceId: 'new',
+    numbers,
     accessToken: async () => token,
     rpc: async () => ({ data: null, error: null }),
   })

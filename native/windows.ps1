@@ -21,6 +21,9 @@ public static class Desk {
   [DllImport("user32.dll")] static extern bool EnumChildWindows(IntPtr window, Visit visit, IntPtr state);
   [DllImport("user32.dll")] static extern IntPtr OpenInputDesktop(uint flags, bool inherit, uint access);
   [DllImport("user32.dll")] static extern bool CloseDesktop(IntPtr desktop);
+  [DllImport("kernel32.dll")] static extern IntPtr OpenProcess(uint access, bool inherit, int pid);
+  [DllImport("kernel32.dll", CharSet = CharSet.Unicode)] static extern bool QueryFullProcessImageName(IntPtr process, uint flags, StringBuilder path, ref int size);
+  [DllImport("kernel32.dll")] static extern bool CloseHandle(IntPtr handle);
 
   public static int Owner(IntPtr window) {
     uint pid;
@@ -38,6 +41,17 @@ public static class Desk {
       return false;
     }, IntPtr.Zero);
     return guest;
+  }
+
+  // Asks only for PROCESS_QUERY_LIMITED_INFORMATION, which is granted for programs that run as administrator too.
+  public static string ProgramFile(int pid) {
+    IntPtr process = OpenProcess(0x1000, false, pid);
+    if (process == IntPtr.Zero) return null;
+    var path = new StringBuilder(32768);
+    int size = path.Capacity;
+    bool found = QueryFullProcessImageName(process, 0, path, ref size);
+    CloseHandle(process);
+    return found ? path.ToString() : null;
   }
 
   public static string Title(IntPtr window) {
@@ -76,8 +90,9 @@ function Read-Front($question) {
   if (-not $process -or $process.Id -eq $question.ownPid) { return @{} }
   if ($process.Name -eq 'LockApp') { return @{ reason = 'locked' } }
 
-  # The description can't be read of programs that run with higher rights.
-  $name = try { $process.MainModule.FileVersionInfo.FileDescription } catch { $null }
+  # From the program's file: MainModule can't be read of a program that runs as administrator, and an app must have
+  # the same name at every read, or an exclusion by name misses it.
+  $name = try { [Diagnostics.FileVersionInfo]::GetVersionInfo([Desk]::ProgramFile($process.Id)).FileDescription } catch { $null }
   if (-not $name) { $name = $process.Name }
   $front = @{
     appId = "$($process.Name).exe".ToLowerInvariant()

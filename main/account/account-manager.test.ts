@@ -139,16 +139,25 @@ test('an upload whose session ends on the way is not sent in nobody’s name', a
   expect(error).toEqual({ code: undefined, message: undefined })
 })
 
-test('without the network the run goes on, and the next launch is signed in again', async () => {
-  cloud.tokenLifetime = 30
+test.each([
+  ['gets no answer', () => cloud.faults.dropAnswer('/auth/v1/token')],
+  ['is told to slow down', () => cloud.faults.refuse('/auth/v1/token', 429)],
+])('a refresh that %s is tried again, at start-up and after a sleep', async (_, fail) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const pass = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000)
   await launch().account.signIn()
-  cloud.tokenLifetime = 3600
-  const refused = cloud.faults.dropAnswer('/auth/v1/token')
-  const offline = launch()
-  await offline.account.start()
-  await refused
-  expect(offline.account.status().state).toBe('needs-login')
-  expect(launch().account.status().state).toBe('signed-in')
+  const { account, seen } = launch()
+  for (const wake of [() => account.start(), () => account.accessToken()]) {
+    pass(3601)
+    // The client gives up after 30 seconds, and then rests for a minute.
+    const failed = fail().then(() => pass(31))
+    await Promise.all([wake(), failed])
+    expect(await account.accessToken()).toBeNull()
+    // Device sync connects on this notification.
+    await vi.waitFor(() => expect(seen.at(-1)?.state).toBe('signed-in'))
+    pass(61)
+    expect(await account.accessToken()).toMatch(/^ey/)
+  }
 })
 
 test('giving up in the browser changes nothing', async () => {

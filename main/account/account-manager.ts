@@ -10,7 +10,7 @@ import {
   prepareDeletion,
 } from './deletion.ts'
 import { type AccountPrincipal, normalizeUserId, toAccountUser } from './identity.ts'
-import type { AccountDeletion, AccountRecord } from './record.ts'
+import { type AccountDeletion, type AccountRecord, SESSION_KEY } from './record.ts'
 import { AuthorizeError, type authorizeAccount } from './sign-in.ts'
 import { AccountMismatchError, type SecureAccountStorage } from './storage.ts'
 
@@ -377,8 +377,12 @@ export class AccountManager {
   private sessionChanged(event: string, userId: string | undefined): void {
     if (this.stopped || this.current.phase === 'restarting') return
     try {
-      const remembered = this.options.storage.read()?.principal
-      if (event === 'SIGNED_OUT' || !remembered || normalizeUserId(userId) !== remembered.userId) {
+      const { storage } = this.options
+      const remembered = storage.read()?.principal
+      // Started offline with an expired token: the client reports no session, but keeps it and tries again.
+      const awaitsRefresh = event === 'INITIAL_SESSION' && !userId && storage.getItem(SESSION_KEY) !== null
+      const sameUser = remembered && (awaitsRefresh || normalizeUserId(userId) === remembered.userId)
+      if (event === 'SIGNED_OUT' || !sameUser) {
         this.authFailed()
       } else {
         this.options.notify(this.status())

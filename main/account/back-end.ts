@@ -37,7 +37,7 @@ export const createBackEnd = (
 
 /**
  * Sends the client's requests. What doesn't get through counts as "unavailable", which the client may retry;
- * `signInFailed` hears of sign-in requests that got lost and of a session that the back end refuses to renew.
+ * `signInFailed` hears of a session that the back end refuses to renew.
  */
 export const watchedFetch =
   ({ publishableKey }: AuthConfig, signInFailed: () => void): typeof fetch =>
@@ -54,12 +54,13 @@ export const watchedFetch =
     try {
       response = await fetch(input, { ...init, redirect: 'error', signal })
     } catch {
-      if (signingIn) signInFailed()
       return new Response('{}', { status: 503 })
     }
     if (!signingIn || response.ok) return response
     const renewing =
       url.pathname === '/auth/v1/token' && url.searchParams.get('grant_type') === 'refresh_token'
-    if (renewing && [400, 401, 403].includes(response.status)) signInFailed()
-    return new Response('{}', { status: response.status })
+    const refused = [400, 401, 403].includes(response.status)
+    if (renewing && refused) signInFailed()
+    // The client would give the session up for any other 4xx too, a rate limit for one.
+    return new Response('{}', { status: renewing && !refused ? 503 : response.status })
   }

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { LockContext, PowerSyncDatabase } from '@powersync/node'
+import { storableText } from '#shared/storable-text.ts'
 import type { Queryable, SqlValue } from './queryable.ts'
 import { splitStatements } from './split-statements.ts'
 
@@ -13,15 +14,15 @@ export class PowerSyncQueryable implements Queryable {
   }
 
   async execute(sql: string, params: readonly SqlValue[] = []): Promise<void> {
-    await this.target().execute(sql, [...params])
+    await this.target().execute(sql, bound(params))
   }
 
   getAll<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row[]> {
-    return this.target().getAll<Row>(sql, [...params])
+    return this.target().getAll<Row>(sql, bound(params))
   }
 
   getOptional<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row | null> {
-    return this.target().getOptional<Row>(sql, [...params])
+    return this.target().getOptional<Row>(sql, bound(params))
   }
 
   async executeScript(sql: string): Promise<void> {
@@ -58,3 +59,7 @@ export class PowerSyncQueryable implements Queryable {
     return context?.open ? context.connection : this.db
   }
 }
+
+/** Whatever is written here may be uploaded, so no statement gets text that the server would refuse. */
+const bound = (params: readonly SqlValue[]): SqlValue[] =>
+  params.map(value => (typeof value === 'string' ? storableText(value) : value))

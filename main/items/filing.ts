@@ -14,12 +14,14 @@ export async function rename(core: ItemCore, id: string, title: string): Promise
   return core.roomOf(await core.write(item, { title: clean }))
 }
 
+/** Never blank. A task has no title when one device emptied it while another turned the note into a task. */
+export const taskTitle = (item: Item): string => item.title.trim() || firstPlainLine(item) || UNTITLED
+
 /** Turns a note into a task or a task into a note, which keeps nothing of its schedule. */
 export async function setKind(core: ItemCore, id: string, kind: ItemKind): Promise<Item> {
   const item = await core.mustGet(id)
   if (kind === 'task') {
-    const title = item.title || firstPlainLine(item) || UNTITLED
-    return core.write(item, { kind, title, stateId: null })
+    return core.write(item, { kind, title: taskTitle(item), stateId: null })
   }
   return core.write(item, {
     kind,

@@ -430,8 +430,9 @@ export function toItem(row: ItemRow): Item {
     body: row.body,
     workspaceId: row.workspace_id,
     sectionId: row.section_id,
-    done: row.done === 1,
-    completedAt: row.completed_at,
+    // One device may tick a task off while another turns it into a note.
+    done: row.kind === 'task' && row.done === 1,
+    completedAt: row.kind === 'task' ? row.completed_at : null,
     dueDate: row.due_date,
     deadlineDate: row.deadline_date,
     horizon: row.horizon,

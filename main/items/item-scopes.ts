@@ -7,8 +7,11 @@ export interface Condition {
   params: string[]
 }
 
-/** Open, or finished at the bound instant or later. Repeating tasks all count: other fields tell their rounds. */
-export const CURRENT = '(done <> 1 OR recur IS NOT NULL OR completed_at >= ?)'
+/**
+ * Open, or finished at the bound instant or later. Notes all count, since none is ever done, and so do repeating
+ * tasks: other fields tell their rounds.
+ */
+export const CURRENT = "(done <> 1 OR kind = 'note' OR recur IS NOT NULL OR completed_at >= ?)"
 
 export const ONE_OFF_TASK = "kind = 'task' AND coalesce(recur, '') = ''"
 

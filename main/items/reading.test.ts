@@ -92,3 +92,11 @@ test('while a vesk is being deleted, tasks are listed as they were and none is a
   expect(await adding).toBe('베스크를 찾을 수 없습니다')
   expect(await items.list()).toMatchObject([{ id: task.id, workspaceId: null }])
 })
+
+test('a task ticked off on one device and made a note on another stays listed as a note', async () => {
+  const app = await openTestItems()
+  const { id } = await app.items.create({ title: '회의', kind: 'note' })
+  await app.db.execute('UPDATE items SET done = 1, completed_at = ?', [app.pass(0)])
+  app.pass(48 * 60)
+  expect(await app.items.list()).toMatchObject([{ id, done: false, completedAt: null }])
+})

@@ -77,3 +77,14 @@ test('a window opens only the links of the item', async () => {
     await expect(app.items.linkTarget(id, href)).rejects.toThrow('이 항목에 없는 링크입니다')
   }
 })
+
+test('text that a server cannot store is replaced before the body is hashed', async () => {
+  const link = { type: 'link', attrs: { href: 'https://example.com/\0' } }
+  const content = [{ type: 'text', text: 'a\0b\ud83d', marks: [link] }]
+  const doc = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content }] })
+  const saved = await app.items.save(note.id, { title: '회\0의', doc, seen: note })
+  const stored = await app.stored(note.id)
+  expect(stored).toMatchObject({ title: '회\ufffd의', body: '[a\ufffdb\ufffd](https://example.com/\ufffd)' })
+  expect(decodeBody(stored).state).toBe('doc')
+  expect(saved).toEqual({ ok: true, item: stored })
+})

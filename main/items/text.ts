@@ -6,6 +6,7 @@ import { bodyLinks } from '#shared/body/plain-text.ts'
 import { reconcileDoc } from '#shared/body/reconcile.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Item, ItemSave, SaveResult } from '#shared/records/item.ts'
+import { storableText } from '#shared/storable-text.ts'
 import { holdsText, pairFields } from './creation.ts'
 import type { ItemCore } from './item-core.ts'
 import { removeEmptied } from './trash.ts'
@@ -45,7 +46,7 @@ export async function linkTarget(core: ItemCore, id: string, href: string): Prom
 
 /** A note left without any text is deleted with it. */
 async function writeText(core: ItemCore, item: Item, title: string, pair: BodyPair): Promise<Item> {
-  const clean = title.trim()
+  const clean = storableText(title).trim()
   if (!clean) {
     if (item.kind !== 'note') throw refusal('enterSomeContent')
     if (!holdsText(pair)) return removeEmptied(core, item)

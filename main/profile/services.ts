@@ -35,7 +35,7 @@ import { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
 import { SessionNameService } from '#main/sessions/session-name-service.ts'
 import { SqliteSessionRepo } from '#main/sessions/session-repository.ts'
 import { SessionService } from '#main/sessions/session-service.ts'
-import { OrvanelConnector } from '#main/sync/connector.ts'
+import { type ConnectorDeps, OrvanelConnector } from '#main/sync/connector.ts'
 import { SyncEngine } from '#main/sync/engine.ts'
 import { openAccountDatabase } from '#main/sync/open-account-database.ts'
 import { TagService } from '#main/tags/tag-service.ts'
@@ -67,7 +67,11 @@ export type Services = Awaited<ReturnType<typeof buildServices>>
 /** Opens a profile's database and makes its services, once for each launch. */
 export async function buildServices(paths: ProfilePaths, app: ProfileSurroundings) {
   mkdirSync(paths.directory, { recursive: true, mode: 0o700 })
-  const { db, sync: syncDatabase } = await openAccountDatabase({
+  const {
+    db,
+    sync: syncDatabase,
+    numbers,
+  } = await openAccountDatabase({
     file: paths.database,
     workerFile: new URL('../sync/sync-worker.js', import.meta.url),
     extensionPath: syncExtension(),
@@ -111,7 +115,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
   })
   await activity.init()
 
-  const connector = syncConnector(deviceId, app)
+  const connector = syncConnector({ deviceId, numbers }, app)
   const deviceSync = new SyncEngine({ db: syncDatabase, connector })
   /** Without a sync service nothing of other devices is on its way, so nothing has to be waited for. */
   const syncs = connector !== null
@@ -255,11 +259,14 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
 }
 
 /** The account manager is made after the profile, and its token changes: both are asked for at each use. */
-function syncConnector(deviceId: string, { config, account }: ProfileSurroundings): OrvanelConnector | null {
+function syncConnector(
+  device: Pick<ConnectorDeps, 'deviceId' | 'numbers'>,
+  { config, account }: ProfileSurroundings,
+): OrvanelConnector | null {
   if (!config?.powersyncUrl) return null
   return new OrvanelConnector({
     endpoint: config.powersyncUrl,
-    deviceId,
+    ...device,
     accessToken: async () => (await account()?.accessToken()) ?? null,
     rpc: async (name, args) =>
       (await account()?.rpc(name, args)) ?? {

@@ -1,6 +1,7 @@
 import type { Queryable } from '#main/database/queryable.ts'
 import type { Session, SessionAverage } from '#shared/records/session.ts'
-import { type SessionRow, toSession } from './session-reader.ts'
+import type { SessionRow } from './session-reader.ts'
+import { readSession, salvageSession } from './session-recovery.ts'
 
 /** The owner whose name its sessions carry. */
 export type NameScope = { workspaceId: string } | { groupId: string }
@@ -15,7 +16,14 @@ export class SqliteSessionRepo {
     this.deviceId = deviceId
   }
 
-  get(id: string): Promise<Session | null> {
+  /** Fails for a row that can't be read whole. */
+  async get(id: string): Promise<Session | null> {
+    const row = await this.db.getOptional<SessionRow>(`${SELECT} WHERE id = ?`, [id])
+    return row && readSession(row)
+  }
+
+  /** What can be read of the session, which is enough to end it or throw it away. */
+  salvage(id: string): Promise<Session | null> {
     return this.one(`${SELECT} WHERE id = ?`, id)
   }
 
@@ -24,7 +32,8 @@ export class SqliteSessionRepo {
     return this.many(
       `${SELECT}
         WHERE status <> 'discarded'
-          AND EXISTS (SELECT 1 FROM json_each(task_intervals) WHERE json_extract(value, '$.itemId') = ?)
+          AND EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid(task_intervals) THEN task_intervals END)
+                       WHERE json_extract(value, '$.itemId') = ?)
         ORDER BY started_at DESC`,
       itemId,
     )
@@ -123,11 +132,11 @@ export class SqliteSessionRepo {
 
   private async one(sql: string, param: string): Promise<Session | null> {
     const row = await this.db.getOptional<SessionRow>(sql, [param])
-    return row && toSession(row)
+    return row && salvageSession(row)
   }
 
   private async many(sql: string, ...params: string[]): Promise<Session[]> {
-    return (await this.db.getAll<SessionRow>(sql, params)).map(toSession)
+    return (await this.db.getAll<SessionRow>(sql, params)).map(salvageSession)
   }
 }
 
@@ -142,7 +151,7 @@ export async function sessionAverage(db: Queryable, workspaceId: string): Promis
        SELECT sessions.stopped_at,
               sum(round((julianday(json_extract(segment.value, '$.stoppedAt'))
                        - julianday(json_extract(segment.value, '$.startedAt'))) * 86400000))
-         FROM sessions, json_each(sessions.segments) AS segment
+         FROM sessions, json_each(CASE WHEN json_valid(segments) THEN segments END) AS segment
         WHERE sessions.status = 'completed' AND json_extract(segment.value, '$.workspaceId') = ?
         GROUP BY sessions.id
      )

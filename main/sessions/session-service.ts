@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import { isExpired, purgeAt } from '#main/database/trash-time.ts'
+import { taskTitle } from '#main/items/filing.ts'
 import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { BrowserAgent, ResourceOpener, Shade } from '#main/vesks/desktop.ts'
 import type { SqliteGroupRepo } from '#main/vesks/group-repository.ts'
@@ -189,7 +190,7 @@ export class SessionService {
           throw new Error('현재 기록할 베스크의 단발 작업을 선택하세요')
         }
         if (intervals.length >= MAX_ENTRIES) throw new Error(SESSION_FULL)
-        next.push({ itemId, title: item.title, startedAt: at, stoppedAt: null })
+        next.push({ itemId, title: taskTitle(item), startedAt: at, stoppedAt: null })
       }
       const recorded = { ...session, taskIntervals: next }
       await sessions.update(recorded)
@@ -394,7 +395,7 @@ export class SessionService {
 
   private async mustGet(id: string): Promise<Session> {
     if (typeof id !== 'string') throw refusal('checkTheSession')
-    const session = await this.deps.sessions.get(id)
+    const session = await this.deps.sessions.salvage(id)
     if (!session) throw new Error(SESSION_MISSING)
     return session
   }

@@ -1,4 +1,5 @@
 import type { CommonPowerSyncDatabase, PowerSyncBackendConnector } from '@powersync/node'
+import type { TransactionNumbers } from './transaction-numbers.ts'
 
 /** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
 const FATAL = /^(2[23].{3}|42501)$/
@@ -7,6 +8,7 @@ export interface ConnectorDeps {
   /** The origin of the sync service. */
   endpoint: string
   deviceId: string
+  numbers: TransactionNumbers
   accessToken(): Promise<string | null>
   rpc(name: string, args: Record<string, unknown>): Promise<RpcAnswer>
 }
@@ -45,6 +47,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     if (!transaction) return
     // The client counts transactions and queue rows apart: the sign keeps one from passing for the other.
     const id = transaction.transactionId ?? -transaction.crud[0]!.clientId
+    await this.deps.numbers.markUsed(id)
     const { data, error } = await this.deps.rpc('orvanel_apply', {
       p_device_id: this.deps.deviceId,
       p_tx_id: id,

@@ -8,6 +8,9 @@ import { TABLES } from './synced-columns.ts'
 /** Windows hear of changes at most this often. */
 export const DATA_THROTTLE_MS = 250
 
+/** The client's target checkpoint from a local write until the service has answered with a write checkpoint. */
+const NO_CHECKPOINT_YET = '9223372036854775807'
+
 export interface SyncEngineDeps {
   db: PowerSyncDatabase
   /** Null where no sync service is configured. */
@@ -27,6 +30,7 @@ export class SyncEngine {
   private readonly deps: SyncEngineDeps
   private readonly startedAt = new Date()
   private connected = false
+  private pastUploadError: Error | undefined
 
   constructor(deps: SyncEngineDeps) {
     this.deps = deps
@@ -66,9 +70,10 @@ export class SyncEngine {
   async status(): Promise<SyncStatus> {
     const { db, connector } = this.deps
     const client = db.currentStatus
-    const [waiting, open] = await Promise.all([
+    const [waiting, open, uploadError] = await Promise.all([
       db.get<{ n: number }>('SELECT count(*) AS n FROM ps_crud'),
       db.get<{ n: number }>('SELECT count(*) AS n FROM conflicts WHERE resolved_at IS NULL'),
+      this.uploadError(),
     ])
     const counts = connector?.counts()
     return {
@@ -82,7 +87,7 @@ export class SyncEngine {
       openConflicts: open.n,
       rejectedUploads: counts?.rejected ?? 0,
       alreadyAppliedUploads: counts?.alreadyApplied ?? 0,
-      lastError: client.uploadError?.message ?? client.downloadError?.message ?? null,
+      lastError: uploadError?.message ?? client.downloadError?.message ?? null,
     }
   }
 
@@ -111,6 +116,21 @@ export class SyncEngine {
 
   onStatus(listener: () => void): () => void {
     return this.deps.db.registerListener({ statusChanged: listener })
+  }
+
+  /** The client clears its error after an upload only, not when a retried write checkpoint succeeds. */
+  private async uploadError(): Promise<Error | undefined> {
+    const { db } = this.deps
+    const error = db.currentStatus.uploadError
+    if (!error || error === this.pastUploadError) return undefined
+    const { target } = await db.readTransaction(tx =>
+      tx.get<{ target: string | null }>(
+        "SELECT CAST(powersync_control('target_checkpoint_request_id', NULL) AS TEXT) AS target",
+      ),
+    )
+    if (target === NO_CHECKPOINT_YET) return error
+    this.pastUploadError = error
+    return undefined
   }
 
   private streamReady(name: string): boolean {

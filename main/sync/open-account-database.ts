@@ -5,21 +5,26 @@ import { PowerSyncQueryable } from '#main/database/power-sync-queryable.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { schemaSql } from '#main/database/schema.ts'
 import { openSyncDatabase, type SyncDatabaseOptions } from './open-sync-database.ts'
+import { TransactionNumbers } from './transaction-numbers.ts'
 import { installTriggers } from './triggers.ts'
 
 /** Opens an account's database of any age in the current shape, ready to sync. Its folder must exist. */
 export async function openAccountDatabase(
   options: SyncDatabaseOptions,
-): Promise<{ db: Queryable; sync: PowerSyncDatabase }> {
+): Promise<{ db: Queryable; sync: PowerSyncDatabase; numbers: TransactionNumbers }> {
   const sync = await openSyncDatabase(options)
   const db = new PowerSyncQueryable(sync)
+  const numbers = new TransactionNumbers(options.file)
   try {
+    await numbers.skipUsed(db)
     await db.executeScript(schemaSql)
     await migrate(db)
     await ensureDeferredForeignKeys(db)
     // In one transaction: some ninety statements would otherwise each wait for the disk.
     await db.transaction(() => installTriggers(db))
-    return { db, sync }
+    // From here on a commit is on the disk when it returns, so no power cut takes back what was uploaded.
+    await db.execute('PRAGMA synchronous = FULL')
+    return { db, sync, numbers }
   } catch (error) {
     // Its threads would keep the process alive and the file in use.
     await db.close().catch(() => {})

@@ -17,10 +17,15 @@ export interface SyncDatabaseOptions {
 export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<PowerSyncDatabase> {
   const { file, workerFile, extensionPath, readWorkerCount = 1 } = options
   // All at once: each needs a while to get ready, and the client asks for them one after another.
-  const workers = Array.from({ length: 1 + readWorkerCount }, () => {
-    const worker = new Worker(workerFile, { workerData: { extensionPath } })
-    worker.on('error', () => {}) // unheard, it would end the app; the client reports it
-    return worker
+  const workers = Array.from(
+    { length: 1 + readWorkerCount },
+    () => new Worker(workerFile, { workerData: { extensionPath } }),
+  )
+  // The client would wait for ever for a worker that has ended. An 'error' without a listener would end the app.
+  const workerEnded = new Promise<never>((_, fail) => {
+    for (const worker of workers) {
+      worker.on('error', fail).once('exit', code => fail(new Error(`The database worker ended with ${code}`)))
+    }
   })
   const waiting = [...workers]
   const db = new PowerSyncDatabase({
@@ -42,7 +47,7 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
     },
   })
   try {
-    await db.init()
+    await Promise.race([db.init(), workerEnded])
     return db
   } catch (error) {
     // A client that failed to open can't be closed, and its threads would keep the process alive.

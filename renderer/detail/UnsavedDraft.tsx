@@ -18,7 +18,7 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
     () => () => {
       // What the detail saves on its way out needs no draft any more.
       detail.flush().then(async result => {
-        if (result === 'saved' || result === 'closed')
+        if ((result === 'saved' || result === 'closed') && !detail.state.get().orphaned)
           await latest.current().catch(logFailure('dropping a draft'))
       })
     },

@@ -1,6 +1,7 @@
 import { decodeBody } from '#shared/body/decode.ts'
 import { bodyContent } from '#shared/body/document.ts'
 import type { Item } from '#shared/records/item.ts'
+import { storableText } from '#shared/storable-text.ts'
 
 /** What a person writes in an item; the body as a doc key. */
 export interface ItemText {
@@ -15,7 +16,7 @@ export const itemText = (item: Item): ItemText => ({ title: item.title, body: de
 
 /** The form in which a text is stored: two texts with the same form say the same. */
 export const asStored = (field: Field, value: string): string =>
-  field === 'title' ? value.trim() : savedBody(value)
+  field === 'title' ? storableText(value).trim() : savedBody(value)
 
 export const sameText = (a: ItemText, b: ItemText): boolean =>
   FIELDS.every(field => a[field] === b[field] || asStored(field, a[field]) === asStored(field, b[field]))

@@ -421,3 +421,31 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
 })
 
 const wordsIn = (text: string): string[] => text.match(/말\d+/g) ?? []
+
+describe('an item that goes to the trash while one types in it', () => {
+  it.each(['reload', 'leave'] as const)('keeps the text as a draft when a %s finds it gone', async step => {
+    const { id } = await task()
+    const window = await show(id)
+    window.write('unsaved')
+    await app.items.remove(id)
+    await window.detail[step]()
+    expect(window.heard).toContain('unavailable')
+    expect(unsavedInput(window.state)).toMatchObject({ itemId: id, draft: { body: 'unsaved' } })
+    expect(await window.detail.leaveReason()).toBeNull()
+  })
+
+  it('keeps none when it was binned here', async () => {
+    const window = await show((await task()).id)
+    window.write('unsaved')
+    await window.detail.remove(() => {})
+    expect(unsavedInput(window.state)).toBeNull()
+  })
+})
+
+it('takes a title in which the service replaced a character as saved', async () => {
+  const window = await show((await task()).id)
+  window.detail.edit('title', '초\0고')
+  await window.detail.flush()
+  expect(sameText(window.state.draft!, itemText(await app.stored(window.state.item!.id)))).toBe(true)
+  expect(window.state.item!.title).toBe('초\ufffd고')
+})

@@ -18,6 +18,8 @@ export interface OpenItemState {
   readonly item: Item | null
   /** What the user sees and types; null when there is nothing left to save. */
   readonly draft: ItemText | null
+  /** The input that was unsaved when the item was deleted elsewhere. It stays as a draft on this device. */
+  readonly orphaned: object | null
   /** Texts from elsewhere that wait for the user's choice, since both sides changed the field. */
   readonly held: Partial<ItemText>
   /** The texts of the two inputs that are applied by leaving them, and what they were filled with. */
@@ -62,6 +64,7 @@ export class OpenItem {
   readonly state = new Store<OpenItemState>({
     item: null,
     draft: null,
+    orphaned: null,
     held: {},
     inputs: { days: '', recur: '' },
     derived: { days: '', recur: '' },
@@ -351,6 +354,10 @@ export class OpenItem {
   }
 
   #vanish(): void {
+    const state = this.state.get()
+    if (state.item && state.draft && !sameText(state.draft, itemText(state.item))) {
+      this.#set({ orphaned: unsavedInput(state) })
+    }
     this.forget()
     if (this.#mounted) this.host.onUnavailable()
   }
@@ -370,8 +377,8 @@ export class OpenItem {
 }
 
 /** What of an open item isn't stored yet, to be kept as a draft on this device; null when all of it is. */
-export function unsavedInput({ item, draft, held, inputs, derived }: OpenItemState): object | null {
-  if (!item || !draft) return null
+export function unsavedInput({ item, draft, orphaned, held, inputs, derived }: OpenItemState): object | null {
+  if (!item || !draft) return orphaned
   const applied = inputs.days === derived.days && inputs.recur === derived.recur
   if (applied && draft.title === item.title && sameText(draft, itemText(item))) return null
   return {

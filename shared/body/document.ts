@@ -1,4 +1,5 @@
 import { refusal } from '#shared/language/refusal.ts'
+import { storableText } from '#shared/storable-text.ts'
 import { safeHref } from './link-address.ts'
 
 /**
@@ -168,7 +169,7 @@ export function canonicalMarks(value: unknown): readonly Mark[] {
       found[mark.type] = { type: mark.type }
     } else if (mark.type === 'link') {
       const href = safeHref(attrsOf(mark).href)
-      if (href !== null) found.link = { type: 'link', attrs: { href } }
+      if (href !== null) found.link = { type: 'link', attrs: { href: storableText(href) } }
     } else if (mark.type === 'highlight') {
       found.highlight = { type: 'highlight', attrs: { color: colorOf(attrsOf(mark).color) } }
     } else {
@@ -296,7 +297,7 @@ function canonicalInline(value: unknown): readonly TextNode[] {
   for (const element of list(value)) {
     const node = record(element)
     if (node.type !== 'text' || typeof node.text !== 'string') throw badForm()
-    appendText(run, node.text.replace(/[\r\n]/g, ' '), canonicalMarks(node.marks))
+    appendText(run, storableText(node.text).replace(/[\r\n]/g, ' '), canonicalMarks(node.marks))
   }
   return run
 }

@@ -10,11 +10,12 @@ import { serve } from './process.ts'
 const [folder = '', setup = ''] = process.argv.slice(2)
 const { url, publishableKey, powersyncUrl, token } = JSON.parse(setup)
 
-const { db, sync } = await openTestAccount(join(folder, 'orvanel.sqlite'))
+const { db, sync, numbers } = await openTestAccount(join(folder, 'orvanel.sqlite'))
 const deviceId = await ensureDeviceId(db)
 const connector = new OrvanelConnector({
   endpoint: powersyncUrl,
   deviceId,
+  numbers,
   accessToken: async () => token,
   async rpc(name, args) {
     const answer = await fetch(`${url}/rest/v1/rpc/${name}`, {

@@ -1,0 +1,40 @@
+import { readFile } from 'node:fs/promises'
+import type { Queryable } from '#main/database/queryable.ts'
+import { writeFileAtomically } from '#main/files/write-atomically.ts'
+
+const CLOCK_EPOCH = Date.UTC(2026, 0)
+/** The server's numbers end at 2^31. A clock beyond half of that (the year 2060) is wrong, and is ignored. */
+const CLOCK_LIMIT = 2 ** 30
+
+/**
+ * Keeps the sync client from giving a transaction a number that this device has uploaded before: the server would
+ * take it for a retry and ignore it. The client counts inside the database, so its count goes back when an earlier
+ * copy is restored. Each launch therefore counts on from the highest number noted in a file beside the database,
+ * or, in case that file was restored too, from the clock's seconds. Queued transactions keep their numbers.
+ */
+export class TransactionNumbers {
+  private readonly file: string
+  private noted = 0
+
+  constructor(databaseFile: string) {
+    this.file = `${databaseFile}.uploaded`
+  }
+
+  /** Must run before the launch's first write to a synced table. */
+  async skipUsed(db: Queryable): Promise<void> {
+    const stored = Number(await readFile(this.file, 'utf8').catch(() => ''))
+    this.noted = Number.isInteger(stored) && stored < 2 ** 31 ? stored : 0
+    const seconds = Math.floor((Date.now() - CLOCK_EPOCH) / 1000)
+    await db.execute('UPDATE ps_tx SET next_tx = CAST(max(next_tx, ?, ?) AS INTEGER)', [
+      this.noted + 1,
+      seconds < CLOCK_LIMIT ? seconds : 0,
+    ])
+  }
+
+  /** Must finish before the number is sent. */
+  async markUsed(number: number): Promise<void> {
+    if (number <= this.noted) return
+    await writeFileAtomically(this.file, String(number))
+    this.noted = number
+  }
+}
