@@ -1,3 +1,4 @@
+import { calendarServer } from './calendar-server/calendar-server.ts'
 import { startCloud } from './cloud/cloud.ts'
 import { startGoogle } from './google/google.ts'
 import { seedGoogle } from './google/seed.ts'
@@ -19,7 +20,11 @@ export async function startWorld({ folder, port = 0, ownClient }: WorldOptions) 
     : await startGoogle({ folder, port: port && port + 3, logsRequests: false })
   try {
     if (google?.isEmpty) seedGoogle(google, new Date(), Intl.DateTimeFormat().resolvedOptions().timeZone)
-    const cloud = await startCloud({ folder, port })
+    const cloud = await startCloud({
+      folder,
+      port,
+      calendar: calendarServer(google ?? { client: ownClient! }),
+    })
     return {
       cloud,
       environment: { ...cloud.environment, ...google?.environment },

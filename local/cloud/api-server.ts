@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import type { Account, Accounts } from './accounts.ts'
 import type { AiRoutes } from './ai/ai-routes.ts'
-import { type Answer, type Call, fields, Refused } from './http.ts'
+import type { CalendarService } from './calendar-service.ts'
+import { type Answer, type Call, fields, Refused, type Service } from './http.ts'
 import { Images } from './images.ts'
 import { PLANNER_TABLES } from './schema.ts'
 import type { Store } from './store.ts'
@@ -23,21 +24,21 @@ export class ApiServer {
   readonly #accounts: Accounts
   readonly #images: Images
   readonly #ai: AiRoutes
+  readonly #calendar: CalendarService
 
-  constructor(store: Store, accounts: Accounts, images: Images, ai: AiRoutes) {
+  constructor(store: Store, accounts: Accounts, images: Images, ai: AiRoutes, calendar: CalendarService) {
     this.#store = store
     this.#accounts = accounts
     this.#images = images
     this.#ai = ai
+    this.#calendar = calendar
   }
 
-  handle(call: Call): Answer {
+  handle(call: Call): ReturnType<Service> {
+    if (call.path.startsWith('/calendar/')) return this.#calendar.handle(call, this.#usable(call).id)
     if (call.path.startsWith('/ai/')) return this.#ai.handle(call, this.#usable(call).id)
     if (Images.serves(call.path)) return this.#images.handle(this.#usable(call).id, call)
     switch (`${call.method} ${call.path}`) {
-      case 'GET /calendar/status':
-        this.#usable(call)
-        return { status: 200, body: { enabled: false, state: 'not-connected', pending: 0 } }
       case 'POST /account/deletion/prepare':
         return this.#prepareDeletion(call)
       case 'POST /account/deletion/commit':
@@ -85,6 +86,7 @@ export class ApiServer {
       this.#store.run('DELETE FROM applied_transactions WHERE user_id = ?', account_id)
       this.#images.removeAccount(account_id)
       this.#ai.forget(account_id)
+      this.#calendar.forget(account_id)
       this.#accounts.close(account_id)
       this.#store.run("UPDATE deletions SET state = 'deleted' WHERE receipt = ?", receipt)
     })

@@ -1,6 +1,7 @@
 import { type Account, Accounts } from './accounts.ts'
 import { type AiFeature, AiRoutes, type FeatureSettings } from './ai/ai-routes.ts'
 import { ApiServer } from './api-server.ts'
+import { type MakeCalendarService, noCalendarService } from './calendar-service.ts'
 import { databaseApi } from './database-api.ts'
 import { Faults } from './faults.ts'
 import { type Call, type Listening, listen, Refused, withoutProxy } from './http.ts'
@@ -18,10 +19,13 @@ export interface CloudOptions {
   /** The first of three ports in a row. Without one the system chooses; accounts belong to an origin, so keep it. */
   port?: number
   lag?: Lag
+  /** See local/calendar-server. Without it, no calendar can move to the server. */
+  calendar?: MakeCalendarService
 }
 
 /** Starts the hosted back end, the sync service and the API server on this machine, over one store. */
-export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promise<Cloud> {
+export async function startCloud(options: CloudOptions): Promise<Cloud> {
+  const { folder, port = 0, lag } = options
   const store = new Store(folder)
   const accounts = new Accounts(store)
   const objects = new Objects(store, accounts)
@@ -29,7 +33,8 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
   const clock = new ServerClock()
   const ai = new AiRoutes(store, clock)
   const images = new Images(store, objects, clock)
-  const api = new ApiServer(store, accounts, images, ai)
+  const calendar = (options.calendar ?? noCalendarService)(store, clock)
+  const api = new ApiServer(store, accounts, images, ai, calendar)
   const sync = new SyncService(store, accounts, lag ?? { rows: 30, writeCheckpoints: 100 })
   const faults = new Faults()
   const listening: Listening[] = []
@@ -37,6 +42,7 @@ export async function startCloud({ folder, port = 0, lag }: CloudOptions): Promi
     sync.stop()
     images.stop()
     await Promise.all(listening.map(server => server.stop()))
+    await calendar.stop()
     store.close()
   }
 

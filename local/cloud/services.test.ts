@@ -41,7 +41,7 @@ test('an account reads its own rows and files, and nobody else’s', async () =>
 test('the calendar answers until the account’s deletion has begun', async () => {
   const headers = { authorization: `Bearer ${cloud.accessToken(ME)}` }
   const calendar = () => fetch(`${cloud.config.apiUrl}/calendar/status`, { headers })
-  expect(await (await calendar()).json()).toEqual({ enabled: false, state: 'not-connected', pending: 0 })
+  expect(await (await calendar()).json()).toEqual({ enabled: false, state: 'no-credentials', pending: 0 })
   const prepare = (confirm: string) =>
     fetch(`${cloud.config.apiUrl}/account/deletion/prepare`, {
       method: 'POST',

@@ -22,6 +22,10 @@ export class Sqlite {
     this.#db.transaction(() => this.#db.exec(schema))()
   }
 
+  exec(statements: string) {
+    this.#db.exec(statements)
+  }
+
   run(sql: string, ...values: Value[]): number {
     return this.#statement(sql).run(...values).changes
   }

@@ -1,5 +1,6 @@
 import { app as electronApp, shell } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
+import type { AuthConfig } from '#main/account/configuration.ts'
 import type { ProfilePaths } from '#main/account/profile-paths.ts'
 import { systemClock as clock } from '#main/clock.ts'
 import type { SqliteKvRepo } from '#main/database/kv.ts'
@@ -8,6 +9,7 @@ import { logFailure } from '#main/log.ts'
 import type { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
 import type { SqliteSessionRepo } from '#main/sessions/session-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
+import { followChangeOfGoogle } from './change-of-google.ts'
 import type { CalendarConnection } from './connection.ts'
 import { ConnectionSlot } from './connection-slot.ts'
 import { reachGoogle, standInOrigin } from './google/addresses.ts'
@@ -22,6 +24,8 @@ import { PlanService } from './plan/plan-service.ts'
 import { ProjectionRepo } from './plan/projection-repository.ts'
 import { ProjectionService } from './plan/projection-service.ts'
 import { buildSchedule } from './schedule/build.ts'
+import { buildCalendarServer } from './server/build.ts'
+import { routedLedger, routedProjection, routedRules } from './server/routed.ts'
 
 export interface CalendarDeps {
   paths: ProfilePaths
@@ -30,18 +34,19 @@ export interface CalendarDeps {
   workspaces: SqliteWorkspaceRepo
   sessions: SqliteSessionRepo
   sync: SqliteSyncRepo
+  config: AuthConfig | null
   /** The account manager is made after the profile. */
   account(): AccountManager | null
 }
 
 /** The services of one profile that read and write Google Calendar. */
-export function buildCalendar(deps: CalendarDeps) {
+export async function buildCalendar(deps: CalendarDeps) {
   const { paths, db, kv } = deps
   const transaction: typeof db.transaction = work => db.transaction(work)
-  const google = reachGoogle({
-    standIn: standInOrigin(!electronApp.isPackaged),
-    openUrl: address => shell.openExternal(address),
-  })
+  const standIn = standInOrigin(!electronApp.isPackaged)
+  const google = reachGoogle({ standIn, openUrl: address => shell.openExternal(address) })
+  if (googleClient())
+    await followChangeOfGoogle(standIn ? 'stand-in' : 'real', { db, kv, directory: paths.directory })
   const slot = new ConnectionSlot()
 
   const ledgerClient = new SwitchableCalendarClient()
@@ -62,7 +67,7 @@ export function buildCalendar(deps: CalendarDeps) {
   })
   manager.init()
 
-  const sync: CalendarLedger = new SyncService({
+  const localLedger = new SyncService({
     sessions: deps.sessions,
     sync: deps.sync,
     client: ledgerClient,
@@ -74,20 +79,43 @@ export function buildCalendar(deps: CalendarDeps) {
     client: planClient,
     transaction,
   })
-  const projection: TaskProjection = {
+  const localProjection: TaskProjection = {
     // A sweep follows every edit. For someone who never connects, it would go through every dated task they ever had.
     sweep: async () => (manager.status().state === 'connected' ? projector.sweep() : NOTHING),
     pendingCount: () => projector.pendingCount(),
   }
-  const plans = new PlanService({ workspaces: deps.workspaces, client: planClient, clock })
+
+  const server = await buildCalendarServer({ ...deps, legacy: manager, openUrl: google.openUrl })
+  const sync: CalendarLedger = server
+    ? routedLedger(localLedger, {
+        route: server.route,
+        rows: deps.sync,
+        serverPending: () => server.manager.pendingCount(),
+      })
+    : localLedger
+  const projection = server ? routedProjection(localProjection, server.route) : localProjection
+  const rules = server ? routedRules(planClient, server.remote, server.route) : planClient
+  const plans = new PlanService({ workspaces: deps.workspaces, client: rules, clock })
+  const connection = server?.manager ?? manager
   const calendar: CalendarConnection = {
-    status: async () => manager.status(),
-    connect: () => slot.run(signal => manager.connect(false, signal)),
-    connectEvents: () => slot.run(signal => manager.connectEvents(signal)),
+    status: async () => connection.status(),
+    connect: () =>
+      slot.run(signal => (server ? server.manager.connect(signal) : manager.connect(false, signal))),
+    connectEvents: () => slot.run(signal => connection.connectEvents(signal)),
     cancelConnect: () => slot.cancel(),
-    probe: () => manager.probe(),
-    dedupe: () => manager.dedupe(),
+    probe: () => connection.probe(),
+    dedupe: () => connection.dedupe(),
   }
-  const schedule = buildSchedule({ kv, transaction, google, directory: paths.directory, manager, slot })
+  const schedule = buildSchedule({
+    kv,
+    transaction,
+    google,
+    directory: paths.directory,
+    manager,
+    slot,
+    ...(server && {
+      server: { remote: server.remote, run: (local, remote) => server.route.run(local, remote) },
+    }),
+  })
   return { sync, projection, plans, calendar, schedule }
 }

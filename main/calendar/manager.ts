@@ -36,6 +36,8 @@ export interface CalendarManagerDeps {
   kv: KeyValueStore
   ledger: SwitchableCalendarClient
   plan: SwitchablePlanClient
+  /** The zone in which plans are written; the device's unless given. */
+  timeZone?(): string
   onConnected(): void
 }
 
@@ -139,10 +141,20 @@ export class CalendarManager {
     const deps = { auth: this.auth, kv: this.deps.kv, fetch: this.deps.google.fetch }
     this.clients = {
       ledger: new GoogleCalendarClient(deps),
-      plan: new GooglePlanClient({ ...deps, timeZone: currentZone() }),
+      plan: new GooglePlanClient({ ...deps, timeZone: (this.deps.timeZone ?? currentZone)() }),
     }
     this.deps.ledger.set(this.clients.ledger)
     this.deps.plan.set(this.clients.plan)
+  }
+
+  /** The installed clients, and plain requests with their grant. Null without one. */
+  googleClients() {
+    return this.auth && this.clients && { ...this.clients, http: this.http(this.auth) }
+  }
+
+  dropGrant(): void {
+    this.auth?.disconnect()
+    this.handleAuthLost()
   }
 
   handleAuthLost(): void {
@@ -226,10 +238,10 @@ function checkScopes(asked: string[], tokens: TokenResponse): void {
 }
 
 /** An account's address is the id of its primary calendar. */
-async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Promise<string | null> {
+export async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Promise<string | null> {
   const query = { maxResults: 250 } satisfies CalendarListQuery
   const isPrimary = (calendar: GoogleCalendarEntry) => calendar.primary === true
   return (await http.find(CALENDAR_LIST_PATH, { query, signal }, isPrimary))?.id ?? null
 }
 
-const currentZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
+export const currentZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone

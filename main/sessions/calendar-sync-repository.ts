@@ -75,6 +75,10 @@ export class SqliteSyncRepo {
     )
   }
 
+  dropDeleteOwed(): Promise<void> {
+    return this.db.execute('DELETE FROM calendar_sync WHERE delete_owed = 1')
+  }
+
   markTitleDirty(sessionId: string): Promise<void> {
     return this.db.execute('UPDATE calendar_sync SET title_dirty = 1 WHERE session_id = ?', [sessionId])
   }

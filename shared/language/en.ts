@@ -1424,6 +1424,8 @@ export const en = {
     'This body can’t be read on this device, so it can’t be edited. Update the app to edit it.',
   'errors.bodyTooLong':
     'The body is too long. Write long pieces in your usual document tool and link them here',
+  'errors.calendarOnAllDevicesNeedsDataSync':
+    'Using Calendar on all devices needs an app with data sync set up.',
   'errors.cardCountInvalid': 'Check the number of cards.',
   'errors.cardNotFound': 'Card not found.',
   'errors.cardOrderChanged': 'Card order changed. Try again.',
@@ -1455,6 +1457,7 @@ export const en = {
   'errors.checkTheResumeMaterials': 'Check the resume materials.',
   'errors.checkTheResumeRequest': 'Check the resume request.',
   'errors.checkTheResumeSources': 'Check the resume sources.',
+  'errors.checkTheServerCalendarStatusAndTryAgain': 'Check the status of the server Calendar and try again.',
   'errors.checkTheSession': 'Check the session.',
   'errors.checkTheStartAndEndTimes': 'Check the start and end times.',
   'errors.checkTheTasksToAdd': 'Check the tasks to add.',
@@ -1496,6 +1499,8 @@ export const en = {
   'errors.couldNotConfirmAccountDeletion': 'Could not confirm account deletion.',
   'errors.couldNotConfirmThatTheConnectionWasCancelled':
     'Could not confirm that the connection was cancelled. Check your internet connection and try again.',
+  'errors.couldNotConfirmThatTheServerCalendarIsReady':
+    'Could not confirm that the switch to server Calendar is prepared.',
   'errors.couldNotConfirmTheResponseRefreshAndCheckAgain':
     'Could not confirm the response. Refresh and check again.',
   'errors.couldNotFindTheItem': 'Could not find the item.',
@@ -1657,6 +1662,7 @@ export const en = {
     'Only the active tab in a connected, non-private browser window is recorded.',
   'errors.onlyYourOwnRhythmsCanBeDeleted': 'Only your own rhythms can be deleted.',
   'errors.priorityConditionsCannotBeSavedInAViewYet': "Priority conditions can't be saved in a view yet.",
+  'errors.reconnectAccessToGoogleEvents': 'Reconnect access to your Google events.',
   'errors.reconnectThisGoogleAccount': 'Reconnect this Google account.',
   'errors.reconnectUsingTheSelectedGoogleAccount': 'Reconnect using the selected Google account.',
   'errors.reconnectWithTheGoogleAccountConnectedBefore':
@@ -1679,6 +1685,7 @@ export const en = {
   'errors.signInIsNotConfigured': 'Sign-in is not configured.',
   'errors.signInTimedOutTryAgain': 'Sign-in timed out. Try again.',
   'errors.signInToOrvanelAgain': 'Sign in to Orvanel again.',
+  'errors.signInToYourOrvanelAccountAgain': 'Sign in to your Orvanel account again.',
   'errors.signInWasCancelled': 'Sign-in was cancelled.',
   'errors.signOutBeforeSwitchingAccounts': 'Sign out before switching accounts.',
   'errors.splitThisRecurrenceInGoogleCalendar': 'Split this recurrence in Google Calendar.',
@@ -1711,6 +1718,8 @@ export const en = {
   'errors.theCalendarIdentifierIsInvalid': 'The calendar identifier is invalid.',
   'errors.theCalendarInputIsInvalid': 'The calendar input is invalid.',
   'errors.theCalendarIsInvalid': 'The calendar is invalid.',
+  'errors.theCalendarServerHasNoOAuthClient': 'The server has no OAuth web client for Calendar.',
+  'errors.theCalendarServerMustUseHttps': 'The Calendar server must have an HTTPS address.',
   'errors.theCalendarServerRequestFailedTryAgainShortly':
     'The Calendar server request failed. Try again shortly.',
   'errors.theCardTypeOrWidthIsInvalid': 'The card type or width is invalid.',
@@ -1727,8 +1736,12 @@ export const en = {
   'errors.theEventChangedElsewhereRefreshAndCheck':
     'The event was changed elsewhere. Refresh and check the changes.',
   'errors.theEventIsInvalid': 'The event is invalid.',
+  'errors.theEventWasChangedElsewhereRefreshAndCheck':
+    'The event was changed elsewhere. Refresh and check it.',
   'errors.theExistingEventHasDifferentDetailsRefreshToReview':
     'The existing event has different details. Refresh to review it.',
+  'errors.theFirstServerCalendarConnectionNeedsAGoogleClient':
+    'The first server Calendar connection needs Google consent to be set up in the desktop app.',
   'errors.theFullGuestListIsUnavailableChangeThisSeries':
     'The full guest list is unavailable. Change this series in Google Calendar.',
   'errors.theFullGuestListIsUnavailableSoItCannot':
@@ -1797,6 +1810,7 @@ export const en = {
   'errors.theWeekdayIsInvalid': 'The weekday is invalid.',
   'errors.thisAccountIsAlreadyConnectedForRecordsAndPlans':
     'This account is already connected for records and plans.',
+  'errors.thisAccountIsBeingDeleted': 'This account is being deleted.',
   'errors.thisAccountStorageHasBeenSignedOut': 'This account storage has been signed out.',
   'errors.thisAccountWasDeletedReturnToSignIn': 'This account was deleted. Return to sign-in.',
   'errors.thisCalendarIsNotAccessible': 'This calendar is not accessible.',
@@ -1828,6 +1842,8 @@ export const en = {
   'errors.useNamesOf1120Characters164Beats':
     'Use names of 1–120 characters, 1–64 beats, and whole minutes from 1 to 1,440.',
   'errors.useNoMoreThan100Exclusions': 'Use no more than 100 exclusions.',
+  'errors.verifyTheGoogleCalendarConnectionBeforeSwitching':
+    'The existing Google Calendar connection has to be verified before switching to the server.',
   'errors.veskResourceNotFound': 'Resource not found in this vesk.',
   'errors.viewKindInvalid': 'Check the view type.',
   'errors.viewNotFound': 'View not found.',

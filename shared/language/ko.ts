@@ -1382,6 +1382,8 @@ export const ko = {
   'errors.bodyForm': '본문 형식을 확인하세요',
   'errors.bodyReadOnly': '이 기기에서 읽을 수 없는 본문이라 고칠 수 없습니다. 앱을 업데이트한 뒤 고치세요',
   'errors.bodyTooLong': '본문이 너무 깁니다. 긴 글은 쓰던 문서 도구에서 쓰고 링크로 연결하세요',
+  'errors.calendarOnAllDevicesNeedsDataSync':
+    '모든 기기에서 Calendar를 사용하려면 자료 동기화가 설정된 앱이 필요합니다',
   'errors.cardCountInvalid': '카드 개수를 확인하세요',
   'errors.cardNotFound': '카드를 찾을 수 없습니다',
   'errors.cardOrderChanged': '카드 순서가 바뀌었어요. 다시 해 보세요',
@@ -1413,6 +1415,7 @@ export const ko = {
   'errors.checkTheResumeMaterials': '재개 자료를 확인하세요',
   'errors.checkTheResumeRequest': '재개 요청을 확인하세요',
   'errors.checkTheResumeSources': '재개 근거를 확인하세요',
+  'errors.checkTheServerCalendarStatusAndTryAgain': '서버 Calendar 상태를 확인한 뒤 다시 시도하세요',
   'errors.checkTheSession': '세션을 확인하세요',
   'errors.checkTheStartAndEndTimes': '시작과 종료 시간을 확인하세요',
   'errors.checkTheTasksToAdd': '추가할 작업을 확인하세요',
@@ -1453,6 +1456,7 @@ export const ko = {
   'errors.couldNotConfirmAccountDeletion': '계정 삭제를 확인하지 못했습니다',
   'errors.couldNotConfirmThatTheConnectionWasCancelled':
     '연결 취소를 확인하지 못했습니다. 인터넷 연결 후 다시 시도하세요',
+  'errors.couldNotConfirmThatTheServerCalendarIsReady': '서버 Calendar 전환 준비를 확인하지 못했습니다',
   'errors.couldNotConfirmTheResponseRefreshAndCheckAgain':
     '참석 응답을 확인하지 못했습니다. 새로고침한 뒤 다시 확인하세요',
   'errors.couldNotFindTheItem': '항목을 찾을 수 없습니다',
@@ -1604,6 +1608,7 @@ export const ko = {
   'errors.onlyTheActiveTabInAConnectedNonPrivate': '브라우저는 연결된 일반 창의 활성 탭만 기록합니다.',
   'errors.onlyYourOwnRhythmsCanBeDeleted': '내 리듬만 삭제할 수 있습니다',
   'errors.priorityConditionsCannotBeSavedInAViewYet': '우선순위 조건은 아직 보기에 저장할 수 없습니다',
+  'errors.reconnectAccessToGoogleEvents': 'Google 일정 접근 권한을 다시 연결하세요',
   'errors.reconnectThisGoogleAccount': '이 Google 계정을 다시 연결하세요',
   'errors.reconnectUsingTheSelectedGoogleAccount': '선택한 Google 계정으로 다시 연결하세요',
   'errors.reconnectWithTheGoogleAccountConnectedBefore': '기존에 연결한 Google 계정으로 다시 연결하세요',
@@ -1625,6 +1630,7 @@ export const ko = {
   'errors.signInIsNotConfigured': '로그인 미설정',
   'errors.signInTimedOutTryAgain': '로그인 대기 시간이 지났습니다',
   'errors.signInToOrvanelAgain': '오르바넬에 다시 로그인하세요',
+  'errors.signInToYourOrvanelAccountAgain': '오르바넬 계정에 다시 로그인하세요',
   'errors.signInWasCancelled': '로그인을 취소했습니다',
   'errors.signOutBeforeSwitchingAccounts': '다른 계정으로 바꾸려면 먼저 로그아웃하세요',
   'errors.splitThisRecurrenceInGoogleCalendar': '이 반복 규칙은 Google Calendar에서 나누세요',
@@ -1656,6 +1662,8 @@ export const ko = {
   'errors.theCalendarIdentifierIsInvalid': '잘못된 캘린더 식별자입니다',
   'errors.theCalendarInputIsInvalid': '잘못된 캘린더 입력입니다',
   'errors.theCalendarIsInvalid': '잘못된 캘린더입니다',
+  'errors.theCalendarServerHasNoOAuthClient': '서버 Calendar OAuth 웹 클라이언트가 설정되지 않았습니다',
+  'errors.theCalendarServerMustUseHttps': 'Calendar 서버는 HTTPS 주소여야 합니다',
   'errors.theCalendarServerRequestFailedTryAgainShortly':
     'Calendar 서버 요청을 처리하지 못했습니다. 잠시 후 다시 시도하세요',
   'errors.theCardTypeOrWidthIsInvalid': '카드 종류 또는 너비가 올바르지 않습니다',
@@ -1670,8 +1678,12 @@ export const ko = {
   'errors.theEventChangedElsewhereRefreshAndCheck':
     '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 변경 내용을 확인하세요',
   'errors.theEventIsInvalid': '잘못된 일정입니다',
+  'errors.theEventWasChangedElsewhereRefreshAndCheck':
+    '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 확인하세요',
   'errors.theExistingEventHasDifferentDetailsRefreshToReview':
     '이미 생성된 일정의 내용이 다릅니다. 새로고침해서 확인하세요',
+  'errors.theFirstServerCalendarConnectionNeedsAGoogleClient':
+    '최초 서버 Calendar 연결에는 기존 데스크톱 Google 동의 설정이 필요합니다',
   'errors.theFullGuestListIsUnavailableChangeThisSeries':
     '전체 참석자 명단을 확인할 수 없어 이 반복은 Google Calendar에서 변경하세요',
   'errors.theFullGuestListIsUnavailableSoItCannot': '전체 참석자 명단을 확인할 수 없어 변경할 수 없습니다',
@@ -1730,6 +1742,7 @@ export const ko = {
     '베스크·섹션이 바뀌었습니다. 추천을 다시 확인하세요',
   'errors.theWeekdayIsInvalid': '요일이 올바르지 않습니다',
   'errors.thisAccountIsAlreadyConnectedForRecordsAndPlans': '이미 기록·계획 계정으로 연결되어 있습니다',
+  'errors.thisAccountIsBeingDeleted': '삭제가 시작된 계정입니다',
   'errors.thisAccountStorageHasBeenSignedOut': '로그아웃한 저장소입니다',
   'errors.thisAccountWasDeletedReturnToSignIn': '삭제된 계정입니다. 로그인 화면으로 돌아가세요',
   'errors.thisCalendarIsNotAccessible': '이 캘린더에 접근할 수 없습니다',
@@ -1758,6 +1771,8 @@ export const ko = {
   'errors.useNamesOf1120Characters164Beats':
     '이름은 1~120자, 박자는 1~64개, 시간은 1~1440분의 정수로 입력하세요',
   'errors.useNoMoreThan100Exclusions': '제외 목록은 100개 이내로 입력하세요',
+  'errors.verifyTheGoogleCalendarConnectionBeforeSwitching':
+    '기존 Google Calendar 연결을 확인해야 서버로 전환할 수 있습니다',
   'errors.veskResourceNotFound': '이 베스크의 자원을 찾을 수 없습니다',
   'errors.viewKindInvalid': '보기 종류를 확인하세요',
   'errors.viewNotFound': '보기를 찾을 수 없습니다',

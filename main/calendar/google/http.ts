@@ -96,7 +96,7 @@ async function toHttpError(response: Response): Promise<HttpError> {
   return new HttpError(response.status, body?.error?.message || undefined)
 }
 
-function queryText(query: RequestOptions['query'] = {}): string {
+export function queryText(query: RequestOptions['query'] = {}): string {
   const params = new URLSearchParams()
   for (const [name, values] of Object.entries(query)) {
     for (const value of [values ?? []].flat()) params.append(name, String(value))

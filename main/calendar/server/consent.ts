@@ -1,6 +1,9 @@
 import { refusal } from '#shared/language/refusal.ts'
 import { CONSENT_URL } from '../google/addresses.ts'
 
+const POLL_MS = 1500
+const CONSENT_MS = 180_000
+
 export interface ConsentServer {
   /** Drops the pending consent whose address has this `state`. */
   cancelConnect(state: string): Promise<unknown>
@@ -28,6 +31,20 @@ export async function withCalendarConsent<Result>(
   }
 }
 
+/** Google redirects to the server, so the app polls. Answers the first result of `check`, or nothing after the time-out. */
+export async function waitForConsent<Result>(
+  signal: AbortSignal | undefined,
+  check: () => Promise<Result | undefined>,
+): Promise<Result | undefined> {
+  for (const deadline = Date.now() + CONSENT_MS; Date.now() < deadline; ) {
+    await pause(signal)
+    signal?.throwIfAborted()
+    const result = await check()
+    if (result !== undefined) return result
+  }
+  return undefined
+}
+
 /** The address is about to be opened in the user's browser, so it has to be Google's. */
 function consentState(address: string): string {
   const url = URL.parse(address)
@@ -35,4 +52,17 @@ function consentState(address: string): string {
   const state = isGoogle && url.protocol === 'https:' && url.searchParams.get('state')
   if (!state) throw refusal('couldNotVerifyTheGoogleConnectionAddress')
   return state
+}
+
+/** Ends early when the signal fires. */
+function pause(signal?: AbortSignal): Promise<void> {
+  return new Promise(resolve => {
+    const end = () => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', end)
+      resolve()
+    }
+    const timer = setTimeout(end, signal?.aborted ? 0 : POLL_MS)
+    signal?.addEventListener('abort', end)
+  })
 }

@@ -1,0 +1,40 @@
+import type { AccountManager } from '#main/account/account-manager.ts'
+import type { AuthConfig } from '#main/account/configuration.ts'
+import type { Queryable } from '#main/database/queryable.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import { mappings } from './mappings.ts'
+import { RemoteCalendar } from './remote-calendar.ts'
+import { CalendarRoute, selectCalendarServer } from './route.ts'
+import { type ServerCalendarDeps, ServerCalendarManager } from './server-manager.ts'
+
+export interface CalendarServerDeps extends Pick<ServerCalendarDeps, 'kv' | 'legacy' | 'openUrl'> {
+  db: Queryable
+  config: Pick<AuthConfig, 'apiUrl' | 'powersyncUrl'> | null
+  account(): Pick<AccountManager, 'start' | 'accessToken'> | null
+}
+
+/** The way to the profile's calendar server; null when it has none. */
+export async function buildCalendarServer({ db, config, account, kv, legacy, openUrl }: CalendarServerDeps) {
+  const origin = await selectCalendarServer(kv, config?.apiUrl)
+  if (!origin) return null
+  const remote = new RemoteCalendar({
+    url: origin,
+    async accessToken() {
+      await account()?.start()
+      const token = await account()?.accessToken()
+      if (!token) throw refusal('signInToYourOrvanelAccountAgain')
+      return token
+    },
+  })
+  const route = new CalendarRoute({ remote, kv, origin })
+  const manager = new ServerCalendarManager({
+    remote,
+    route,
+    legacy,
+    kv,
+    mappings: () => mappings(db),
+    canUpload: Boolean(config?.powersyncUrl),
+    openUrl,
+  })
+  return { remote, route, manager }
+}

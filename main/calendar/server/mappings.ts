@@ -1,0 +1,13 @@
+import type { Queryable } from '#main/database/queryable.ts'
+import type { CalendarMapping } from './remote-calendar.ts'
+
+/** Every event that this device has written, also for rows in the trash. One statement, so one consistent view. */
+export const mappings = (db: Queryable): Promise<CalendarMapping[]> =>
+  db.getAll<CalendarMapping>(
+    `SELECT 'session' AS kind, session_id AS id, calendar_event_id AS eventId
+       FROM calendar_sync WHERE calendar_event_id IS NOT NULL
+     UNION ALL
+     SELECT 'item', id, calendar_event_id FROM items WHERE calendar_event_id IS NOT NULL
+     UNION ALL
+     SELECT 'timebox', id, calendar_event_id FROM task_timeboxes WHERE calendar_event_id IS NOT NULL`,
+  )

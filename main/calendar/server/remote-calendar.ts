@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto'
+import { type RefusalName, refusal } from '#shared/language/refusal.ts'
+import type {
+  AttendanceReply,
+  CalendarEntry,
+  CalendarSource,
+  EventInput,
+  PlanBlock,
+  PlanRule,
+  ScheduleAccount,
+  ScheduleSearchInput,
+  SearchBatchResult,
+  SearchBatchTarget,
+  SearchPage,
+  SeriesChange,
+  SeriesInfo,
+} from '#shared/records/calendar.ts'
+import { queryText } from '../google/http.ts'
+import { checkedId } from '../google/paths.ts'
+import type { MigrationAccess } from '../manager.ts'
+import type { PlanClient, PlanRuleSpec } from '../plan/plan-client.ts'
+import type { ScheduleApi } from '../schedule/schedule-api.ts'
+import { readSearchResults } from './search-results.ts'
+
+const TIMEOUT_MS = 30_000
+
+const REFUSALS: Record<number, RefusalName> = {
+  401: 'signInToYourOrvanelAccountAgain',
+  403: 'reconnectAccessToGoogleEvents',
+  410: 'thisAccountIsBeingDeleted',
+  412: 'theEventWasChangedElsewhereRefreshAndCheck',
+}
+
+export interface ServerCalendarStatus {
+  /** The server does this account's calendar work, for good. */
+  enabled: boolean
+  /** `prepared`: the server holds a grant, and the move waits for its activation. */
+  state: 'connected' | 'not-connected' | 'no-credentials' | 'prepared'
+  pending: number
+  eventsAccess?: boolean
+  timeZone?: string
+  /** Changes with every grant that the server stores. */
+  grantVersion?: string
+  /** Why the last consent failed. */
+  lastError?: string
+}
+
+/** An event that this device has written. */
+export interface CalendarMapping {
+  kind: 'session' | 'item' | 'timebox'
+  id: string
+  eventId: string
+}
+
+export type Migration = MigrationAccess & { events: CalendarMapping[] }
+export type CalendarIds = Pick<MigrationAccess, 'ledgerId' | 'planId'>
+
+export interface RemoteCalendarDeps {
+  url: string
+  /** The Orvanel account's token, asked for at every request. */
+  accessToken(): Promise<string>
+}
+
+interface RequestOptions {
+  query?: Record<string, string | undefined>
+  body?: unknown
+  signal?: AbortSignal
+}
+
+/** The calendar routes of the API server. Keeps no state and retries nothing. */
+export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAccount'> {
+  private readonly deps: RemoteCalendarDeps
+
+  constructor(deps: RemoteCalendarDeps) {
+    if (!isSafeOrigin(deps.url)) throw refusal('theCalendarServerMustUseHttps')
+    this.deps = deps
+  }
+
+  status(signal?: AbortSignal): Promise<ServerCalendarStatus> {
+    return this.request('GET', '/status', { signal })
+  }
+
+  /** Answers the address of Google's consent page. */
+  connect(timeZone: string, migration?: Migration, eventsAccess = false): Promise<{ url: string }> {
+    const body = { timeZone, migration, ...(eventsAccess && { eventsAccess }) }
+    return this.request('POST', '/connect', { body })
+  }
+
+  async cancelConnect(state: string): Promise<void> {
+    await this.request('DELETE', '/connect', { body: { state } })
+  }
+
+  prepareActivation(
+    events: CalendarMapping[] = [],
+    calendars?: CalendarIds,
+    legacyAccessToken?: string,
+  ): Promise<ServerCalendarStatus> {
+    return this.request('POST', '/prepare-activation', { body: { events, calendars, legacyAccessToken } })
+  }
+
+  activate(): Promise<ServerCalendarStatus> {
+    return this.request('POST', '/activate', { body: {} })
+  }
+
+  accounts(signal?: AbortSignal): Promise<ScheduleAccount[]> {
+    return this.request('GET', '/schedule/accounts', { signal })
+  }
+
+  beginAccount(id?: string): Promise<{ url: string; id: string; grantVersion: string }> {
+    return this.request('POST', '/schedule/accounts/connect', { body: { id } })
+  }
+
+  async removeAccount(id: string): Promise<void> {
+    await this.request('DELETE', '/schedule/accounts', { body: { id } })
+  }
+
+  calendars(accountId?: string): Promise<CalendarSource[]> {
+    return this.request('GET', '/schedule/calendars', { query: { accountId } })
+  }
+
+  events(calendarId: string, start: string, end: string, query?: string): Promise<CalendarEntry[]> {
+    return this.request('GET', '/schedule/events', { query: { calendarId, start, end, query } })
+  }
+
+  search(calendarId: string, { query, start, end, pageToken }: ScheduleSearchInput): Promise<SearchPage> {
+    return this.request('GET', '/schedule/search', { query: { calendarId, query, start, end, pageToken } })
+  }
+
+  async searchBatch(
+    targets: SearchBatchTarget[],
+    input: ScheduleSearchInput,
+    receive: (result: SearchBatchResult) => void,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const response = await this.response('POST', '/schedule/search-batch', {
+      body: { targets, input },
+      signal,
+    })
+    await readSearchResults(response, receive, signal)
+  }
+
+  respond(calendarId: string, id: string, etag: string, reply: AttendanceReply): Promise<CalendarEntry> {
+    return this.request('PATCH', '/schedule/response', { body: { calendarId, id, etag, reply } })
+  }
+
+  series(calendarId: string, id: string): Promise<SeriesInfo> {
+    return this.request('GET', '/schedule/series', { query: { calendarId, id } })
+  }
+
+  changeSeries(
+    calendarId: string,
+    id: string,
+    etag: string,
+    change: SeriesChange,
+  ): Promise<CalendarEntry | null> {
+    return this.request('PATCH', '/schedule/series', { body: { calendarId, id, etag, change } })
+  }
+
+  finishSeries(calendarId: string, id: string, etag: string): Promise<CalendarEntry> {
+    return this.request('POST', '/schedule/series', { body: { calendarId, id, etag } })
+  }
+
+  create(calendarId: string, requestId: string, input: EventInput): Promise<CalendarEntry> {
+    return this.request('POST', '/schedule/events', { body: { calendarId, requestId, input } })
+  }
+
+  update(calendarId: string, id: string, etag: string, input: EventInput): Promise<CalendarEntry> {
+    return this.request('PATCH', '/schedule/events', { body: { calendarId, id, etag, input } })
+  }
+
+  async remove(calendarId: string, id: string, etag: string): Promise<void> {
+    await this.request('DELETE', '/schedule/events', { body: { calendarId, id, etag } })
+  }
+
+  listRules(): Promise<PlanRule[]> {
+    return this.request('GET', '/rules')
+  }
+
+  listBlocks(start: string, end: string): Promise<PlanBlock[]> {
+    return this.request('GET', '/blocks', { query: { start, end } })
+  }
+
+  createRule(spec: PlanRuleSpec): Promise<string> {
+    return this.request('POST', '/rules', { body: { ...spec, requestId: randomUUID() } })
+  }
+
+  async updateRule(id: string, spec: PlanRuleSpec): Promise<void> {
+    await this.request('PATCH', rulePath(id), { body: spec })
+  }
+
+  async deleteRule(id: string): Promise<void> {
+    await this.request('DELETE', rulePath(id))
+  }
+
+  createItemEvent = serverProjects
+  updateItemEvent = serverProjects
+  deleteItemEvent = serverProjects
+  findItemEvent = serverProjects
+
+  private async request<Answer>(method: string, path: string, options?: RequestOptions): Promise<Answer> {
+    return (await (await this.response(method, path, options)).json()) as Answer
+  }
+
+  private async response(method: string, path: string, options: RequestOptions = {}): Promise<Response> {
+    const { query, body, signal } = options
+    signal?.throwIfAborted()
+    const response = await fetch(`${this.deps.url.replace(/\/$/, '')}/calendar${path}${queryText(query)}`, {
+      method,
+      headers: {
+        authorization: `Bearer ${await this.deps.accessToken()}`,
+        ...(body !== undefined && { 'content-type': 'application/json' }),
+      },
+      body: JSON.stringify(body),
+      signal: AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
+    })
+    if (response.ok) return response
+    await response.body?.cancel()
+    throw refusal(REFUSALS[response.status] ?? 'theCalendarServerRequestFailedTryAgainShortly')
+  }
+}
+
+function isSafeOrigin(address: string): boolean {
+  const url = URL.parse(address)
+  if (!url || url.username || url.password || /[?#]/.test(address)) return false
+  const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
+  return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback)
+}
+
+const rulePath = (id: string) => `/rules/${encodeURIComponent(checkedId(id))}`
+
+const serverProjects = (): Promise<never> => Promise.reject(new Error('항목 투영은 서버에서 처리합니다'))

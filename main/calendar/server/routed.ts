@@ -1,0 +1,77 @@
+// The calendar services of a profile with a calendar server: each call goes to the device or to the server.
+import type { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
+import { type CalendarLedger, NOTHING, type TaskProjection } from '../ledger/ledger.ts'
+import type { PlanRuleClient } from '../plan/plan-client.ts'
+import type { CalendarRoute } from './route.ts'
+
+export interface LedgerRouteDeps {
+  route: CalendarRoute
+  rows: Pick<SqliteSyncRepo, 'get' | 'dropDeleteOwed'>
+  serverPending(): Promise<number>
+}
+
+/** The server writes from the uploaded sessions, so on its route the device has nothing to do. */
+export function routedLedger(
+  local: CalendarLedger,
+  { route, rows, serverPending }: LedgerRouteDeps,
+): CalendarLedger {
+  async function storedRow(sessionId: string) {
+    const row = await rows.get(sessionId)
+    if (!row) throw new Error('동기화 대상이 아닙니다')
+    return row
+  }
+
+  /** The server takes events down now. A removal that stayed owed here would keep its session in the trash for ever. */
+  async function leaveRemovalsToServer() {
+    if (await route.remembered()) await rows.dropDeleteOwed()
+    return 0
+  }
+
+  return {
+    syncOne: id =>
+      route.runLocal(
+        () => local.syncOne(id),
+        () => storedRow(id),
+      ),
+    syncAllUnsynced: () =>
+      route.runLocal(
+        () => local.syncAllUnsynced(),
+        async () => [],
+      ),
+    sweepEdits: limit => route.runLocal(() => local.sweepEdits(limit), leaveRemovalsToServer),
+    unsyncedCount: () => route.run(() => local.unsyncedCount(), serverPending),
+  }
+}
+
+/** The server's pending figure, which the ledger answers, includes its projections. */
+export const routedProjection = (local: TaskProjection, route: CalendarRoute): TaskProjection => ({
+  sweep: () =>
+    route.runLocal(
+      () => local.sweep(),
+      async () => NOTHING,
+    ),
+  pendingCount: () =>
+    route.run(
+      () => local.pendingCount(),
+      async () => 0,
+    ),
+})
+
+export function routedRules(
+  local: PlanRuleClient,
+  remote: PlanRuleClient,
+  route: CalendarRoute,
+): PlanRuleClient {
+  const send = <Result>(call: (client: PlanRuleClient) => Promise<Result>) =>
+    route.run(
+      () => call(local),
+      () => call(remote),
+    )
+  return {
+    listRules: () => send(client => client.listRules()),
+    listBlocks: (start, end) => send(client => client.listBlocks(start, end)),
+    createRule: spec => send(client => client.createRule(spec)),
+    updateRule: (id, spec) => send(client => client.updateRule(id, spec)),
+    deleteRule: id => send(client => client.deleteRule(id)),
+  }
+}

@@ -1,0 +1,189 @@
+import { refusal, refusalText } from '#shared/language/refusal.ts'
+import type { CalendarStatus } from '#shared/records/calendar.ts'
+import type { DedupeReport, ProbeStep } from '../connection.ts'
+import { KV_CALENDAR_ID, KV_PLAN_CALENDAR_ID } from '../google/app-calendar.ts'
+import type { KeyValueStore } from '../google/types.ts'
+import { type CalendarManager, currentZone, type MigrationAccess } from '../manager.ts'
+import { waitForConsent, withCalendarConsent } from './consent.ts'
+import type { CalendarMapping, RemoteCalendar, ServerCalendarStatus } from './remote-calendar.ts'
+import type { CalendarRoute } from './route.ts'
+
+export const UPLOAD_REQUIRED = refusalText('calendarOnAllDevicesNeedsDataSync')
+
+export interface ServerCalendarDeps {
+  remote: RemoteCalendar
+  route: CalendarRoute
+  /** The device's own connection. */
+  legacy: Pick<
+    CalendarManager,
+    'status' | 'migrationAccess' | 'connect' | 'connectEvents' | 'probe' | 'dedupe'
+  >
+  kv: KeyValueStore
+  mappings(): Promise<CalendarMapping[]>
+  /** The server writes from uploaded rows, so it can't take over without device sync. */
+  canUpload: boolean
+  openUrl(address: string): Promise<void>
+}
+
+/** The calendar connection of an account with a calendar server: its status, and the one-way move to that server. */
+export class ServerCalendarManager {
+  private readonly deps: ServerCalendarDeps
+  private connecting: Promise<CalendarStatus> | null = null
+
+  constructor(deps: ServerCalendarDeps) {
+    this.deps = deps
+  }
+
+  async status(): Promise<CalendarStatus> {
+    const { route, legacy, canUpload } = this.deps
+    const status = await route.refresh()
+    if (route.isOnServer) {
+      if (!canUpload) throw new Error(UPLOAD_REQUIRED)
+      return view(status)
+    }
+    return {
+      ...legacy.status(),
+      mode: 'local',
+      canMigrate: canUpload,
+      ...(!canUpload && { migrationUnavailableReason: UPLOAD_REQUIRED }),
+    }
+  }
+
+  /** The move, or after it a new consent for the server. */
+  connect(signal?: AbortSignal): Promise<CalendarStatus> {
+    return this.connectOnce(false, signal)
+  }
+
+  connectEvents(signal?: AbortSignal): Promise<CalendarStatus> {
+    const { route, legacy } = this.deps
+    return route.run(
+      () => legacy.connectEvents(signal),
+      () => this.connectOnce(true, signal),
+    )
+  }
+
+  async pendingCount(): Promise<number> {
+    return (await this.deps.route.refresh()).pending
+  }
+
+  probe(): Promise<ProbeStep[]> {
+    const { route, legacy } = this.deps
+    return route.run(
+      () => legacy.probe(),
+      () => this.probeServer(),
+    )
+  }
+
+  dedupe(): Promise<DedupeReport[]> {
+    const { route, legacy } = this.deps
+    return route.run(
+      () => legacy.dedupe(),
+      () => Promise.reject(new Error('서버 Calendar 모드의 캘린더 정리는 운영 도구에서 확인해야 합니다')),
+    )
+  }
+
+  private connectOnce(eventsAccess: boolean, signal?: AbortSignal): Promise<CalendarStatus> {
+    this.connecting ??= this.deps.route
+      .whileConnecting(() => this.connectServer(eventsAccess, signal))
+      .finally(() => {
+        this.connecting = null
+      })
+    return this.connecting
+  }
+
+  private async connectServer(eventsAccess: boolean, signal?: AbortSignal): Promise<CalendarStatus> {
+    signal?.throwIfAborted()
+    let status = await this.deps.route.refresh(signal)
+    if (!this.deps.canUpload) throw new Error(UPLOAD_REQUIRED)
+    if (isConnected(status) && !eventsAccess) return view(status)
+    if (status.state === 'no-credentials') throw refusal('theCalendarServerHasNoOAuthClient')
+
+    if (status.state !== 'prepared') status = await this.consent(status, eventsAccess, signal)
+    signal?.throwIfAborted()
+    if (!status.enabled) status = await this.activate(signal)
+    if (!isConnected(status)) throw refusal('couldNotCompleteTheSwitchToServerCalendarConnect')
+    return view(status)
+  }
+
+  /** Has the user give the server a grant of its own, and answers the status that shows it. */
+  private async consent(before: ServerCalendarStatus, eventsAccess: boolean, signal?: AbortSignal) {
+    const { remote, route, mappings, openUrl } = this.deps
+    const migration = before.enabled
+      ? undefined
+      : { ...(await this.legacyAccess(signal)), events: await mappings() }
+    signal?.throwIfAborted()
+    const { url } = await remote.connect(currentZone(), migration, eventsAccess)
+
+    const hasGrant = (status: ServerCalendarStatus) =>
+      status.state === 'prepared' ||
+      (isConnected(status) &&
+        (!eventsAccess || (status.eventsAccess && status.grantVersion !== before.grantVersion)))
+    return withCalendarConsent(remote, url, signal, async () => {
+      await openUrl(url)
+      const granted = await waitForConsent(signal, async () => {
+        const status = await route.refresh(signal)
+        if (hasGrant(status)) return status
+        if (status.lastError) throw new Error(status.lastError)
+        return undefined
+      })
+      if (!granted) throw refusal('googleCalendarConnectionTimedOutConnectAgain')
+      return granted
+    })
+  }
+
+  private async activate(signal?: AbortSignal): Promise<ServerCalendarStatus> {
+    const { remote, route, mappings, kv } = this.deps
+    await route.drain()
+    const { legacyAccessToken } = await this.legacyAccess(signal)
+    // Read only now that local work has stopped.
+    const calendars = { ledgerId: await kv.get(KV_CALENDAR_ID), planId: await kv.get(KV_PLAN_CALENDAR_ID) }
+    const status = await remote.prepareActivation(await mappings(), calendars, legacyAccessToken)
+    if (status?.enabled !== true && !(status?.enabled === false && status.state === 'prepared')) {
+      throw refusal('couldNotConfirmThatTheServerCalendarIsReady')
+    }
+    signal?.throwIfAborted()
+    // Before the activation, whose answer may be lost.
+    await route.fence()
+    return status.enabled ? status : remote.activate()
+  }
+
+  /** Proof that this device holds the grant of the calendars it hands over. Asks for a consent when it has none. */
+  private async legacyAccess(signal?: AbortSignal): Promise<MigrationAccess> {
+    const { legacy } = this.deps
+    signal?.throwIfAborted()
+    if (legacy.status().state === 'no-credentials')
+      throw refusal('theFirstServerCalendarConnectionNeedsAGoogleClient')
+    const held = await legacy.migrationAccess().catch(error => {
+      if (legacy.status().state !== 'not-connected') throw error
+    })
+    if (held) return held
+
+    await legacy.connect(false, signal)
+    const granted = await legacy.migrationAccess()
+    if (!granted) throw refusal('verifyTheGoogleCalendarConnectionBeforeSwitching')
+    return granted
+  }
+
+  private async probeServer(): Promise<ProbeStep[]> {
+    const { route, remote } = this.deps
+    const connection = { step: '서버 Calendar 연결', ok: isConnected(await route.refresh()) }
+    if (!connection.ok) return [connection]
+    const outcome = await remote.listRules().then(
+      () => ({ ok: true }),
+      () => ({ ok: false, detail: '서버 계획을 읽지 못했습니다' }),
+    )
+    return [connection, { step: '서버 계획 조회', ...outcome }]
+  }
+}
+
+const isConnected = (status: ServerCalendarStatus) => status.enabled === true && status.state === 'connected'
+
+function view(status: ServerCalendarStatus): CalendarStatus {
+  const state = isConnected(status) ? 'connected' : 'not-connected'
+  return {
+    mode: 'server',
+    state: status.state === 'no-credentials' ? status.state : state,
+    ...(status.timeZone && { timeZone: status.timeZone }),
+    ...(status.eventsAccess === true && { eventsAccess: true }),
+  }
+}
