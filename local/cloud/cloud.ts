@@ -18,6 +18,8 @@ export interface CloudOptions {
   folder: string
   /** The first of three ports in a row. Without one the system chooses; accounts belong to an origin, so keep it. */
   port?: number
+  /** In its place: the ports that an earlier start has got. */
+  ports?: number[]
   lag?: Lag
   /** See local/calendar-server. Without it, no calendar can move to the server. */
   calendar?: MakeCalendarService
@@ -59,7 +61,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const services = [backEnd, (call: Call) => sync.handle(call), (call: Call) => api.handle(call)]
   try {
     for (const [index, service] of services.entries()) {
-      listening.push(await listen(service, port && port + index, faults))
+      listening.push(await listen(service, options.ports?.[index] ?? (port && port + index), faults))
     }
   } catch (error) {
     await stop()
@@ -120,6 +122,11 @@ export class Cloud {
     this.#clock = services.clock
     this.#ai = services.ai
     this.#images = services.images
+  }
+
+  get ports(): number[] {
+    const { url, powersyncUrl, apiUrl } = this.config
+    return [url, powersyncUrl, apiUrl].map(origin => Number(new URL(origin).port))
   }
 
   /** The configuration as the app reads it from its environment. */

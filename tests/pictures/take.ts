@@ -3,13 +3,15 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { calendarServer } from '#local/calendar-server/calendar-server.ts'
 import { startCloud } from '#local/cloud/cloud.ts'
+import { type Google, startGoogle } from '#local/google/google.ts'
 import { type App, startApp } from '../support/app.ts'
 import { signIn } from '../support/sign-in.ts'
 import { tempFolder } from '../support/temp-folder.ts'
 
 /** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
-export type Picture = (app: App) => Promise<Page>
+export type Picture = (app: App, google: Google) => Promise<Page>
 
 const wanted = process.argv.slice(2)
 const folder = join(import.meta.dirname, '../../pictures')
@@ -31,12 +33,16 @@ for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'tak
   const chosen = Object.entries(pictures).filter(([name]) => !wanted.length || wanted.includes(name))
   if (!chosen.length) continue
   using data = tempFolder()
-  const cloud = await startCloud({ folder: join(data.path, 'cloud') })
-  const app = await startApp({ userData: join(data.path, 'app'), env: cloud.environment })
+  await using google = await startGoogle()
+  const cloud = await startCloud({ folder: join(data.path, 'cloud'), calendar: calendarServer(google) })
+  const app = await startApp({
+    userData: join(data.path, 'app'),
+    env: { ...cloud.environment, ...google.environment },
+  })
   try {
     if (signedIn) await signIn(app, cloud, 'jiwoo@example.com', '한지우')
     for (const [name, show] of chosen) {
-      const window = await show(app)
+      const window = await show(app, google)
       for (const scheme of ['light', 'dark']) await take(app, window, `${name}-${scheme}`)
     }
   } finally {

@@ -1,8 +1,11 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, vi } from 'vitest'
+import { calendarServer } from '#local/calendar-server/calendar-server.ts'
 import { startCloud } from '#local/cloud/cloud.ts'
+import { type Google, startGoogle } from '#local/google/google.ts'
 import { type App, startApp } from './app.ts'
+import { type CalendarRoute, connectCalendar } from './calendar.ts'
 import { rememberSession } from './signed-in.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -12,22 +15,29 @@ export const ME = 'haneul@example.com'
 export const PATIENCE = { timeout: 90_000 }
 
 /** An account in its own local cloud. `await using` stops the cloud and all devices of the account. */
-export async function startAccount() {
+export async function startAccount({ google }: { google?: Google } = {}) {
   const { path: folder, remove } = tempFolder()
-  const cloud = await startCloud({ folder: join(folder, 'cloud') })
+  const options = { folder: join(folder, 'cloud'), calendar: google && calendarServer(google) }
+  let cloud = await startCloud(options)
   const apps: App[] = []
 
   /** The app on one more device, signed in. */
   async function app(): Promise<App> {
     const userData = join(folder, `device-${apps.length}`)
     rememberSession(userData, cloud, ME)
-    const started = await startApp({ userData, env: cloud.environment })
+    const started = await startApp({ userData, env: { ...cloud.environment, ...google?.environment } })
     apps.push(started)
     return started
   }
 
   return {
-    cloud,
+    get cloud() {
+      return cloud
+    },
+    async restartCloud() {
+      await cloud.stop()
+      cloud = await startCloud({ ...options, ports: cloud.ports })
+    },
     app,
     device: async () => synced(await app()),
     async [Symbol.asyncDispose]() {
@@ -35,6 +45,23 @@ export async function startAccount() {
       await cloud.stop()
       remove()
     },
+  }
+}
+
+/** A device whose calendar is connected, events included. `me` is its Google account; `await using` stops it all. */
+export async function startWithCalendar(route: CalendarRoute) {
+  await using started = new AsyncDisposableStack()
+  const google = started.use(await startGoogle())
+  const account = started.use(await startAccount({ google }))
+  const device = await account.device()
+  await connectCalendar(device.app, google, route)
+  const running = started.move()
+  return {
+    ...device,
+    account,
+    google,
+    me: google.account(),
+    [Symbol.asyncDispose]: () => running.disposeAsync(),
   }
 }
 
