@@ -6,9 +6,10 @@ import { isText } from '#shared/records/reading.ts'
 import { completionId } from './completion-id.ts'
 import { type ItemCore, repeats } from './item-core.ts'
 
-/** The checkbox. A repeating task is never unchecked: its next round is already set. */
+/** The checkbox. A note is never done. A repeating task is never unchecked: its next round is already set. */
 export async function toggle(core: ItemCore, id: string): Promise<RoomList> {
   const item = await core.mustGet(id)
+  if (item.kind === 'note') return core.roomOf(item)
   const { done } = core.view(item)
   if (!done) {
     await complete(core, item)

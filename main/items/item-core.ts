@@ -127,7 +127,7 @@ export class ItemCore {
 
     const next: Item = { ...item, ...patch, updatedAt: this.stamp() }
     if (!next.bodyDoc) delete next.bodyDoc
-    if (next.kind !== 'task') Object.assign(next, { priority: null, done: false, completedAt: null })
+    if (next.kind !== 'task') next.priority = null
     if (next.kind !== 'task' || next.recur !== null) {
       next.deadlineDate = null
       await this.items.clearTimeboxes(item.id, next.updatedAt)

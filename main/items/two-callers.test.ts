@@ -71,7 +71,7 @@ test.each(SEEDS)(
     function edit(entry: Entry, patch: Partial<Plain>) {
       const before = entry.item
       const after = { ...before, ...patch }
-      if (after.kind === 'note') Object.assign(after, { priority: null, done: false, completedAt: null })
+      if (after.kind === 'note') after.priority = null
       if (after.kind === 'note' || after.recur) {
         after.deadlineDate = null
         if (entry.block) entry.block.removedAt ??= now()
@@ -184,6 +184,7 @@ test.each(SEEDS)(
           return [
             () => items.toggle(id),
             () => {
+              if (item.kind === 'note') return
               if (!shown(item).done) check(entry)
               else if (!item.recur) uncheck(entry, item.kind === 'task' ? item.stateId : null)
             },
