@@ -1,7 +1,7 @@
 import { SqliteItemRepo } from '#main/items/item-repository.ts'
 import { ItemService } from '#main/items/item-service.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
-import type { BenchRow } from './row.ts'
+import { type BenchRow, median } from './row.ts'
 
 /** Listing 10,000 items as the tasks page does, against a bare SELECT of the same rows on the same connection. */
 export async function benchItemsList(): Promise<BenchRow[]> {
@@ -40,5 +40,3 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   await work()
   return performance.now() - started
 }
-
-const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!

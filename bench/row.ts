@@ -19,3 +19,5 @@ export interface BytesRow {
   /** Shown when the budget is missed. */
   byChannel: Record<string, number>
 }
+
+export const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!

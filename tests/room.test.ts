@@ -74,5 +74,5 @@ test('a vesk gets the background its user likes, by day and by night, and keeps 
   await expect.poll(() => wall(page)).toBe('own')
   await openPicker(page)
   await tile(page, 'AI로 만들기').click()
-  await picker(page).getByText('AI 배경 생성을 준비 중입니다').waitFor()
+  await picker(page).getByText('AI를 사용하려면 오르바넬에 로그인하세요').waitFor()
 })

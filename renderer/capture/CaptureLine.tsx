@@ -11,7 +11,7 @@ import { isCancel, isSubmit } from '../ui/keys.ts'
 import { logFailure } from '../ui/log.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { quickHint } from '../view/schedule.ts'
-import { CaptureClassificationPanel, SUGGESTS_DESTINATIONS } from './CaptureClassificationPanel.tsx'
+import { CaptureClassificationPanel, destinationName } from './CaptureClassificationPanel.tsx'
 
 /** One line, and where it goes. It stays until it is saved or cancelled, however often the panel is hidden. */
 export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
@@ -90,6 +90,12 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
     })
   }
 
+  /** Back to the line, where Enter saves. */
+  function closePanel() {
+    setSuggesting(null)
+    field.current?.focus()
+  }
+
   function chooseKind(choice: CaptureDraft['kind']) {
     setKind(choice)
     setSuggesting(null)
@@ -143,8 +149,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
             <button
               type="button"
               className="btn bare"
-              title={SUGGESTS_DESTINATIONS ? undefined : t('captureApp.suggestionsAreNotAvailableYet')}
-              disabled={!SUGGESTS_DESTINATIONS || !filled || !canSuggest}
+              disabled={!filled || !canSuggest}
               aria-expanded={expanded}
               onClick={() => setSuggesting(panel ? null : { text: title, kind })}
             >
@@ -159,9 +164,9 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
           draft={panel}
           onApply={choice => {
             setDestination(choice)
-            setSuggesting(null)
+            closePanel()
           }}
-          onClose={() => setSuggesting(null)}
+          onClose={closePanel}
         />
       )}
     </>
@@ -174,9 +179,6 @@ const KindLabel = ({ icon, text }: { icon: 'task' | 'note'; text: string }) => (
     {text}
   </>
 )
-
-const destinationName = ({ workspaceName, sectionName }: CaptureDestination) =>
-  sectionName ? `${workspaceName} › ${sectionName}` : workspaceName
 
 /** What became of the line, or what will become of it. */
 function Hint({ id, error, schedule }: { id: string; error: string; schedule: string | null }) {

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import type { BodyEditorHandle } from '../body/BodyEditor.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
@@ -12,11 +13,12 @@ import { Notice } from '../ui/Notice.tsx'
 import { firstClick } from '../ui/pointer.ts'
 import { useSlice } from '../ui/use-slice.ts'
 import { convertLabel } from './convert-label.ts'
+import { type ExtractionGuard, ExtractTasks } from './ExtractTasks.tsx'
 import { ItemHead } from './ItemHead.tsx'
 import { ItemOrigin } from './ItemOrigin.tsx'
 import { ItemProperties } from './ItemProperties.tsx'
 import { ItemText } from './ItemText.tsx'
-import type { OpenItem, OpenItemState } from './open-item.ts'
+import type { OpenItemState } from './open-item.ts'
 import { PropertyWrites } from './property-writes.ts'
 import { TaskTimeboxes } from './TaskTimeboxes.tsx'
 import { TaskWorkHistory } from './TaskWorkHistory.tsx'
@@ -69,13 +71,15 @@ export function ItemDetail(props: ItemDetailProps) {
   const { conflict, onOpenConflicts, onChanged, onKindChanged, onOpenItem, onFullPage } = props
   const timeboxGuard = useEditorGuard()
   const tagGuard = useEditorGuard()
-  const detail = useOpenItem(props, timeboxGuard, tagGuard)
+  const extractionGuard: ExtractionGuard = useRef(undefined)
+  const detail = useOpenItem(props, timeboxGuard, tagGuard, extractionGuard)
   const state = useSlice(detail.state, FIELDS)
   const [writes] = useState(() => new PropertyWrites(detail, orvanel.items))
   const catalog = useCatalog()
 
   const root = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
+  const editor = useRef<BodyEditorHandle>(null)
   const pageButton = useRef<HTMLButtonElement>(null)
   const { item, timeboxes, sourceMissing, error } = state
   useVisitFocus(root, item !== null)
@@ -156,14 +160,20 @@ export function ItemDetail(props: ItemDetailProps) {
             </button>
           </Notice>
         )}
-        <ItemText detail={detail} item={item} sourceMissing={sourceMissing} onOpenLink={openLink} />
+        <ItemText
+          detail={detail}
+          item={item}
+          editor={editor}
+          sourceMissing={sourceMissing}
+          onOpenLink={openLink}
+        />
         {noteOrigin && (
           <ItemOrigin
             quote={noteOrigin.quote}
             onOpen={() => openRelated(noteOrigin.noteId).catch(failure => detail.fail(failure))}
           />
         )}
-        {kind === 'note' && <ExtractTasks detail={detail} />}
+        <ExtractTasks detail={detail} editor={editor} guard={extractionGuard} onOpenItem={openRelated} />
         <ItemProperties
           detail={detail}
           state={{ ...state, item }}
@@ -214,21 +224,5 @@ export function ItemDetail(props: ItemDetailProps) {
       </footer>
       <UnsavedDraft detail={detail} />
     </article>
-  )
-}
-
-/** Takes tasks out of a note; the panel for it isn't there yet, and the button says so. */
-function ExtractTasks({ detail }: { detail: OpenItem }) {
-  const { draft } = useSlice(detail.state, ['draft'])
-  const empty = draft?.body === ''
-  return (
-    <div className="extract">
-      <button type="button" className="btn" disabled>
-        {t('common.extractTasks')}
-      </button>
-      <p className="sum">
-        {t(empty ? 'itemDetail.writeOrPasteANoteToTurnSelectedPassages' : 'aiUsage.unavailable')}
-      </p>
-    </div>
   )
 }

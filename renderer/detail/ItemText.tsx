@@ -1,10 +1,10 @@
-import { useMemo, useRef } from 'react'
+import { type Ref, useMemo, useRef } from 'react'
 import { bodyEditable, decodeBody } from '#shared/body/decode.ts'
 import { parseDocKey } from '#shared/body/document.ts'
 import { docToPlain } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
-import { BodyEditor } from '../body/BodyEditor.tsx'
+import { BodyEditor, type BodyEditorHandle } from '../body/BodyEditor.tsx'
 import { useVisitScroll } from '../navigation/navigation.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -16,13 +16,14 @@ import type { OpenItem } from './open-item.ts'
 interface ItemTextProps {
   detail: OpenItem
   item: Item
+  editor: Ref<BodyEditorHandle>
   /** Nothing can be written while the item is gone. */
   sourceMissing: boolean
   onOpenLink: (address: string) => void
 }
 
 /** The title and the body, as they are written. */
-export function ItemText({ detail, item, sourceMissing, onOpenLink }: ItemTextProps) {
+export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: ItemTextProps) {
   const { draft, held } = useSlice(detail.state, ['draft', 'held'])
   const title = useRef<HTMLTextAreaElement>(null)
   const scroller = useRef<HTMLElement>(null)
@@ -67,6 +68,7 @@ export function ItemText({ detail, item, sourceMissing, onOpenLink }: ItemTextPr
         placeholder={t('itemDetail.writeSomethingHere')}
         ariaLabel={t('itemDetail.content')}
         scroller={scroller}
+        handle={editor}
         onChange={key => detail.edit('body', key)}
         onOpenLink={onOpenLink}
       />

@@ -18,6 +18,9 @@ export const itemText = (item: Item): ItemText => ({ title: item.title, body: de
 export const asStored = (field: Field, value: string): string =>
   field === 'title' ? storableText(value).trim() : savedBody(value)
 
+/** Whether nothing of a body would be stored. Asked at each key press, so a long one isn't parsed to find out. */
+export const isEmptyBody = (key: string): boolean => key.length < 4000 && savedBody(key) === ''
+
 export const sameText = (a: ItemText, b: ItemText): boolean =>
   FIELDS.every(field => a[field] === b[field] || asStored(field, a[field]) === asStored(field, b[field]))
 

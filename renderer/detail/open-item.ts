@@ -48,7 +48,7 @@ export interface OpenItemHost {
   /** False while a typed tag waits or tags are saved; it says so itself. */
   canLeaveTags?: () => boolean
   /** Why the panel that makes tasks of a note can't be left, or null; set while that panel is open. */
-  extraction?: () => string | null
+  extraction?: (() => string | null) | undefined
 }
 
 type ItemCalls = Pick<typeof orvanel.items, 'get' | 'save' | 'remove' | 'listSections' | 'listTimeboxes'>
@@ -237,6 +237,10 @@ export class OpenItem {
   /** Shows what went wrong, in the user's words. */
   fail(failure: unknown): void {
     this.#set({ error: failureText(failure) })
+  }
+
+  clearError(): void {
+    this.#say('')
   }
 
   async #save(): Promise<Settled> {

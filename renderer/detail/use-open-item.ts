@@ -3,6 +3,7 @@ import type { TableName } from '#shared/records/tables.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { EditorGuard } from '../ui/editor-guard.ts'
 import { followChanges } from '../ui/reading.ts'
+import type { ExtractionGuard } from './ExtractTasks.tsx'
 import type { ItemDetailProps } from './ItemDetail.tsx'
 import { OpenItem, type OpenItemHost } from './open-item.ts'
 
@@ -14,6 +15,7 @@ export function useOpenItem(
   { itemId, rev, onChanged, onUnavailable, onClose, onFlushReady }: ItemDetailProps,
   timeboxes: EditorGuard,
   tags: EditorGuard,
+  extraction: ExtractionGuard,
 ): OpenItem {
   const host: OpenItemHost = {
     onChanged: () => onChanged?.(),
@@ -21,6 +23,9 @@ export function useOpenItem(
     onClose,
     canLeaveTimeboxes: () => timeboxes.current(),
     canLeaveTags: () => tags.current(),
+    get extraction() {
+      return extraction.current
+    },
   }
   const [detail] = useState(() => new OpenItem(itemId, orvanel.items, host))
   useLayoutEffect(() => {

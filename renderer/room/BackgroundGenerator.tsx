@@ -1,30 +1,89 @@
-import { useEffect, useState } from 'react'
+import { canRequest } from '#shared/ai/usage.ts'
 import { t } from '#shared/language/translate.ts'
+import type { AiUsage, BackgroundDraft } from '#shared/records/ai.ts'
+import { AiUsageSummary } from '../ai/AiUsageSummary.tsx'
 import { stripIpcError } from '../ui/ipc-error.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { PromptFields } from './PromptFields.tsx'
+import { useGenerator } from './use-generator.ts'
 
 export interface BackgroundGeneratorProps {
   workspaceId: string
-  /** The vesk's own picture while it hangs on the wall. */
+  /** The vesk's own picture while it is the background. */
   appliedImage: string | null
-  /** The vesk is gone, or another picture is being hung up. */
+  /** The vesk is gone, or another picture is being applied. */
   disabled: boolean
-  /** Hangs up the finished picture; refuses with a sentence to show. */
+  /** Makes the finished picture the background; refuses with a sentence to show. */
   apply: () => Promise<void>
 }
 
-/** Has a background made for the vesk. While the service isn't there, it says so. */
-export function BackgroundGenerator(_: BackgroundGeneratorProps) {
-  const [reason, setReason] = useState<string | null>(null)
-  useEffect(() => {
-    orvanel.backgroundAi.usage().then(
-      usage => setReason(usage.reason ?? ''),
-      failure => setReason(String(failure)),
-    )
-  }, [])
+/** Has a background painted from a short description, and follows the generation until it has ended. */
+export function BackgroundGenerator({
+  workspaceId,
+  appliedImage,
+  disabled,
+  apply,
+}: BackgroundGeneratorProps) {
+  const { input, usage, draft, busy, error, run, edit, create, refresh } = useGenerator(workspaceId, disabled)
+  const locked = busy || disabled
+  const generating = draft?.state === 'pending'
+  const applied = draft?.image === appliedImage
+  const ready = usage && canRequest(usage) && input?.purpose.trim() && input.time.trim()
+  const failure = error || (draft?.error && stripIpcError(draft.error))
+
   return (
     <div className="made">
       <p className="sum">{t('backgroundGenerator.createAViewFromInsideAHanokThatSuits')}</p>
-      <p role="status">{reason === null ? t('common.checking') : stripIpcError(reason)}</p>
+      {draft?.image && (
+        <figure>
+          <img
+            src={draft.image}
+            alt={t('backgroundGenerator.previewOfTheGeneratedVeskBackground')}
+            onLoad={({ currentTarget }) => currentTarget.scrollIntoView({ block: 'nearest' })}
+          />
+          <figcaption>
+            <span className="sum">
+              {t('backgroundGenerator.generatedCreditsUsed', { count: draft.cost })}
+            </span>
+            <button type="button" className="btn" disabled={locked || applied} onClick={() => run(apply)}>
+              {t(applied ? 'backgroundGenerator.appliedToThisVesk' : 'backgroundGenerator.applyToThisVesk')}
+            </button>
+          </figcaption>
+        </figure>
+      )}
+      <PromptFields input={input} disabled={locked || generating} onChange={edit} />
+      <p className="sum">{t('backgroundGenerator.thisDraftUsesTheVeskNameAndRecentWork')}</p>
+      {usage ? <AiUsageSummary usage={usage} /> : <p className="sum">{t('common.checking')}</p>}
+      <div className="ai-actions">
+        <button
+          type="button"
+          className="btn main l"
+          disabled={locked || generating || !ready}
+          onClick={create}
+        >
+          {createLabel(draft, usage)}
+        </button>
+        <button type="button" className="btn bare" disabled={locked} onClick={refresh}>
+          {t('backgroundGenerator.refreshUsageAndResults')}
+        </button>
+      </div>
+      {generating && (
+        <Notice className="made-status">
+          <strong>{t('backgroundGenerator.creatingABackgroundForThisVesk')}</strong>
+          <span className="sum">{t('backgroundGenerator.thisMayTakeALittleWhileGenerationContinuesIf')}</span>
+        </Notice>
+      )}
+      {failure && <Notice wrong>{failure}</Notice>}
+      <div className="sum">
+        <p>{t('backgroundGenerator.creditsAreUsedWhenGenerationSucceedsRegeneratingUsesMore')}</p>
+        <p>{t('backgroundGenerator.resultsStayOnTheServerFor7DaysDownloaded')}</p>
+      </div>
     </div>
   )
+}
+
+function createLabel(draft: BackgroundDraft | null, usage: AiUsage | null): string {
+  if (draft?.state === 'pending') return t('backgroundGenerator.creatingBackground')
+  const price = usage?.enabled ? t('backgroundGenerator.credits', { count: usage.cost }) : ''
+  return t(draft ? 'backgroundGenerator.regenerate' : 'backgroundGenerator.generateBackground') + price
 }

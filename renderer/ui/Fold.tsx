@@ -7,11 +7,13 @@ interface FoldProps {
   /** If omitted, the component keeps its own state and starts closed. */
   open?: boolean
   onToggle?: (open: boolean) => void
+  /** Keeps the children mounted while hidden, for those that hold unsaved input. */
+  keepMounted?: boolean
   children: ReactNode
 }
 
 /** A disclosure: a button that shows and hides its children, which are mounted only while shown. */
-export function Fold({ label, className = '', open, onToggle, children }: FoldProps) {
+export function Fold({ label, className = '', open, onToggle, keepMounted, children }: FoldProps) {
   const id = useId()
   const [ownOpen, setOwnOpen] = useState(false)
   const shown = open ?? ownOpen
@@ -31,7 +33,7 @@ export function Fold({ label, className = '', open, onToggle, children }: FoldPr
         {label}
       </button>
       <div id={id} hidden={!shown}>
-        {shown && children}
+        {(shown || keepMounted) && children}
       </div>
     </>
   )

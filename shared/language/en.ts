@@ -455,7 +455,6 @@ export const en = {
   'captureApp.saveOrCancelTheCapturedText': 'Save or cancel the captured text.',
   'captureApp.signInFromTheMainOrvanelWindow': 'Sign in from the main Orvanel window.',
   'captureApp.somethingToRememberTomorrowAt3pm': 'Something to remember · tomorrow at 3pm',
-  'captureApp.suggestionsAreNotAvailableYet': 'AI Vesk suggestions are not available yet',
   'captureApp.suggestVesk': 'Suggest Vesk',
   'captureClassificationPanel.agreeAndSuggestCredits': {
     one: 'Agree and suggest · {count} credit',

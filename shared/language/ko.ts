@@ -441,7 +441,6 @@ export const ko = {
   'captureApp.saveOrCancelTheCapturedText': '수집한 내용을 저장하거나 취소하세요',
   'captureApp.signInFromTheMainOrvanelWindow': '오르바넬 메인 창에서 로그인하세요.',
   'captureApp.somethingToRememberTomorrowAt3pm': '적어둘 것 — 내일 3시',
-  'captureApp.suggestionsAreNotAvailableYet': 'AI 베스크 추천을 준비 중입니다',
   'captureApp.suggestVesk': '베스크 추천',
   'captureClassificationPanel.agreeAndSuggestCredits': '동의하고 추천받기 · {count}크레딧',
   'captureClassificationPanel.applyDestination': '이 위치 적용',

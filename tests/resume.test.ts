@@ -1,62 +1,70 @@
 import { expect, test, vi } from 'vitest'
-import { bundle } from './support/editor-page.ts'
-import { startSignedIn } from './support/signed-in.ts'
+import { startApp } from './support/app.ts'
+import { livedInProfile } from './support/lived-in.ts'
 import { folderForFile } from './support/test-folder.ts'
 import { LONG_STORY, patiently, soon } from './support/time.ts'
-
-declare function showRecord(id: string): void
 
 vi.setConfig({ testTimeout: LONG_STORY })
 
 const userData = folderForFile()
 
 test('a record is rewritten only from its latest log, and comes back from the trash', async () => {
-  await using app = await startSignedIn({ userData })
+  await livedInProfile(userData, { vesks: 1, open: 2, finished: 20, sessions: 20 })
+  await using app = await startApp({ userData })
   const page = await patiently(app)
-  const button = (name: string) => page.getByRole('button', { name, exact: true })
-  await button('설정').waitFor()
+  const panel = page.getByRole('region', { name: '최근 기록과 자료' })
+  const button = (name: string) => panel.getByRole('button', { name, exact: true }).first()
+  const field = panel.getByRole('textbox')
+  await page.getByRole('button', { name: '베스크 0' }).click()
+  await button('최근 기록과 자료').click()
+  await button('현재 작업·노트 10개').waitFor()
+  await button('지난 기록과 자료 3개').click()
+
   const elsewhere = await app.window('capture')
   const id = await elsewhere.evaluate(async () => {
-    const { session } = await orvanel.sessions.start((await orvanel.workspaces.create('논문')).id)
+    const [vesk] = await orvanel.workspaces.list()
+    const { session } = await orvanel.sessions.start(vesk!.id)
     return (await orvanel.sessions.stop(session.id, '서론')).id
   })
-  await page.evaluate(await bundle('renderer/session/record-page.tsx'))
-  await page.evaluate(id => showRecord(id), id)
-  const record = page.getByRole('region', { name: '기록' })
-  const field = record.getByRole('textbox')
   const stored = () => page.evaluate(id => orvanel.sessions.get(id), id)
+  await panel.getByText('서론').waitFor()
 
   await button('기록 수정').click()
   await field.fill('본론')
   await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '결론', '서론'), id)
-  await record.getByText('결론').waitFor()
+  await panel.getByText('결론').waitFor()
   await field.press('Enter')
-  await record.getByRole('alert').getByText('다른 곳에서 기록이 바뀌었습니다').waitFor()
+  await panel.getByRole('alert').getByText('다른 곳에서 기록이 바뀌었습니다').waitFor()
   expect(await field.inputValue()).toBe('본론')
   await field.press('Escape')
   await button('기록 수정').click()
   await field.fill(' ')
   await field.press('Enter')
-  await record.getByText('남긴 글이 없습니다.').waitFor()
+  const emptied = panel.getByText('남긴 글이 없습니다.')
+  await emptied.waitFor()
 
   // The notice's seconds pass only when the story says so.
   await page.clock.install()
   await page.clock.pauseAt(Date.now() + soon.timeout)
-  await record.getByRole('button', { name: '삭제' }).click()
-  await button('되돌리기').waitFor()
+  await button('삭제').click()
+  await emptied.waitFor({ state: 'detached' })
+  await panel.locator('button:focus', { hasText: '되돌리기' }).waitFor()
   await page.clock.runFor(7900)
   await elsewhere.evaluate(id => orvanel.sessions.restore(id), id)
   await button('되돌리기').click()
-  await page.getByRole('alert').getByText('휴지통에 있는 기록이 아닙니다').waitFor()
+  await panel.getByRole('alert').getByText('휴지통에 있는 기록이 아닙니다').waitFor()
   await page.clock.runFor(9000)
+  await emptied.waitFor()
   await elsewhere.evaluate(id => orvanel.sessions.trash(id), id)
-  await record.waitFor({ state: 'detached' })
+  await emptied.waitFor({ state: 'detached' })
   await button('되돌리기').click()
-  await button('되돌리기').waitFor({ state: 'detached' })
-  expect(await stored()).toMatchObject({ status: 'completed', log: '' })
+  await emptied.waitFor()
+  expect([await stored(), await button('되돌리기').count()]).toMatchObject([
+    { status: 'completed', log: '' },
+    0,
+  ])
 
-  await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '다시', ''), id)
-  await record.getByRole('button', { name: '삭제' }).click()
+  await button('삭제').click()
   await button('되돌리기').waitFor()
   const offered = async () => {
     await page.clock.runFor(8000)

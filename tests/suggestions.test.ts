@@ -1,0 +1,235 @@
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { ME, startAccount } from './support/account.ts'
+import type { App } from './support/app.ts'
+import { patiently, soon } from './support/time.ts'
+
+const LOST = 'AI 서버의 응답을 받지 못했습니다'
+
+let account: Awaited<ReturnType<typeof startAccount>>
+let app: App
+let page: Page
+/** Another window, from which things are changed behind the screen's back. */
+let elsewhere: Page
+let vesk: string
+let vesks = 0
+
+beforeAll(async () => {
+  account = await startAccount()
+  app = (await account.device()).app
+  page = await patiently(app)
+  elsewhere = await app.window('capture')
+})
+afterAll(() => account[Symbol.asyncDispose]())
+beforeEach(async () => {
+  const name = `제${++vesks}호`
+  account.cloud.setCredits(ME, { used: 0 })
+  vesk = (await elsewhere.evaluate(name => orvanel.workspaces.create(name), name)).id
+  await page.bringToFront()
+  await button(page, '베스크').click()
+  await button(page, name).click()
+  await page.getByRole('heading', { name }).waitFor()
+})
+
+const button = (within: Page | Locator, name: string | RegExp) =>
+  within.getByRole('button', { name, exact: true })
+const alert = (within: Locator, text: string) => within.getByRole('alert').getByText(text).waitFor()
+const charged = (feature: string) =>
+  account.cloud.charges(ME).filter(charge => charge.feature === feature).length
+const addTask = (title: string) =>
+  elsewhere.evaluate(input => orvanel.items.create(input), { title, workspaceId: vesk })
+
+/** Has the server refuse the next paid request. The result says whether one has arrived. */
+function refuseNext(path: string, error: string): () => boolean {
+  let arrived = false
+  account.cloud.faults.refuse(path, 429, { error }).then(() => {
+    arrived = true
+  })
+  return () => arrived
+}
+
+test('a task is recommended after consent, for one charge, and never for records that have changed', async () => {
+  const SELECT = '/ai/resume/select'
+  const { cloud } = account
+  const guidance = page.getByRole('region', { name: 'AI 재개 안내' })
+  const consent = guidance.getByRole('region', { name: 'AI 전송 확인' })
+  await button(page, '최근 기록과 자료').click()
+  await button(guidance, '추천할 작업 없음').waitFor()
+  await addTask('표지 시안')
+
+  const arrived = refuseNext(SELECT, '요청이 너무 잦습니다')
+  await button(guidance, '이어서 할 작업 추천').click()
+  await button(consent, '전송할 근거 1개 확인 · 제1호').click()
+  await consent.getByText('표지 시안').waitFor()
+  expect(arrived()).toBe(false)
+  await button(consent, '동의하고 추천받기 · 1 크레딧').click()
+  await alert(guidance, '요청이 너무 잦습니다')
+  cloud.faults.dropAnswer(SELECT)
+  await button(consent, '같은 요청 확인').click()
+  await alert(guidance, LOST)
+  await button(consent, '같은 요청 확인').click()
+  await button(guidance, '작업 열기').waitFor()
+  expect(charged(SELECT)).toBe(1)
+
+  cloud.setCredits(ME, { used: 99 })
+  await button(guidance, '기록 요약 보기').click()
+  await consent.getByText('크레딧이 부족합니다').waitFor()
+  expect(await button(consent, /^동의하고/).isDisabled()).toBe(true)
+  cloud.setCredits(ME, { used: 0 })
+  await button(consent, '취소').click()
+  await button(guidance, '기록 요약 보기').click()
+  await consent.getByText('요약할 때 참고할 작업: 표지 시안').waitFor()
+  await button(consent, /^동의하고/).click()
+  await button(guidance, /근거 1개/).click()
+  await button(guidance, '원본 열기').click()
+  expect(await page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('표지 시안')
+  await button(page, '닫기').click()
+
+  await button(guidance, '다시 추천받기').click()
+  const held = cloud.faults.hold(SELECT)
+  await button(consent, /^동의하고/).click()
+  const goOn = await held
+  await addTask('더 급한 일')
+  await consent.waitFor({ state: 'detached' })
+  goOn()
+  await expect.poll(() => charged(SELECT), soon).toBe(2)
+  await button(page, '현재 작업·노트 2개').waitFor()
+  expect(await button(guidance, '작업 열기').count()).toBe(0)
+})
+
+const NOTE = '날씨가 좋다.\n- [인쇄소](https://example.com/print)에 전화하기\n- 종이를 골라야 한다'
+const extraction = () => page.getByRole('region', { name: '노트에서 할 일 꺼내기' })
+const ticks = () => extraction().getByRole('checkbox', { name: '이 구절 추가' })
+const drafts = async () => JSON.stringify(await page.evaluate(() => orvanel.drafts.list()))
+
+async function openNote(title: string): Promise<string> {
+  const input = { kind: 'note', title, body: NOTE, workspaceId: vesk } as const
+  const { id } = await elsewhere.evaluate(input => orvanel.items.create(input), input)
+  await button(page, '노트').click()
+  await button(page, new RegExp(title)).first().click()
+  await page.getByRole('textbox', { name: '본문' }).waitFor()
+  return id
+}
+
+test('a note’s sentences become tasks, and consent shows the address that would be sent', async () => {
+  const NOTES = '/ai/note-tasks'
+  const panel = extraction()
+  await openNote('편집 회의')
+  await button(page, '할 일 꺼내기').click()
+
+  const arrived = refuseNext(NOTES, '요청이 너무 잦습니다')
+  await button(panel, 'AI로 후보 찾기').click()
+  await button(panel, /이 노트의 본문/).click()
+  await panel.getByText('https://example.com/print').waitFor()
+  expect([arrived(), await ticks().count()]).toEqual([false, 3])
+  await button(panel, /^동의하고/).click()
+  await alert(panel, '요청이 너무 잦습니다')
+  account.cloud.faults.dropAnswer(NOTES)
+  await button(panel, /^동의하고/).click()
+  await alert(panel, LOST)
+  await button(panel, /^동의하고/).click()
+  await panel.getByText('AI가 1개 구절을 제안했습니다').waitFor()
+  expect([charged(NOTES), await ticks().count()]).toEqual([1, 1])
+
+  await ticks().check()
+  await panel.getByRole('textbox').fill('내일 견적 묻기')
+  await expect.poll(drafts, soon).toContain('내일 견적 묻기')
+  await button(page, '닫기').click()
+  await page.getByRole('alert').getByText('꺼낼 작업을 추가하거나 초안을 닫아 주세요').waitFor()
+  await button(panel, '선택한 작업 1개 추가').click()
+  await page.getByText('작업 1개를 추가했습니다').waitFor()
+  await expect.poll(drafts, soon).toBe('[]')
+  const { open } = await page.evaluate(vesk => orvanel.items.listRoom(vesk), vesk)
+  expect(open).toMatchObject([{ title: '내일 견적 묻기', dueDate: null }])
+
+  await button(page, '할 일 꺼내기').click()
+  await button(panel, '내일 견적 묻기').waitFor()
+  expect(await ticks().nth(1).isDisabled()).toBe(true)
+  await panel.getByRole('checkbox', { name: /별도/ }).check()
+  expect(await ticks().nth(1).isDisabled()).toBe(false)
+})
+
+test('a selected passage is offered alone, and its title outlasts the note’s deletion', async () => {
+  const panel = extraction()
+  const id = await openNote('종이 회의')
+  await page.getByRole('textbox', { name: '본문' }).getByText('종이를 골라야 한다').click({ clickCount: 3 })
+  await button(page, '할 일 꺼내기').click()
+  expect(await panel.getByRole('textbox').inputValue()).toBe('종이를 골라야 한다')
+  await ticks().check()
+  await panel.getByRole('textbox').fill('견본 비교')
+
+  await elsewhere.evaluate(id => orvanel.items.remove(id), id)
+  await alert(panel, '원문이 바뀌거나 삭제됐습니다')
+  expect(await button(panel, '선택한 작업 1개 추가').isDisabled()).toBe(true)
+  expect(await panel.getByRole('textbox').isEditable()).toBe(true)
+  await button(panel, /초안 버리고 닫기/).click()
+  await page.getByRole('textbox', { name: '본문' }).waitFor({ state: 'detached' })
+  await expect.poll(drafts, soon).toContain('견본 비교')
+})
+
+test('a background survives a refusal and a lost answer, is charged once and becomes the room', async () => {
+  const BACKGROUNDS = '/ai/backgrounds'
+  const picker = page.getByRole('dialog', { name: '베스크 배경' })
+  const arrived = refuseNext(BACKGROUNDS, '요청이 너무 잦습니다')
+  await button(page, '베스크 설정').click()
+  await button(page, '배경 바꾸기').click()
+  await button(picker, 'AI로 만들기').click()
+  await picker.getByRole('textbox', { name: '분위기' }).fill('비 오는 카페')
+  expect(arrived()).toBe(false)
+  await button(picker, '배경 만들기 · 10 크레딧').click()
+  await alert(picker, '요청이 너무 잦습니다')
+
+  const finish = account.cloud.holdBackgrounds()
+  account.cloud.faults.dropAnswer(BACKGROUNDS)
+  await button(picker, '다시 만들기 · 10 크레딧').click()
+  await alert(picker, '같은 요청을 이어받습니다')
+  await button(picker, '사용량·결과 새로고침').click()
+  await picker.getByRole('alert').waitFor({ state: 'detached' })
+  finish()
+  await button(picker, '이 베스크에 적용').click()
+  await button(picker, '이 베스크에 적용됨').waitFor()
+  expect(charged(BACKGROUNDS)).toBe(1)
+  const room = await page.evaluate(vesk => orvanel.board.appearance(vesk), vesk)
+  expect(room).toMatchObject({
+    image: await picker.locator('img').getAttribute('src'),
+    settings: { background: 'custom' },
+  })
+  await button(picker, '닫기').click()
+})
+
+test('a captured line is filed where the user confirms it', async () => {
+  const CAPTURE = '/ai/capture-classification'
+  const capture = elsewhere
+  const panel = capture.getByRole('region', { name: '베스크 추천' })
+  const agree = () => button(panel, '동의하고 추천받기 · 1크레딧').click()
+  const addSection = (name: string) =>
+    page.evaluate(([vesk, name]) => orvanel.items.createSection(vesk, name), [vesk, name] as const)
+  const section = await addSection('교정')
+  await app.run(({ desktop }) => void desktop.press('CommandOrControl+Shift+Space'))
+  await capture.getByRole('textbox').fill('3교 교정지 보내기')
+
+  const arrived = refuseNext(CAPTURE, '요청이 너무 잦습니다')
+  await button(capture, '베스크 추천').click()
+  await button(panel, '보낼 내용 확인').click()
+  await panel.getByText(`제${vesks}호 › 교정`).waitFor()
+  await addSection('비밀 계약')
+  await agree()
+  await alert(panel, '베스크·섹션이 바뀌었습니다')
+  expect(arrived()).toBe(false)
+
+  await button(panel, '닫기').click()
+  await button(capture, '베스크 추천').click()
+  await agree()
+  await alert(panel, '요청이 너무 잦습니다')
+  account.cloud.faults.dropAnswer(CAPTURE)
+  await agree()
+  await alert(panel, LOST)
+  await agree()
+  await panel.locator('button:focus', { hasText: '이 위치 적용' }).waitFor()
+  await capture.keyboard.press('Enter')
+  await button(capture, /교정 ×/).waitFor()
+  await capture.keyboard.press('Enter')
+  const filed = async () => (await page.evaluate(vesk => orvanel.items.listRoom(vesk), vesk)).open
+  await expect.poll(filed, soon).toMatchObject([{ title: '3교 교정지 보내기', sectionId: section.id }])
+  expect(charged(CAPTURE)).toBe(1)
+})
