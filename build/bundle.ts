@@ -30,6 +30,9 @@ const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
  */
 const external = ['electron', 'electron-updater', 'better-sqlite3', 'bufferutil', 'utf-8-validate']
 
+/** The bundle stays in memory as text, so documentation comments are left out. Licence notices are kept. */
+const comments = { legal: true, annotation: false, jsdoc: false }
+
 /** One bundle for Node. */
 const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: string) =>
   build({
@@ -45,7 +48,7 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
         checks,
         external,
         // Side by side: their code finds the app's other folders from its own.
-        output: { format, entryFileNames: fileName, chunkFileNames: '[name].js' },
+        output: { format, entryFileNames: fileName, chunkFileNames: '[name].js', comments },
       },
     },
   })

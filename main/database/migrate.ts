@@ -24,6 +24,10 @@ export async function migrate(db: Queryable): Promise<void> {
   await addColumn(db, 'task_timeboxes', 'calendar_touched', 'INTEGER NOT NULL DEFAULT 1')
   await indexCalendarMarks(db)
   await db.executeScript(RECENT_INDEXES)
+  // The periodic trash sweep would otherwise scan all items.
+  await db.execute(
+    'CREATE INDEX IF NOT EXISTS items_deleted ON items (deleted_at) WHERE deleted_at IS NOT NULL',
+  )
   await startItemChangeLog(db)
 }
 

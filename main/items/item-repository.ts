@@ -60,6 +60,13 @@ export class SqliteItemRepo {
     )
   }
 
+  listInState(stateId: string): Promise<Item[]> {
+    return this.items(
+      'SELECT * FROM items WHERE state_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
+      stateId,
+    )
+  }
+
   /** The live notes of a vesk, newest first. */
   listNotes(workspaceId: string): Promise<Item[]> {
     return this.items(

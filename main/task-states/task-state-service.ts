@@ -15,7 +15,7 @@ const MAX_HIDDEN = 20
 export interface TaskStateServiceDeps {
   states: SqliteTaskStateRepo
   workspaces: Pick<SqliteWorkspaceRepo, 'get' | 'update'>
-  items: Pick<SqliteItemRepo, 'list' | 'update'>
+  items: Pick<SqliteItemRepo, 'listInState' | 'update'>
   clock: Clock
   transaction: Transaction
 }
@@ -111,8 +111,7 @@ export class TaskStateService {
       const target = await this.destination(state, moveTo)
 
       const at = this.now()
-      for (const item of await items.list()) {
-        if (item.stateId !== id) continue
+      for (const item of await items.listInState(id)) {
         await items.update({ ...item, stateId: item.done ? null : target, updatedAt: at })
       }
       await states.put({ ...state, updatedAt: at, deletedAt: at })

@@ -134,6 +134,21 @@ test('only a changed item travels, and the others stay the same objects', async 
   expect([b === first[1], c === first[2], window.traffic.received]).toEqual([true, true, 4])
 })
 
+test('a search finds words as they are shown, not as they are stored, and the next search finds its own', async () => {
+  const app = await openTestItems()
+  await app.addTask('marked', {
+    dueDate: '2020-01-01',
+    body: '**École** 100% [표](https://example.com/plan)',
+  })
+  await app.addTask('scattered', { dueDate: '2020-01-01', body: 'p l a n 1 0 0' })
+  const window = openWindow(app)
+  const found = async (query: string) => (await window.readTaskLayer({ query })).tasks.map(({ id }) => id)
+  expect(await found('éCOLE 100%')).toEqual(['marked'])
+  expect(await found('SCATTER')).toEqual(['scattered'])
+  expect(await found('plan')).toEqual(['marked'])
+  expect(await found(' ')).toEqual([])
+})
+
 test('a read that fails loses no change', async () => {
   const app = await openTestItems()
   for (const title of ['a', 'b']) await app.addTask(title)

@@ -59,8 +59,10 @@ export class ItemLists {
   }
 
   #read(scope: ItemScope): Promise<Item[]> {
-    const key = JSON.stringify(scope)
-    const list = this.#lists.get(key) ?? new KeptList(this.#api, scope)
+    // A search can be large and is seldom repeated, so each one replaces the last.
+    const key = scope.of === 'search' ? scope.of : JSON.stringify(scope)
+    const kept = this.#lists.get(key)
+    const list = kept?.isOf(scope) ? kept : new KeptList(this.#api, scope)
     this.#lists.delete(key)
     this.#lists.set(key, list)
     if (this.#lists.size > MAX_LISTS) this.#lists.delete(this.#lists.keys().next().value!)

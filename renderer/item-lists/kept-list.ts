@@ -21,6 +21,10 @@ export class KeptList {
     this.#scope = scope
   }
 
+  isOf(scope: ItemScope): boolean {
+    return JSON.stringify(scope) === JSON.stringify(this.#scope)
+  }
+
   /** The list as it is stored now. Unchanged items are the same objects as before, and so is an unchanged list. */
   read(): Promise<Item[]> {
     return this.#reads.run(async () => {

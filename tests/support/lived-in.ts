@@ -4,6 +4,7 @@ import { CARDS_SNAPSHOT_KEY } from '#main/board/vesk-card-service.ts'
 import { ensureDeviceId } from '#main/database/device-id.ts'
 import { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
+import { TRASH_STARTED_KEY } from '#main/database/trash-start.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { STATES_SNAPSHOT_KEY } from '#main/task-states/task-state-repository.ts'
 import { encodeBody } from '#shared/body/envelope.ts'
@@ -90,6 +91,7 @@ export function fillLivedIn(db: Queryable, amounts: Amounts = {}): Promise<void>
     )
     const kv = new SqliteKvRepo(db)
     for (const key of [CARDS_SNAPSHOT_KEY, STATES_SNAPSHOT_KEY]) await kv.set(key, '1')
+    await kv.set(TRASH_STARTED_KEY, new Date(0).toISOString())
   })
 }
 
