@@ -1,9 +1,27 @@
-import { t } from '#shared/language/translate.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { ActivityHistory } from './ActivityHistory.tsx'
+import { BrowserConnections } from './BrowserConnections.tsx'
+import { ExcerptPermissions } from './ExcerptPermissions.tsx'
+import { Exclusions } from './Exclusions.tsx'
+import { RecordingControls } from './RecordingControls.tsx'
+import { useActivity } from './use-activity.ts'
+import './activity.css'
 
-/** What was in front while sessions ran, and what is recorded of it. */
-export const ActivityPanel = () => (
-  <section className="set-part">
-    <h2>{t('settingsPanel.activity')}</h2>
-    <p className="empty">{t('app.noActivityPage')}</p>
-  </section>
-)
+/** The settings section that controls activity recording on this device, and shows what was recorded. */
+export function ActivityPanel() {
+  const activity = useActivity()
+  const { notice, error } = activity
+  return (
+    <div className="activity">
+      <RecordingControls activity={activity} />
+      <Exclusions activity={activity} />
+      <BrowserConnections activity={activity} />
+      <ExcerptPermissions activity={activity} />
+      <ActivityHistory activity={activity} />
+      <footer>
+        {notice && <Notice>{notice}</Notice>}
+        {error && <Notice wrong>{error}</Notice>}
+      </footer>
+    </div>
+  )
+}

@@ -1,6 +1,15 @@
+import { useEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
+import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
+import { useCatalog } from '../catalog/catalog.ts'
+import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { Notice } from '../ui/Notice.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
+import { useWrite } from '../ui/use-write.ts'
+import { ConflictEntry } from './ConflictEntry.tsx'
+import './conflicts.css'
 
 export interface ConflictPaneProps {
   /** The open ones, oldest first. */
@@ -13,15 +22,54 @@ export interface ConflictPaneProps {
   onClose: () => void
 }
 
-/** Edits that met edits from another device. */
-export const ConflictPane = ({ onClose }: ConflictPaneProps) => (
-  <>
-    <header>
-      <h2 className="grow">{t('common.conflictingEditsFromAnotherDevice')}</h2>
-      <button type="button" className="icon-btn" aria-label={t('common.close')} onClick={onClose}>
-        <Icon name="close" />
-      </button>
-    </header>
-    <p className="empty unbuilt">{t('app.noConflictsPage')}</p>
-  </>
-)
+/** The open sync conflicts, each with the other device's values beside the uploaded ones. */
+export function ConflictPane(props: ConflictPaneProps) {
+  const { conflicts, onOpenItem, onSelectWorkspace, onResolve, onRestore, onClose } = props
+  const catalog = useCatalog()
+  const { write, error } = useWrite()
+  const refocus = useRefocus()
+  const heading = useRef<HTMLHeadingElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+
+  // The pane is last in the tab order: it takes the focus when it opens, and gives it back when it closes.
+  useEffect(() => {
+    const opener = document.activeElement as HTMLElement | null
+    heading.current?.focus()
+    return () => {
+      if (isFocusLost()) opener?.focus()
+    }
+  }, [])
+
+  async function resolve(id: string, index: number) {
+    if (!(await write(() => onResolve(id)))) return
+    refocus(() => list.current?.querySelectorAll('h3')[index] ?? heading.current)
+  }
+
+  return (
+    <>
+      <header className="conflicts-head">
+        <h2 className="grow" ref={heading} tabIndex={-1}>
+          {t('common.conflictingEditsFromAnotherDevice')} <span className="count">{conflicts.length}</span>
+        </h2>
+        <button type="button" className="icon-btn" aria-label={t('common.close')} onClick={onClose}>
+          <Icon name="close" />
+        </button>
+      </header>
+      <CatalogNotice catalog={catalog} />
+      {error && <Notice wrong>{error}</Notice>}
+      <div className="conflicts" ref={list}>
+        {conflicts.length === 0 && <p className="empty">{t('conflictPane.noConflictingEdits')}</p>}
+        {conflicts.map((conflict, index) => (
+          <ConflictEntry
+            key={conflict.id}
+            conflict={conflict}
+            catalog={catalog}
+            onOpen={() => (conflict.tableName === 'items' ? onOpenItem : onSelectWorkspace)(conflict.rowId)}
+            onRestore={() => write(() => onRestore(conflict.id))}
+            onResolve={() => resolve(conflict.id, index)}
+          />
+        ))}
+      </div>
+    </>
+  )
+}

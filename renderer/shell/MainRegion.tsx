@@ -391,7 +391,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           </aside>
         )}
         {conflictsShown && (
-          <aside className="detail">
+          <aside className="detail" aria-label={t('common.conflictingEditsFromAnotherDevice')}>
             <ConflictPane
               conflicts={conflicts}
               onOpenItem={openers.openConflictItem}

@@ -89,7 +89,7 @@ export class Follower {
   }
 
   readonly onDataChanged = ({ tables }: DataChange): void => {
-    const { preparing, itemRev } = this.#store.get()
+    const { preparing, itemRev, conflictsOpen } = this.#store.get()
     if (preparing) return
     const names = (...any: TableName[]) => any.some(table => tables.includes(table))
     const lists = this.#lists
@@ -97,7 +97,8 @@ export class Follower {
     if (names('items', 'item_completions', 'task_sections', 'vesk_cards', 'task_timeboxes')) {
       this.#store.set({ itemRev: itemRev + 1 })
     }
-    if (names('conflicts')) quietly(lists.refreshConflicts)
+    // The conflict pane offers Open or Restore by whether the row still exists.
+    if (names('conflicts') || (conflictsOpen && names('items', 'workspaces'))) quietly(lists.refreshConflicts)
     if (names('sessions')) quietly(lists.refreshElsewhere, lists.refreshActive)
   }
 

@@ -171,9 +171,7 @@ export const en = {
   'app.expandSidebar': 'Expand sidebar',
   'app.finishOrCancelTheGoogleCalendarConnection': 'Finish or cancel the Google Calendar connection.',
   'app.finishTheCurrentOperationThenReopen': 'Finish the current operation, then reopen.',
-  'app.noActivityPage': 'There is no page for viewing or setting up activity recording yet.',
   'app.noCalendarPage': 'There is no calendar page yet. Dates and planned blocks are shown with their tasks.',
-  'app.noConflictsPage': 'There is no page for comparing conflicting edits yet. They are kept as they are.',
   'app.noTrashPage':
     'There is no page for the trash yet. Deleted things are kept for 30 days, but for now only Undo, right after deleting, brings them back.',
   'app.openingOrvanel': 'Opening Orvanel…',

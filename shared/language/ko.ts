@@ -168,10 +168,8 @@ export const ko = {
   'app.expandSidebar': '사이드바 펼치기',
   'app.finishOrCancelTheGoogleCalendarConnection': 'Google Calendar 연결을 마치거나 취소하세요',
   'app.finishTheCurrentOperationThenReopen': '진행 중인 작업을 마친 뒤 다시 열어주세요',
-  'app.noActivityPage': '활동 기록을 보거나 설정하는 화면은 아직 없습니다.',
   'app.noCalendarPage':
     '캘린더 화면은 아직 없습니다. 작업의 날짜와 계획 블록은 작업 화면에서 볼 수 있습니다.',
-  'app.noConflictsPage': '겹친 편집을 비교하는 화면은 아직 없습니다. 겹친 내용은 그대로 보관되어 있습니다.',
   'app.noTrashPage':
     '휴지통을 보는 화면은 아직 없습니다. 지운 것은 30일 동안 남지만, 지금은 지운 직후에만 되돌릴 수 있습니다.',
   'app.openingOrvanel': '오르바넬을 여는 중…',

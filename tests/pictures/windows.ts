@@ -48,7 +48,6 @@ async function floatTimer(app: App): Promise<Page> {
 
 export const pictures: Record<string, Picture> = {
   settings: openRhythm,
-  'settings-activity': app => openSettings(app, '활동 기록'),
   'settings-connections': app => openSettings(app, '연결'),
   'settings-appearance': app => openSettings(app, '화면'),
   'settings-shortcuts': app => openSettings(app, '단축키'),

@@ -1,0 +1,51 @@
+import { useEffect, useMemo, useState } from 'react'
+import type { ActivityRange, ActivitySettings } from '#shared/records/activity.ts'
+import { useRead } from '../ui/use-read.ts'
+import { useWrite } from '../ui/use-write.ts'
+import { todayKey } from '../view/days.ts'
+import { type Days, rangeOf } from './range.ts'
+
+export type Activity = ReturnType<typeof useActivity>
+
+/** The recorder's state and the entries of the chosen days, kept current, and the way to run an action on them. */
+export function useActivity() {
+  const [days, setDays] = useState<Days>(() => ({ from: todayKey(), to: todayKey() }))
+  const range = useMemo(() => rangeOf(days), [days])
+  const [notice, setNotice] = useState('')
+  const { busy, error, write, fail } = useWrite()
+  const { value, error: readError, reload } = useRead(() => readActivity(range), [range])
+  useEffect(() => orvanel.activity.onChanged(reload), [reload])
+
+  /** One action at a time; true if it succeeded. Its read supersedes older ones, which may hold deleted entries. */
+  const run = (action: () => Promise<unknown>) =>
+    write(async () => {
+      setNotice('')
+      await action()
+      await reload()
+    })
+
+  function configure(change: Partial<ActivitySettings>): void {
+    if (value) run(() => orvanel.activity.configure({ ...value.state.settings, ...change }))
+  }
+
+  return {
+    state: value?.state ?? null,
+    /** Null until the first answer. */
+    entries: value?.entries ?? null,
+    days,
+    setDays,
+    range,
+    busy,
+    error: error || readError,
+    fail,
+    notice,
+    setNotice,
+    run,
+    configure,
+  }
+}
+
+async function readActivity(range: ActivityRange | null) {
+  const state = await orvanel.activity.state()
+  return { state, entries: range ? await orvanel.activity.list(range) : [] }
+}

@@ -1,0 +1,119 @@
+import { envelopeDoc } from '#shared/body/decode.ts'
+import { docToPlain, plainBody } from '#shared/body/plain-text.ts'
+import { dateKey } from '#shared/dates/date-key.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Conflict } from '#shared/records/conflict.ts'
+import { readRhythm } from '#shared/records/rhythm.ts'
+import { readTagIds } from '#shared/records/tag-ids.ts'
+import type { Catalog } from '../catalog/catalog.ts'
+import { todayKey } from '../view/days.ts'
+import { tagsFor } from '../view/vocabulary.ts'
+
+export interface ShownValue {
+  text: string
+  /** The text says that there is no value. */
+  empty: boolean
+}
+
+export interface ComparedField {
+  field: string
+  other: ShownValue
+  now: ShownValue
+}
+
+export type CatalogNames = Pick<Catalog, 'ready' | 'error' | 'states' | 'tags'>
+
+type Row = Record<string, unknown>
+
+/** Both sides of each field in conflict. The body's document and its markdown copy count as one field. */
+export function compareFields(conflict: Conflict, catalog: CatalogNames): ComparedField[] {
+  const fields = new Set(conflict.fields.map(field => (field === 'body_doc' ? 'body' : field)))
+  return [...fields].map(field => ({
+    field,
+    other: otherSide(conflict, field, catalog),
+    now: nowSide(conflict, field, catalog),
+  }))
+}
+
+function otherSide({ theirs }: Conflict, field: string, catalog: CatalogNames): ShownValue {
+  if (!theirs) return absent(t('conflictPane.noExistingRow'))
+  if (field !== 'state_id' && field !== 'progress') return fieldValue(theirs, field, catalog)
+  if (!catalog.ready) return catalogProblem(catalog)
+  return shown(isDone(theirs) ? t('taskStatus.done') : stateName(theirs, catalog))
+}
+
+function nowSide({ mine, theirs }: Conflict, field: string, catalog: CatalogNames): ShownValue {
+  if (mine.op === 'DELETE') return absent(t('conflictPane.deleted'))
+  if (field === 'progress') return shown(progressName(mine.progress))
+  if (field !== 'state_id') return fieldValue(mine, field, catalog)
+  // A write carries only the changed columns, and a state is looked up in its vesk.
+  return catalog.ready ? shown(stateName({ ...theirs, ...mine }, catalog)) : catalogProblem(catalog)
+}
+
+function fieldValue(row: Row, field: string, catalog: CatalogNames): ShownValue {
+  if (field === 'tag_ids') return catalog.ready ? tagNames(row.tag_ids, catalog) : catalogProblem(catalog)
+  const value = field === 'body' ? bodyText(row) : row[field]
+  if (value === null || value === undefined) return absent(t('common.none'))
+  if (field === 'advance' && value === 'manual') return shown(t('common.advanceManually'))
+  if (field === 'advance' && value === 'auto') return shown(t('common.advanceAutomatically'))
+  if (field === 'repeat') return shown(value ? t('conflictPane.repeatOn') : t('conflictPane.repeatOff'))
+  if (value === '') return absent(t('common.empty'))
+  if (typeof value === 'string') return shown(field === 'beats' ? beatsText(value) : value)
+  if (typeof value === 'boolean') return shown(value ? t('conflictPane.yes') : t('conflictPane.no'))
+  // The server may hold a JSON column as an object.
+  return shown(typeof value === 'object' ? JSON.stringify(value) : String(value))
+}
+
+function bodyText(row: Row): unknown {
+  const body = typeof row.body === 'string' ? row.body : null
+  const bodyDoc = typeof row.body_doc === 'string' ? row.body_doc : null
+  if (bodyDoc !== null && !('body' in row)) {
+    // Without its markdown copy, `plainBody` would take the body for one that was emptied elsewhere.
+    const doc = envelopeDoc(bodyDoc)
+    return doc && docToPlain(doc)
+  }
+  return body === null && bodyDoc === null ? row.body : plainBody({ body, bodyDoc })
+}
+
+/** The stored text itself if it isn't a valid list of beats. */
+function beatsText(stored: string): string {
+  try {
+    const { beats } = readRhythm({ name: '-', beats: JSON.parse(stored), repeat: false, advance: 'manual' })
+    return beats
+      .map(
+        ({ name, minutes, rest }) =>
+          `${name} ${t('conflictPane.min', { minutes })}${rest ? t('common.rest') : ''}`,
+      )
+      .join(' · ')
+  } catch {
+    return stored
+  }
+}
+
+/** A repeating task is done only on the day of its completion. */
+function isDone({ done, recur, completed_at: completedAt }: Row): boolean {
+  if (done) return true
+  return Boolean(recur) && typeof completedAt === 'string' && dateKey(new Date(completedAt)) === todayKey()
+}
+
+function stateName(row: Row, { states }: CatalogNames): string {
+  if (!row.state_id) return t('taskStatus.todo')
+  const state = states?.find(({ id, workspaceId }) => id === row.state_id && workspaceId === row.workspace_id)
+  return state?.name ?? t('states.unknown')
+}
+
+/** Older versions of the app write `progress` in place of a state. */
+function progressName(progress: unknown): string {
+  if (progress === 'in_progress') return t('taskStatus.in_progress')
+  return progress === 'waiting' ? t('taskStatus.waiting') : t('taskStatus.todo')
+}
+
+function tagNames(tagIds: unknown, { tags }: CatalogNames): ShownValue {
+  const names = tagsFor({ tagIds: readTagIds(tagIds) }, tags ?? []).map(({ name }) => name)
+  return names.length > 0 ? shown(names.join(' · ')) : absent(t('common.none'))
+}
+
+const catalogProblem = ({ error }: CatalogNames) => shown(error ?? t('catalog.loading'))
+
+const shown = (text: string): ShownValue => ({ text, empty: false })
+const absent = (text: string): ShownValue => ({ text, empty: true })

@@ -1,0 +1,179 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { dateKey } from '#shared/dates/date-key.ts'
+import { daysAgo, openActivityPanel, recordPast } from './support/activity.ts'
+import type { App } from './support/app.ts'
+import { connectExtension } from './support/extension.ts'
+import { focused } from './support/keyboard.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
+import { patiently, soon } from './support/time.ts'
+
+const press = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click()
+const titles = (panel: Locator) => panel.locator('li > b').allInnerTexts()
+const day = (days: number) => dateKey(new Date(daysAgo(days, 12)))
+
+const stored = (page: Page) =>
+  page.evaluate(async () => {
+    const entries = await orvanel.activity.list({ from: 0, to: Date.now() + 1 })
+    return entries.map(({ title }) => title)
+  })
+
+const startSession = (page: Page) =>
+  page.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('봄호 편집')
+    return (await orvanel.sessions.start(id)).session.id
+  })
+
+const bringToFront = (app: App, appName: string, title: string, url: string | null = null) =>
+  app.run(
+    ({ desktop }, front) => {
+      desktop.front = front
+    },
+    { appId: `com.example.${appName}`, appName, title, url, browser: appName === 'browser' },
+  )
+
+test('one allows recording, works, sees the intervals, and deletes an hour', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await patiently(app)
+  const panel = await openActivityPanel(page)
+  const status = (text: string) => panel.getByRole('status').filter({ hasText: text }).waitFor()
+  await status('꺼짐')
+  await panel.getByLabel('세션 중 활동 기록').click()
+  await status('세션 대기 중')
+
+  await bringToFront(app, 'writer', '여는 글', 'https://example.com/여는-글')
+  const sessionId = await startSession(page)
+  await status('수집 중')
+  await expect.poll(() => titles(panel), soon).toContain('여는 글')
+  await bringToFront(app, 'sheets', '견적서')
+  await expect.poll(() => titles(panel), soon).toContain('견적서')
+  const writing = panel.getByRole('listitem').filter({ hasText: 'example.com/여는-글' }).first()
+  expect(await writing.innerText()).toContain('봄호 편집 · ')
+  await press(writing, '원본 열기')
+  await expect
+    .poll(() => app.run(({ desktop }) => desktop.opened))
+    .toContain(encodeURI('https://example.com/여는-글'))
+
+  // Switching off also ends a pause.
+  await press(panel, '수집 일시 중지')
+  await status('일시 중지됨')
+  await page.evaluate(id => orvanel.sessions.stop(id, ''), sessionId)
+  await panel.getByLabel('세션 중 활동 기록').click()
+  await status('꺼짐')
+  expect(await page.evaluate(async () => (await orvanel.activity.state()).settings.paused)).toBe(false)
+  const today = await stored(page)
+
+  // One hour of this interval lies in the chosen day.
+  recordPast(app, [{ title: '밤샘 교정', startedAt: daysAgo(3, 23, 30), endedAt: daysAgo(2, 1) }])
+  await panel.getByLabel('시작일').fill(day(2))
+  await panel.getByLabel('종료일').fill(day(2))
+  await panel.getByText('관찰 시간 60분 0초 · 최근 1개 구간').waitFor()
+  await press(panel, '선택한 기간 삭제')
+  await press(panel, '삭제')
+  await panel.getByText('이 기간에 저장된 활동이 없습니다.').waitFor()
+  await expect.poll(() => focused(page)).toBe('선택한 기간 삭제')
+
+  await panel.getByLabel('시작일').fill(day(3))
+  await panel.getByText('관찰 시간 30분 0초 · 최근 1개 구간').waitFor()
+  expect(await stored(page)).toEqual([...today, '밤샘 교정'])
+})
+
+test('a half-filled range deletes nothing, and a late read brings nothing back', async () => {
+  await using app = await startSignedIn({ userData: folderForTest(), os: 'windows' })
+  const page = await patiently(app)
+  const panel = await openActivityPanel(page)
+  await panel.getByText('꺼짐').waitFor()
+  expect(await panel.getByRole('button', { name: '창·문서 접근 권한 확인' }).count()).toBe(0)
+  recordPast(app, [{ title: '어제', startedAt: daysAgo(1, 9), endedAt: daysAgo(1, 10) }])
+  await panel.getByLabel('시작일').fill(day(1))
+  await expect.poll(() => titles(panel)).toEqual(['어제'])
+
+  await press(panel, '선택한 기간 삭제')
+  await panel.getByLabel('종료일').press('Backspace')
+  await panel.getByText('관찰 시간 0분 0초 · 최근 0개 구간').waitFor()
+  expect(await panel.getByRole('button', { name: '삭제', exact: true }).isDisabled()).toBe(true)
+  await press(panel, '취소')
+  expect(await stored(page)).toEqual(['어제'])
+
+  // The next list is read before the deletion, and arrives after it.
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer
+    ipcMain.answer = async (...request) => {
+      const result = await answer.apply(ipcMain, request)
+      if (request[0] !== 'activity:list') return result
+      ipcMain.answer = answer
+      await new Promise(release => ipcMain.once('release', release))
+      return result
+    }
+  })
+  await panel.getByLabel('종료일').fill(day(0))
+  await expect.poll(() => app.run(({ ipcMain }) => ipcMain.listenerCount('release'))).toBe(1)
+  await press(panel, '활동 기록 전체 삭제')
+  await press(panel, '삭제')
+  await panel.getByRole('alert').waitFor({ state: 'detached' })
+  await app.run(({ ipcMain }) => ipcMain.emit('release'))
+  expect(await stored(page)).toEqual([])
+  await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  expect(await titles(panel)).toEqual([])
+})
+
+test('a browser pairs by the code, and its text is kept only from a permitted site', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await patiently(app)
+  const panel = await openActivityPanel(page)
+  await panel.getByLabel('세션 중 활동 기록').click()
+
+  await press(panel, '제외 목록')
+  await panel.getByLabel('사이트 · 하위 도메인 포함').fill('https://bank.example')
+  await press(panel, '제외 목록 저장')
+  await panel.getByRole('alert').waitFor()
+  await panel.getByLabel('사이트 · 하위 도메인 포함').fill(' Bank.example\n\nbank.example')
+  await press(panel, '제외 목록 저장')
+  const settings = () => page.evaluate(async () => (await orvanel.activity.state()).settings)
+  await expect.poll(settings).toMatchObject({ enabled: true, excludedSites: ['bank.example'] })
+
+  await press(panel, '브라우저 연결')
+  await press(panel, '연결 코드 만들기')
+  const code = await panel.getByLabel('일회용 코드').inputValue()
+  expect(await panel.getByLabel('사이트 · 하위 도메인 포함').inputValue()).toBe(
+    ' Bank.example\n\nbank.example',
+  )
+  expect(await panel.getByRole('alert').count()).toBe(0)
+
+  const { port } = await page.evaluate(() => orvanel.browser.status())
+  const tab = { title: '봄호 차례', url: 'https://docs.example.com/spring', text: '다시 피는 것들' }
+  using extension = await connectExtension(port!, tab)
+  await bringToFront(app, 'browser', '창 제목')
+  expect(await extension.pair('not the code')).toBe(false)
+  expect(await extension.pair(code)).toBe(true)
+  expect(await extension.pair(code)).toBe(false)
+  await panel.getByText('연결된 프로필 1개.').waitFor()
+
+  await startSession(page)
+  const entries = panel.getByRole('listitem').filter({ hasText: '봄호 차례' })
+  await press(entries.last(), '발췌 보기')
+  await panel.getByText('저장된 발췌가 없습니다.').waitFor()
+
+  await press(panel, '본문과 선택한 부분 발췌 허용')
+  await panel.getByLabel('본문 수집을 허용할 사이트').fill('https://docs.example.com')
+  await press(panel, '허용 사이트 저장')
+  await expect.poll(settings).toMatchObject({ contentOrigins: ['https://docs.example.com'] })
+  // The entry with the text is a new one, and a busy machine may begin others.
+  const rowWithText = () =>
+    page.evaluate(async () => {
+      const all = await orvanel.activity.list({ from: 0, to: Date.now() + 1 })
+      const excerpts = await Promise.all(all.map(({ id }) => orvanel.activity.content(id)))
+      return excerpts.findIndex(({ length }) => length > 0)
+    })
+  await expect.poll(rowWithText, soon).not.toBe(-1)
+  await press(panel, '수집 일시 중지')
+  await panel.getByText('일시 중지됨').waitFor()
+  await press(panel.getByRole('listitem').nth(await rowWithText()), '발췌 보기')
+  await panel.getByText('다시 피는 것들').waitFor()
+  expect(await panel.getByRole('button', { name: '발췌 숨기기' }).count()).toBe(1)
+
+  await press(panel, '브라우저 연결 해제')
+  await panel.getByText('연결된 프로필 0개.').waitFor()
+  expect(await panel.getByLabel('일회용 코드').count()).toBe(0)
+})
