@@ -85,9 +85,16 @@ test('a half-filled range deletes nothing, and a late read brings nothing back',
   const panel = await openActivityPanel(page)
   await panel.getByText('꺼짐').waitFor()
   expect(await panel.getByRole('button', { name: '창·문서 접근 권한 확인' }).count()).toBe(0)
-  recordPast(app, [{ title: '어제', startedAt: daysAgo(1, 9), endedAt: daysAgo(1, 10) }])
+  const excerpts = [{ body: '하나' }, { status: 'permission' as const }, { body: '둘' }, { body: '셋' }]
+  recordPast(app, [{ title: '어제', startedAt: daysAgo(1, 9), endedAt: daysAgo(1, 10), excerpts }])
   await panel.getByLabel('시작일').fill(day(1))
   await expect.poll(() => titles(panel)).toEqual(['어제'])
+
+  // An excerpt is compared only with a captured one just before it.
+  await press(panel, '발췌 보기')
+  await panel.getByText('본문 접근이 허용되지 않았습니다.').waitFor()
+  const changed = panel.locator('li section', { hasText: '이전 관찰과 다릅니다' })
+  expect(await changed.locator('pre').allInnerTexts()).toEqual(['셋'])
 
   await press(panel, '선택한 기간 삭제')
   await panel.getByLabel('종료일').press('Backspace')

@@ -47,5 +47,9 @@ export function useActivity() {
 
 async function readActivity(range: ActivityRange | null) {
   const state = await orvanel.activity.state()
-  return { state, entries: range ? await orvanel.activity.list(range) : [] }
+  if (!range) return { state, entries: [] }
+  const entries = await orvanel.activity.list(range)
+  // Deleting a day cuts an entry of the night before at midnight. The list still includes it, with no time in the day.
+  const { from } = range
+  return { state, entries: entries.filter(({ startedAt, endedAt }) => endedAt > from || startedAt >= from) }
 }

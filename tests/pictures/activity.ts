@@ -89,7 +89,7 @@ export const pictures: Record<string, Picture> = {
     }
     await button(page, '수집 일시 중지').click()
     await page.setViewportSize({ width: 560, height: 800 })
-    await scrollTo(page, '.activity-recording .activity-controls')
+    await scrollTo(page, '.activity-recording')
     return page
   },
 }

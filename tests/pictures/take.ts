@@ -4,14 +4,14 @@ import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { calendarServer } from '#local/calendar-server/calendar-server.ts'
-import { startCloud } from '#local/cloud/cloud.ts'
+import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { type Google, startGoogle } from '#local/google/google.ts'
 import { type App, startApp } from '../support/app.ts'
 import { signIn } from '../support/sign-in.ts'
 import { tempFolder } from '../support/temp-folder.ts'
 
 /** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
-export type Picture = (app: App, google: Google) => Promise<Page>
+export type Picture = (app: App, google: Google, cloud: Cloud) => Promise<Page>
 
 const wanted = process.argv.slice(2)
 const folder = join(import.meta.dirname, '../../pictures')
@@ -42,7 +42,7 @@ for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'tak
   try {
     if (signedIn) await signIn(app, cloud, 'jiwoo@example.com', '한지우')
     for (const [name, show] of chosen) {
-      const window = await show(app, google)
+      const window = await show(app, google, cloud)
       for (const scheme of ['light', 'dark']) await take(app, window, `${name}-${scheme}`)
     }
   } finally {
