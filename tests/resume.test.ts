@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
+import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
 import { livedInProfile } from './support/lived-in.ts'
-import { folderForFile } from './support/test-folder.ts'
+import { folderForTest } from './support/test-folder.ts'
 import { LONG_STORY, patiently, soon } from './support/time.ts'
 
 vi.setConfig({ testTimeout: LONG_STORY })
 
-const userData = folderForFile()
-
 test('a record is rewritten only from its latest log, and comes back from the trash', async () => {
+  const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 2, finished: 20, sessions: 20 })
   await using app = await startApp({ userData })
   const page = await patiently(app)
@@ -72,4 +72,25 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   }
   await expect.poll(offered, soon).toBe(0)
   expect(await stored()).toMatchObject({ status: 'discarded' })
+})
+
+test('an item opened from a long panel is in sight beside the board', async () => {
+  const userData = folderForTest()
+  await livedInProfile(userData, { vesks: 1, open: 10, finished: 1, sessions: 1 })
+  await using app = await startApp({ userData })
+  const page = await patiently(app)
+  await page.evaluate(async settings => {
+    const [vesk] = await orvanel.workspaces.list()
+    await orvanel.board.saveAppearance(vesk!.id, { ...settings, detail: 'side' })
+  }, DEFAULT_ROOM_APPEARANCE)
+  await app.restart()
+  const main = await patiently(app)
+  const panel = main.getByRole('region', { name: '최근 기록과 자료' })
+  await main.getByRole('button', { name: '베스크 0' }).click()
+  for (const name of ['최근 기록과 자료', '현재 작업·노트', '작업 8'])
+    await panel.getByRole('button', { name }).click()
+  const title = main.getByRole('textbox', { name: '제목' })
+  await expect
+    .poll(() => title.evaluate(field => field.getBoundingClientRect().bottom < innerHeight / 2))
+    .toBe(true)
 })

@@ -47,6 +47,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
     if (navigating) return
     const shown = dialog.current!
     const takes = entered.current ? isFocusLost() : !shown.contains(document.activeElement)
+    if (!entered.current) revealBesideBoard(shown)
     entered.current = true
     if (takes) shown.focus({ preventScroll: true })
   }, [navigating])
@@ -109,6 +110,12 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
       {children}
     </dialog>
   )
+}
+
+/** Beside the board, the dialog starts where the cards do, and the resume panel may have pushed those far down. */
+function revealBesideBoard(dialog: HTMLDialogElement): void {
+  const pushedDown = dialog.closest('.at-side') && dialog.getBoundingClientRect().top > innerHeight / 3
+  if (pushedDown) dialog.scrollIntoView({ block: 'start', behavior: 'instant' })
 }
 
 /** Where Escape means something else than closing. */
