@@ -1,3 +1,4 @@
+import { imageResource } from '#shared/images/picture-file.ts'
 import { cardKey, type VeskCard, type VeskCardKind } from '#shared/records/vesk-card.ts'
 import { compareCode } from './position-keys.ts'
 import type { VeskCardRow } from './vesk-card-repository.ts'
@@ -82,10 +83,6 @@ export function orderedSections<Section extends BoardSection>(
     return orderCards(board).flatMap(card => byId.get(card.refId ?? '') ?? [])
   })
 }
-
-/** Whether a file of a vesk is a picture, and so has a card. */
-export const imageResource = (resource: { kind: string; target: string }): boolean =>
-  resource.kind === 'file' && /\.(png|jpe?g|webp|gif)$/i.test(resource.target)
 
 /** The cards that a board has by itself, in the automatic order. */
 function candidates(input: BoardInput): VeskCard[] {

@@ -10,15 +10,16 @@ import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
 import { errorMessage } from '#shared/error-message.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
-import type {
-  AllocationEdit,
-  Segment,
-  Session,
-  SessionStatus,
-  StartResult,
-  TaskInterval,
-  TaskWorkEntry,
-  TrashedSession,
+import {
+  type AllocationEdit,
+  binnedAt,
+  type Segment,
+  type Session,
+  type SessionStatus,
+  type StartResult,
+  type TaskInterval,
+  type TaskWorkEntry,
+  type TrashedSession,
 } from '#shared/records/session.ts'
 import {
   type Here,
@@ -414,8 +415,5 @@ const owedEvent = (sessionId: string, before?: CalendarSyncState | null): Calend
   logDirty: false,
   deleteOwed: false,
 })
-
-const binnedAt = ({ discardedAt, stoppedAt, startedAt }: Session): string =>
-  discardedAt ?? stoppedAt ?? startedAt
 
 const sameJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)

@@ -3,6 +3,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { hiddenFields } from '../view/vocabulary.ts'
 import { useBoard, useBoardState } from './board-context.ts'
+import { usePictureActions } from './pictures/picture-context.ts'
 
 /** What can be put on the board. */
 export function AddMenu() {
@@ -26,6 +27,7 @@ export function AddMenu() {
 
 function Choices({ close }: { close: () => void }) {
   const { model, workspace } = useBoard()
+  const { addImage } = usePictureActions()
   const here = ({ config }: { config: { where: string } }) =>
     config.where === 'all' || config.where === workspace.id
   const taskViews = useBoardState(model, state => state.taskViews).filter(here)
@@ -43,6 +45,9 @@ function Choices({ close }: { close: () => void }) {
       )}
       <MenuItem close={close} onSelect={() => model.composer.open('note')}>
         {t('common.note')}
+      </MenuItem>
+      <MenuItem close={close} onSelect={addImage}>
+        {t('veskBoard.imageFromFile')}
       </MenuItem>
       <Menu submenu label={t('veskBoard.attachView')} disabled={views.length === 0}>
         {closeViews =>

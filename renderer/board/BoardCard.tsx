@@ -7,6 +7,7 @@ import { useBoard, useBoardState } from './board-context.ts'
 import type { BoardModel, BoardState } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { CardContent } from './CardContent.tsx'
+import { usePictureActions } from './pictures/picture-context.ts'
 
 interface BoardCardProps {
   card: VeskCard
@@ -98,6 +99,8 @@ function CardMenu({ card, first, last, close }: CardMenuProps) {
   const { key, kind, refId } = card
   const folded = useBoardState(model, state => state.folded.has(key))
   const section = useBoardState(model, ({ sections }) => byId(sections, refId))
+  const image = useBoardState(model, ({ images }) => byId(images, refId))
+  const pictures = usePictureActions()
   const item = (label: ReactNode, onSelect: () => void, disabled = false, className = '') => (
     <MenuItem close={close} onSelect={onSelect} disabled={disabled} className={className}>
       {label}
@@ -119,6 +122,13 @@ function CardMenu({ card, first, last, close }: CardMenuProps) {
       {(kind === 'task_view' || kind === 'note_view') &&
         item(t('veskBoard.detachView'), () => model.detach(card))}
       {kind === 'file' && item(t('veskBoard.detachImage'), () => model.detach(card))}
+      {kind === 'image' && image && (
+        <>
+          {item(t('veskBoard.preview'), () => pictures.openPreview(image.id))}
+          {item(t('images.saveOriginal'), () => pictures.saveImage(image.id))}
+          {item(t('veskBoard.moveToTrash'), () => pictures.binImage(image.id), false, 'late')}
+        </>
+      )}
       {kind === 'note' && item(t('veskBoard.moveToTrash'), () => model.binNote(refId!), false, 'late')}
     </>
   )

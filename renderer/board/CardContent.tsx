@@ -2,8 +2,8 @@ import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { ItemsPage } from '../items/ItemsPage.tsx'
 import { useBoard, useBoardScene, useBoardState } from './board-context.ts'
 import { byId } from './by-id.ts'
-import { ImageCard } from './ImageCard.tsx'
 import { NoteCard } from './NoteCard.tsx'
+import { CloudPictureCard, FilePictureCard } from './pictures/PictureCards.tsx'
 import { TaskList } from './TaskList.tsx'
 
 interface CardContentProps {
@@ -14,15 +14,11 @@ interface CardContentProps {
 
 /** What a card holds. Nothing while the board hasn't read it. */
 export function CardContent({ card, openItemId, editing }: CardContentProps) {
-  const { workspace } = useBoard()
   const { kind, refId } = card
   if (kind === 'tasks' || kind === 'section') return <TaskList {...{ card, openItemId, editing }} />
   if (kind === 'note') return <NoteCard id={refId!} editing={editing} />
-  if (kind === 'image') return <PictureName id={refId!} />
-  if (kind === 'file') {
-    const resource = workspace.resources.find(({ id }) => id === refId)
-    return resource && <ImageCard workspaceId={workspace.id} resource={resource} />
-  }
+  if (kind === 'image') return <CloudPictureCard id={refId!} />
+  if (kind === 'file') return <FilePictureCard id={refId!} />
   return <ViewCard kind={kind} id={refId!} />
 }
 
@@ -57,11 +53,4 @@ function ViewCard({ kind, id }: { kind: 'task_view' | 'note_view'; id: string })
       />
     </>
   )
-}
-
-/** Stands for an uploaded picture as long as none can be shown. */
-function PictureName({ id }: { id: string }) {
-  const { model } = useBoard()
-  const image = useBoardState(model, state => byId(state.images, id))
-  return image && <p className="cut">{image.name}</p>
 }

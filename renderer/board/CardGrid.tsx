@@ -1,6 +1,7 @@
 import { type DragEvent, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import type { VeskCard } from '#shared/records/vesk-card.ts'
+import { UploadCard } from '../images/UploadCard.tsx'
 import { useNavigation } from '../navigation/navigation.ts'
 import type { RevealImage } from '../navigation/requests.ts'
 import { BoardCard } from './BoardCard.tsx'
@@ -9,6 +10,7 @@ import type { BoardState } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { ComposerFields } from './ComposerFields.tsx'
 import { ADDING } from './composer.ts'
+import { isUploadCard, uploadCardKey, usePictureActions, useUploads } from './pictures/picture-context.ts'
 import { useInPlaceFocus, useMovedFocus, useReveal } from './use-card-focus.ts'
 import { useMasonry } from './use-masonry.ts'
 
@@ -36,19 +38,23 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
   const taskViews = useBoardState(model, state => state.taskViews)
   const tagged = useBoardState(model, state => (tagIds ? state.items : null))
   const held = useBoardState(model, state => state.held)
+  const images = useBoardState(model, state => (tagIds ? state.images : null))
+  const uploads = useUploads()
+  const { queue } = usePictureActions()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a filter asks what the items carry
   const shown = useMemo(
     () => (tagIds ? cards.filter(card => hasTag(card, tagIds, model.state)) : cards),
-    [model, cards, tagIds, tagged, held],
+    [model, cards, tagIds, tagged, images, held],
   )
   const count = useGrowing(cards.length, onComplete)
   const entries = useMemo(() => {
     const wide = ({ kind, refId }: VeskCard) =>
       kind === 'task_view' && (byId(taskViews, refId)?.config.layout ?? 'list') !== 'list'
     const drawn = shown.slice(0, count).map(card => ({ key: card.key, wide: wide(card) }))
-    return adding ? [...drawn, { key: ADDING, wide: false }] : drawn
-  }, [shown, count, taskViews, adding])
+    const last = [...(adding ? [ADDING] : []), ...uploads.map(uploadCardKey)]
+    return [...drawn, ...last.map(key => ({ key, wide: false }))]
+  }, [shown, count, taskViews, adding, uploads])
   const { grid, height, placement } = useMasonry(entries)
 
   useReveal(grid, revealImage, count)
@@ -59,7 +65,8 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     const card = (drag.target as Element).closest<HTMLElement>('[data-card]')
     const { dragged } = model.state
     const key = card?.dataset.card
-    return dragged && card && key && key !== dragged && key !== ADDING ? { card, key } : null
+    const takesDrop = key && key !== dragged && key !== ADDING && !isUploadCard(key)
+    return dragged && card && takesDrop ? { card, key } : null
   }
   function onDragOver(drag: DragEvent) {
     const target = over(drag)
@@ -108,6 +115,15 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
           </section>
         </div>
       )}
+      {uploads.map(entry => (
+        <div key={entry.key} data-card={uploadCardKey(entry)} style={placement(uploadCardKey(entry))}>
+          <section className="sheet room-sheet card is-upload">
+            <div className="card-in" data-content>
+              <UploadCard entry={entry} queue={queue} />
+            </div>
+          </section>
+        </div>
+      ))}
     </div>
   )
 }

@@ -1,31 +1,22 @@
 import { firstPlainLine } from '#shared/body/plain-text.ts'
-import { shareTag } from '#shared/records/tag-ids.ts'
 import { BodyView } from '../body/BodyView.tsx'
 import { useBoard, useBoardState } from './board-context.ts'
 import { byId } from './by-id.ts'
 import { InPlaceEditor } from './InPlaceEditor.tsx'
+import { TagChips } from './TagChips.tsx'
 
 /** A note to read; a click opens it for writing. */
 export function NoteCard({ id, editing }: { id: string; editing: boolean }) {
-  const { model, look } = useBoard()
+  const { model } = useBoard()
   const note = useBoardState(model, state => byId(state.items, id))
   if (!note) return null
   if (editing) return <InPlaceEditor />
 
   const { title, body, bodyDoc = null } = note
-  const tags = look.tags.filter(({ ids }) => shareTag(ids, note.tagIds))
   const open = () => model.openCard(id)
   return (
     <>
-      {tags.length > 0 && (
-        <div className="tags">
-          {tags.map(({ key, name }) => (
-            <span key={key} className="tag">
-              {name}
-            </span>
-          ))}
-        </div>
-      )}
+      <TagChips tagIds={note.tagIds} />
       {title && (
         <h2>
           <button type="button" onClick={open}>

@@ -25,6 +25,7 @@ import { BoardModel, type KnownBoard } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { CardGrid } from './CardGrid.tsx'
 import { PlacementChoice } from './PlacementChoice.tsx'
+import { BoardPictures } from './pictures/BoardPictures.tsx'
 import { useBodyScroll } from './use-body-scroll.ts'
 import './board.css'
 
@@ -223,30 +224,32 @@ export function VeskBoard(props: VeskBoardProps) {
       <BoardSceneContext value={{ workspaces, itemRev, openItemId, editor }}>
         <div className={`board ${isPage ? 'is-page' : ''}`} ref={root}>
           <UnsavedInput model={model} />
-          <BoardNotices view={view}>
-            <CatalogNotice catalog={catalog} />
-          </BoardNotices>
-          <BoardTools view={view} tag={tag} inert={!catalog.ready} />
-          <div className="board-stage">
-            {openItemId && !editedHere && (
-              <div className={`board-over at-${placement}`}>
-                <BoardDetail
-                  modal={placement === 'modal'}
-                  label={t('veskBoard.cardDetails')}
-                  opener={model.opener}
-                  onClose={props.onCloseItem}
-                >
-                  {editor}
-                </BoardDetail>
-              </div>
-            )}
-            <CardGrid
-              hidden={!catalog.ready}
-              openItemId={openItemId}
-              revealImage={props.revealImage}
-              onComplete={setComplete}
-            />
-          </div>
+          <BoardPictures canUpload={props.canUploadImages} onLeaveReady={props.onImageLeaveReady}>
+            <BoardNotices view={view}>
+              <CatalogNotice catalog={catalog} />
+            </BoardNotices>
+            <BoardTools view={view} tag={tag} inert={!catalog.ready} />
+            <div className="board-stage">
+              {openItemId && !editedHere && (
+                <div className={`board-over at-${placement}`}>
+                  <BoardDetail
+                    modal={placement === 'modal'}
+                    label={t('veskBoard.cardDetails')}
+                    opener={model.opener}
+                    onClose={props.onCloseItem}
+                  >
+                    {editor}
+                  </BoardDetail>
+                </div>
+              )}
+              <CardGrid
+                hidden={!catalog.ready}
+                openItemId={openItemId}
+                revealImage={props.revealImage}
+                onComplete={setComplete}
+              />
+            </div>
+          </BoardPictures>
         </div>
       </BoardSceneContext>
     </BoardContext>

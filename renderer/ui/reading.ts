@@ -45,12 +45,14 @@ export interface ReadTriggers {
 /** Calls `listener` on each of the triggers. Returns the function that unsubscribes. */
 export function followChanges({ tables = [], onFocus }: ReadTriggers, listener: () => unknown): () => void {
   const notify = () => void listener()
-  const unsubscribe = orvanel.data.onChanged(change => {
-    if (tables.some(table => change.tables.includes(table))) notify()
-  })
+  // Each of a board's hundreds of pictures is a read without tables.
+  const unsubscribe =
+    tables.length > 0
+      ? orvanel.data.onChanged(change => tables.some(table => change.tables.includes(table)) && notify())
+      : undefined
   if (onFocus) window.addEventListener('focus', notify)
   return () => {
-    unsubscribe()
+    unsubscribe?.()
     if (onFocus) window.removeEventListener('focus', notify)
   }
 }

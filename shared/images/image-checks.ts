@@ -60,12 +60,18 @@ export function readImage(raw: unknown, expected: string): Image {
   return { id, workspaceId, storageAttempt, name, mime, width, height, bytes, ...stamps, tagIds: [] }
 }
 
+/** The message key for a size that is too large to decode, or null. */
+export function sizeProblem({ width, height }: { width: number; height: number }) {
+  if (!isImageSide(width) || !isImageSide(height)) return 'images.dimensions'
+  return width * height > IMAGE_MAX_PIXELS ? 'images.pixels' : null
+}
+
 /** Ids of pictures and vesks become parts of paths, so only lower-case UUIDs pass. */
 export const isImageId = (value: unknown): value is string => isUuid(value) && value === value.toLowerCase()
 
 export const isImageMime = (value: unknown): value is ImageMime => TYPES.includes(value as ImageMime)
 
-export const isImageSide = (value: unknown): value is number => isCountUpTo(value, MAX_SIDE)
+const isImageSide = (value: unknown): value is number => isCountUpTo(value, MAX_SIDE)
 
 export const fitsVariant = (length: unknown, variant: ImageVariant): length is number =>
   isCountUpTo(length, IMAGE_BYTE_LIMITS[variant])

@@ -1,5 +1,5 @@
 import { t } from '../language/translate.ts'
-import { IMAGE_MAX_PIXELS, isImageSide } from './image-checks.ts'
+import { sizeProblem } from './image-checks.ts'
 import { ascii, u16be, u16le, u24le, u32be } from './read-bytes.ts'
 
 export interface ImageSize {
@@ -17,9 +17,9 @@ export function readImageSize(bytes: Uint8Array, mime: string): ImageSize | null
 }
 
 /** Throws, in the UI language, for a picture that is too large to decode. */
-export function checkSize({ width, height }: ImageSize): void {
-  if (!isImageSide(width) || !isImageSide(height)) throw new Error(t('images.dimensions'))
-  if (width * height > IMAGE_MAX_PIXELS) throw new Error(t('images.pixels'))
+export function checkSize(size: ImageSize): void {
+  const problem = sizeProblem(size)
+  if (problem) throw new Error(t(problem))
 }
 
 const READERS = new Map([

@@ -172,8 +172,6 @@ export const en = {
   'app.finishOrCancelTheGoogleCalendarConnection': 'Finish or cancel the Google Calendar connection.',
   'app.finishTheCurrentOperationThenReopen': 'Finish the current operation, then reopen.',
   'app.noCalendarPage': 'There is no calendar page yet. Dates and planned blocks are shown with their tasks.',
-  'app.noTrashPage':
-    'There is no page for the trash yet. Deleted things are kept for 30 days, but for now only Undo, right after deleting, brings them back.',
   'app.openingOrvanel': 'Opening Orvanel…',
   'app.priority': 'priority',
   'app.sidebarWidth': 'Sidebar width',

@@ -78,3 +78,7 @@ export function elapsedMs(session: Pick<Session, 'startedAt' | 'stoppedAt'>, now
   const end = session.stoppedAt ? Date.parse(session.stoppedAt) : now
   return Math.max(0, end - Date.parse(session.startedAt))
 }
+
+/** When a discarded session went to the trash. Older rows have no time of their own for that. */
+export const binnedAt = ({ discardedAt, stoppedAt, startedAt }: Session): string =>
+  discardedAt ?? stoppedAt ?? startedAt

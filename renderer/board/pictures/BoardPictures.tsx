@@ -1,0 +1,113 @@
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { TYPES } from '#shared/images/image-checks.ts'
+import { t } from '#shared/language/translate.ts'
+import { isRunning } from '../../images/upload-queue.ts'
+import { useImageUploads } from '../../images/use-image-uploads.tsx'
+import type { RegisterImageLeave } from '../../navigation/checks.ts'
+import { useNavigation } from '../../navigation/navigation.ts'
+import { useLeaveCheck } from '../../navigation/use-leave-check.ts'
+import { Notice } from '../../ui/Notice.tsx'
+import { useLatest } from '../../ui/use-latest.ts'
+import { useBoard, useBoardState } from '../board-context.ts'
+import { PicturePreview } from './PicturePreview.tsx'
+import { type PictureActions, PictureActionsContext, UploadsContext } from './picture-context.ts'
+import { useFileDrop, usePastedImages } from './use-file-intake.ts'
+import './pictures.css'
+
+interface BoardPicturesProps {
+  canUpload: boolean
+  onLeaveReady: RegisterImageLeave
+  /** The rest of the board. It isn't rendered again when an upload changes. */
+  children: ReactNode
+}
+
+/** How pictures come onto the board, their uploads and their preview. */
+export function BoardPictures({ canUpload, onLeaveReady, children }: BoardPicturesProps) {
+  const { model, workspace, deleted } = useBoard()
+  const { queue, entries, checkLeave, cancelLeave, dialog } = useImageUploads(workspace.id, () =>
+    model.load(),
+  )
+  const chooser = useRef<HTMLInputElement>(null)
+  const [notice, setNotice] = useState<string | null>(null)
+
+  function receiveFiles(files: File[], clipboard = false) {
+    if (deleted) return
+    if (canUpload) setNotice(queue.add(files, clipboard) ? t('images.maxBatch') : null)
+    else setNotice(t('images.login'))
+  }
+  const dropping = useFileDrop(chooser, receiveFiles)
+  usePastedImages(files => receiveFiles(files, true))
+
+  const images = useBoardState(model, state => state.images)
+  useEffect(() => {
+    if (entries.length > 0) queue.reconcile(new Set(images.map(({ id }) => id)))
+  }, [queue, entries, images])
+
+  useEffect(
+    () =>
+      onLeaveReady(
+        kind => (kind === 'export' ? !queue.snapshot().some(isRunning) : checkLeave(kind)),
+        cancelLeave,
+      ),
+    [onLeaveReady, queue, checkLeave, cancelLeave],
+  )
+  useLeaveCheck(async () => ((await checkLeave('profile')) ? null : t('images.wait')))
+
+  // The preview is part of the route, and so a step of the history.
+  const navigation = useNavigation()
+  const previewId = navigation?.visit.route.imageId ?? null
+  const latest = useLatest({ navigation, previewId, canUpload })
+
+  const actions = useMemo<PictureActions>(() => {
+    const setPreview = async (imageId: string | null) => {
+      if (model.pictureGuard.current())
+        await latest.current.navigation?.navigate({ imageId, openItemId: null }, true)
+    }
+    return {
+      queue,
+      // The navigation asks the open item whether it can be left.
+      openPreview: setPreview,
+      closePreview: () => setPreview(null),
+      async addImage() {
+        if (!(await model.ready())) return
+        if (latest.current.canUpload) chooser.current?.click()
+        else setNotice(t('images.login'))
+      },
+      saveImage: id => orvanel.images.saveOriginal(id).catch(failure => model.fail(failure)),
+      async binImage(id) {
+        if (!(await model.ready())) return
+        await model.enqueue(async () => {
+          await orvanel.images.bin(id)
+          if (latest.current.previewId === id) await setPreview(null)
+          await model.load()
+        })
+      },
+    }
+  }, [model, queue, latest])
+
+  return (
+    <PictureActionsContext value={actions}>
+      <input
+        ref={chooser}
+        type="file"
+        accept={TYPES.join(',')}
+        multiple
+        hidden
+        onChange={({ target }) => {
+          receiveFiles([...(target.files ?? [])])
+          // Otherwise choosing the same file again would be no change.
+          target.value = ''
+        }}
+      />
+      {dropping && !deleted && (
+        <div className="drop-here">
+          <p className="sheet">{t('images.dropHere')}</p>
+        </div>
+      )}
+      <div className="board-notices">{notice && <Notice>{notice}</Notice>}</div>
+      <UploadsContext value={entries}>{children}</UploadsContext>
+      {previewId && <PicturePreview key={previewId} id={previewId} />}
+      {dialog}
+    </PictureActionsContext>
+  )
+}

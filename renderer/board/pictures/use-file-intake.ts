@@ -1,0 +1,58 @@
+import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
+import { isImagePasteTarget } from '../../images/paste-target.ts'
+
+/** Takes files that are dropped on the board, or on the empty room below it. True while some are dragged over it. */
+export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: File[]) => void): boolean {
+  const [over, setOver] = useState(false)
+  const receive = useEffectEvent(onFiles)
+
+  useEffect(() => {
+    const area = inside.current!.closest<HTMLElement>('.vesk-body')!
+    const listening = new AbortController()
+    const on = (type: `drag${'enter' | 'leave' | 'over'}` | 'drop', handle: (data: DataTransfer) => void) => {
+      const listener = (drag: DragEvent) => {
+        if (!drag.dataTransfer?.types.includes('Files')) return
+        drag.preventDefault()
+        drag.stopPropagation()
+        handle(drag.dataTransfer)
+      }
+      area.addEventListener(type, listener, { signal: listening.signal })
+    }
+    // Every element on the way is entered and left; the board is left when the two counts are even.
+    let depth = 0
+    const setDepth = (next: number) => {
+      depth = Math.max(0, next)
+      setOver(depth > 0)
+    }
+    on('dragenter', () => setDepth(depth + 1))
+    on('dragleave', () => setDepth(depth - 1))
+    on('dragover', data => {
+      data.dropEffect = 'copy'
+    })
+    on('drop', data => {
+      setDepth(0)
+      receive([...data.files])
+    })
+    // An element removed under the drag is never left. The pointer only moves again when the drag has ended.
+    area.addEventListener('pointermove', () => depth > 0 && setDepth(0), { signal: listening.signal })
+    return () => listening.abort()
+  }, [inside])
+  return over
+}
+
+/** Takes pictures that are pasted anywhere in the window, unless a text field or a dialog is in use. */
+export function usePastedImages(onFiles: (files: File[]) => void): void {
+  const receive = useEffectEvent(onFiles)
+  useEffect(() => {
+    function onPaste(paste: ClipboardEvent) {
+      const typing = isImagePasteTarget(paste.target) || isImagePasteTarget(document.activeElement)
+      if (paste.defaultPrevented || typing || document.querySelector('dialog[open]')) return
+      const files = [...(paste.clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'))
+      if (files.length === 0) return
+      paste.preventDefault()
+      receive(files)
+    }
+    window.addEventListener('paste', onPaste)
+    return () => window.removeEventListener('paste', onPaste)
+  }, [])
+}

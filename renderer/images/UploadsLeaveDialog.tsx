@@ -1,0 +1,36 @@
+import { createPortal } from 'react-dom'
+import { t } from '#shared/language/translate.ts'
+import { Dialog } from '../ui/Dialog.tsx'
+import type { UploadEntry } from './upload-queue.ts'
+import './images.css'
+
+export type LeaveKind = 'vesk' | 'profile'
+
+interface UploadsLeaveDialogProps {
+  kind: LeaveKind
+  entries: readonly UploadEntry[]
+  onWait: () => void
+  onStop: () => void
+}
+
+/** Asks whether to wait for unfinished uploads. It is mounted outside the page, which is inert while it is left. */
+export function UploadsLeaveDialog({ kind, entries, onWait, onStop }: UploadsLeaveDialogProps) {
+  const title = t('images.leaveTitle', { count: entries.length })
+  return createPortal(
+    <Dialog label={title} className="uploads-leave" onClose={onWait}>
+      <h2>{title}</h2>
+      <p>{t(kind === 'vesk' ? 'images.leaveVesk' : 'images.leaveProfile')}</p>
+      {entries.some(entry => entry.clipboard) && <p>{t('images.clipboardWarning')}</p>}
+      <footer>
+        {/* First, so that it gets the focus. */}
+        <button type="button" className="btn l main" onClick={onWait}>
+          {t('images.wait')}
+        </button>
+        <button type="button" className="btn l late" onClick={onStop}>
+          {t('images.stopUploading')}
+        </button>
+      </footer>
+    </Dialog>,
+    document.body,
+  )
+}

@@ -1,0 +1,50 @@
+// A worker: decodes the picture that it is sent, upright, and answers its display copy and thumbnail.
+import { fitsVariant, sizeProblem } from '#shared/images/image-checks.ts'
+import type { PreparedImage } from '#shared/records/image-store.ts'
+
+/** A problem is a message key: the worker doesn't know the UI language. */
+export type CopiesAnswer =
+  | Pick<PreparedImage, 'width' | 'height' | 'display' | 'thumb'>
+  | { problem: `images.${'decodeFailed' | 'dimensions' | 'pixels' | 'copySize'}` }
+
+const LONG_EDGE = { display: 2560, thumb: 1024 }
+/** The second is tried when the first gives too many bytes. */
+const QUALITIES = [0.85, 0.7]
+
+self.onmessage = async ({ data }: MessageEvent<Blob>) => {
+  self.postMessage(await copiesOf(data).catch((): CopiesAnswer => ({ problem: 'images.decodeFailed' })))
+}
+
+async function copiesOf(file: Blob): Promise<CopiesAnswer> {
+  const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
+  try {
+    const problem = sizeProblem(bitmap)
+    if (problem) return { problem }
+    const display = await copyOf(bitmap, 'display')
+    const thumb = display && (await copyOf(bitmap, 'thumb'))
+    if (!display || !thumb) return { problem: 'images.copySize' }
+    return { width: bitmap.width, height: bitmap.height, display, thumb }
+  } finally {
+    bitmap.close()
+  }
+}
+
+/** Null when the copy doesn't fit its byte limit. */
+async function copyOf(bitmap: ImageBitmap, variant: keyof typeof LONG_EDGE): Promise<Uint8Array | null> {
+  const scale = Math.min(1, LONG_EDGE[variant] / Math.max(bitmap.width, bitmap.height))
+  const scaled = (side: number) => Math.max(1, Math.round(side * scale))
+  const canvas = new OffscreenCanvas(scaled(bitmap.width), scaled(bitmap.height))
+  // Drawn in software: the pixels are read back at once, and the GPU stays free for the window.
+  const context = canvas.getContext('2d', { willReadFrequently: true })
+  if (!context) throw new Error('No 2D context')
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+
+  for (const quality of QUALITIES) {
+    const copy = await canvas.convertToBlob({ type: 'image/webp', quality })
+    if (copy.type === 'image/webp' && fitsVariant(copy.size, variant)) {
+      return new Uint8Array(await copy.arrayBuffer())
+    }
+  }
+  return null
+}

@@ -1,0 +1,190 @@
+import { storedBytes } from '#shared/images/image-checks.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Image } from '#shared/records/image.ts'
+import type { ImageUploadResult, PreparedImage } from '#shared/records/image-store.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import { failureText, stripIpcError } from '../ui/ipc-error.ts'
+import { logFailure } from '../ui/log.ts'
+import { Store } from '../ui/store.ts'
+import { formatImageBytes } from './image-bytes.ts'
+import { imageName } from './image-name.ts'
+import { prepareImage } from './prepare-image.ts'
+
+const MAX_BATCH = 20
+const MAX_RUNNING = 2
+
+export interface UploadEntry {
+  key: string
+  name: string
+  clipboard: boolean
+  state: 'queued' | 'preparing' | 'uploading' | 'failed' | 'pending-sync'
+  /** Ready to show. */
+  error?: string
+  /** Both are dropped once the main process has answered: it keeps the bytes for a retry. */
+  file?: File
+  prepared?: PreparedImage
+  retryToken?: string
+  /** The stored picture of a `pending-sync` entry. */
+  imageId?: string
+  width?: number
+  height?: number
+}
+
+export type UploadClient = Pick<OrvanelApi['images'], 'add' | 'retry' | 'discard' | 'usage'>
+
+export const isRunning = ({ state }: UploadEntry): boolean => state === 'preparing' || state === 'uploading'
+
+export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' || state === 'pending-sync'
+
+/**
+ * The pictures on their way to one vesk: prepares and sends two at a time, and keeps those that fail until the user
+ * retries or removes them. Entries change in place; every change makes a new list.
+ */
+export class ImageUploadQueue {
+  readonly #workspaceId: string
+  readonly #client: UploadClient
+  readonly #completed: (image: Image) => void
+  readonly #prepare: typeof prepareImage
+  readonly #online: () => boolean
+  readonly #entries = new Store<readonly UploadEntry[]>([])
+  /** Runs that were under way at a `stop` still count. */
+  #running = 0
+
+  readonly snapshot = this.#entries.get
+  readonly subscribe = this.#entries.subscribe
+
+  constructor(
+    workspaceId: string,
+    client: UploadClient,
+    completed: (image: Image) => void,
+    prepare = prepareImage,
+    online = () => navigator.onLine,
+  ) {
+    this.#workspaceId = workspaceId
+    this.#client = client
+    this.#completed = completed
+    this.#prepare = prepare
+    this.#online = online
+  }
+
+  /** Takes the first twenty files. True when there were more. */
+  add(files: readonly File[], clipboard = false): boolean {
+    const added = files.slice(0, MAX_BATCH).map((file): UploadEntry => {
+      const name = imageName(file, new Date(), clipboard)
+      return { key: crypto.randomUUID(), name, clipboard, file, state: 'queued' }
+    })
+    this.#entries.set([...this.snapshot(), ...added])
+    this.#startWork()
+    return files.length > MAX_BATCH
+  }
+
+  retry(key: string): void {
+    const entry = this.#find(key)
+    if (!entry || !canRetry(entry)) return
+    this.#change(entry, { state: 'queued', error: undefined })
+    this.#startWork()
+  }
+
+  remove(key: string): void {
+    const entry = this.#find(key)
+    if (!entry || isRunning(entry)) return
+    this.#discard(entry.retryToken)
+    this.#drop(entry)
+  }
+
+  /** Removes the `pending-sync` entries whose pictures have arrived by sync. */
+  reconcile(ids: ReadonlySet<string>): void {
+    for (const { key, state, imageId } of this.snapshot()) {
+      if (state === 'pending-sync' && imageId && ids.has(imageId)) this.remove(key)
+    }
+  }
+
+  /** Empties the queue. What has been handed to the main process goes on there. */
+  stop(): void {
+    for (const entry of this.snapshot()) {
+      this.#discard(entry.retryToken)
+      Object.assign(entry, WITHOUT_BYTES)
+    }
+    this.#entries.set([])
+  }
+
+  #startWork(): void {
+    while (this.#running < MAX_RUNNING) {
+      const entry = this.snapshot().find(({ state }) => state === 'queued')
+      if (!entry) return
+      this.#running++
+      this.#change(entry, { state: 'preparing' })
+      this.#run(entry)
+        .catch(failure => this.#change(entry, { state: 'failed', error: failureText(failure) }))
+        .finally(() => {
+          this.#running--
+          this.#startWork()
+        })
+    }
+  }
+
+  async #run(entry: UploadEntry): Promise<void> {
+    if (!this.#online()) throw new Error(t('images.offline'))
+    const answer = await this.#send(entry)
+    if (!answer) return
+    if (!this.#holds(entry)) {
+      if (answer.state !== 'ready') this.#discard(answer.retryToken)
+    } else if (answer.state === 'ready') {
+      this.#drop(entry)
+      this.#completed(answer.image)
+    } else {
+      const { state, retryToken, error } = answer
+      const imageId = answer.state === 'pending-sync' ? answer.image.id : undefined
+      this.#change(entry, { ...WITHOUT_BYTES, state, retryToken, imageId, error: stripIpcError(error) })
+    }
+  }
+
+  /** Null when the queue was stopped before the picture could be sent. */
+  async #send(entry: UploadEntry): Promise<ImageUploadResult | null> {
+    if (entry.retryToken) {
+      this.#change(entry, { state: 'uploading' })
+      return this.#client.retry(entry.retryToken)
+    }
+    const image = entry.prepared ?? (await this.#prepare(entry.file!, new Date(), entry.clipboard))
+    if (!this.#holds(entry)) return null
+    this.#change(entry, { prepared: image, width: image.width, height: image.height })
+    await this.#checkSpace(storedBytes(image))
+    if (!this.#holds(entry)) return null
+    this.#change(entry, { state: 'uploading' })
+    return this.#client.add({ workspaceId: this.#workspaceId, image })
+  }
+
+  /** Saves sending what can't be stored. Without an answer the upload goes ahead: the server checks as well. */
+  async #checkSpace(required: number): Promise<void> {
+    const usage = await this.#client.usage().catch(() => null)
+    const available = usage ? Math.max(0, usage.quota - usage.used - usage.reserved) : required
+    if (required <= available) return
+    throw new Error(
+      t('images.quota', { required: formatImageBytes(required), available: formatImageBytes(available) }),
+    )
+  }
+
+  #discard(retryToken: string | undefined): void {
+    if (retryToken) this.#client.discard(retryToken).catch(logFailure('discarding an upload'))
+  }
+
+  #change(entry: UploadEntry, changes: Partial<UploadEntry>): void {
+    if (!this.#holds(entry)) return
+    Object.assign(entry, changes)
+    this.#entries.set([...this.snapshot()])
+  }
+
+  #drop(entry: UploadEntry): void {
+    this.#entries.set(this.snapshot().filter(other => other !== entry))
+  }
+
+  #holds(entry: UploadEntry): boolean {
+    return this.snapshot().includes(entry)
+  }
+
+  #find(key: string): UploadEntry | undefined {
+    return this.snapshot().find(entry => entry.key === key)
+  }
+}
+
+const WITHOUT_BYTES = { file: undefined, prepared: undefined }

@@ -1,0 +1,92 @@
+import { type ReactNode, useMemo } from 'react'
+import { plainBody } from '#shared/body/plain-text.ts'
+import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import { CloudImage } from '../images/CloudImage.tsx'
+import { ConfirmButton } from '../ui/ConfirmButton.tsx'
+import { Fold } from '../ui/Fold.tsx'
+import type { TrashRow } from './read-trash.ts'
+import { daysLeft, deletedLabel, remaining, sessionTimes } from './trash-labels.ts'
+
+interface TrashEntryProps {
+  row: TrashRow
+  /** Of the row's vesk, if that still lives. */
+  veskName: string | undefined
+  now: number
+  /** Shown under a picture while its new vesk is chosen. */
+  chooser: ReactNode
+  onRestore: () => void
+  onPurge: () => void
+}
+
+/** One line of the trash: what it is, where it was, how long it stays, and what can be done. */
+export function TrashEntry({ row, veskName, now, chooser, onRestore, onPurge }: TrashEntryProps) {
+  const waiting = row.kind === 'image' && row.record.pendingPurge
+  return (
+    <li>
+      <div className="kind">
+        {kindLabel(row)}
+        {row.kind === 'image' && <CloudImage image={row.record} />}
+      </div>
+      <div className="what">
+        <Description row={row} veskName={veskName} />
+        {chooser}
+      </div>
+      <span className={`fact ${daysLeft(row.purgeAt, now) > 0 ? '' : 'late'}`}>
+        {waiting ? t('images.pendingPurge') : remaining(row.purgeAt, now)}
+      </span>
+      <div className="do">
+        <button type="button" className="btn bare restore" onClick={onRestore}>
+          {t('trashView.restore')}
+        </button>
+        <ConfirmButton
+          className="btn bare late purge"
+          label={t('trashView.purge')}
+          armedLabel={t('trashView.confirmPurge')}
+          onConfirm={onPurge}
+        />
+      </div>
+    </li>
+  )
+}
+
+function kindLabel({ kind, record }: TrashRow): string {
+  if (kind === 'item') return t(record.kind === 'note' ? 'common.note' : 'common.task')
+  return t(kind === 'session' ? 'trashView.session' : 'images.title')
+}
+
+function Description({ row: { kind, record, binned }, veskName }: Pick<TrashEntryProps, 'row' | 'veskName'>) {
+  if (kind === 'session') {
+    return (
+      <>
+        <p className="name">{record.workspaceName}</p>
+        <p className="sum">{sessionTimes(record)}</p>
+        <p className="log">{record.log || t('resumePanel.noLogWasWritten')}</p>
+      </>
+    )
+  }
+  const vesk = veskName ?? t(kind === 'item' ? 'common.noVesk' : 'images.deletedVesk')
+  const facts = <p className="sum">{`${vesk} · ${deletedLabel(binned)}`}</p>
+  if (kind === 'item') return <ItemRow item={record} facts={facts} />
+  return (
+    <>
+      <p className="name">{record.name}</p>
+      {facts}
+    </>
+  )
+}
+
+function ItemRow({ item: { title, body, bodyDoc }, facts }: { item: Item; facts: ReactNode }) {
+  const text = useMemo(() => plainBody({ body, bodyDoc: bodyDoc ?? null }).trim(), [body, bodyDoc])
+  return (
+    <>
+      <p className="name">{title.trim() || text.split('\n', 1)[0]}</p>
+      {facts}
+      {text && (
+        <Fold className="sum" label={t('trashView.read')}>
+          <p className="text">{text}</p>
+        </Fold>
+      )}
+    </>
+  )
+}
