@@ -31,7 +31,7 @@ async function newBoard(page: Page): Promise<string> {
 
 test('chosen, dropped and pasted pictures reach the other device, upright and with their tags', async () => {
   await using account = await startAccount()
-  const [{ app, page }, other] = await Promise.all([account.device(), account.device()])
+  const [{ app, page }, other] = [await account.device(), await account.device()]
   await newBoard(page)
   const photo = takenSideways(
     await drawPicture(page, '골목.jpg', { width: 3000, height: 1000, type: 'jpeg' }),
@@ -120,6 +120,7 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   await button(page, '그만 올리기').click()
   await page.getByRole('heading', { name: '휴지통' }).waitFor()
   release()
+  await button(page, '베스크').click()
   await enter(page)
   await expect.poll(() => pictures(page).count()).toBe(2)
 

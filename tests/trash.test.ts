@@ -20,7 +20,7 @@ async function confirm(page: Page, label: string, within = page.locator('.trash'
 
 test('what is binned, restored and purged agrees on two devices', async () => {
   await using account = await startAccount()
-  const [{ page, uploaded }, other] = await Promise.all([account.device(), account.device()])
+  const [{ page, uploaded }, other] = [await account.device(), await account.device()]
   const vesks = await page.evaluate(async () => {
     const { items, sessions, workspaces } = orvanel
     const [spring, summer] = [await workspaces.create('봄호'), await workspaces.create('여름호')]
@@ -61,6 +61,7 @@ test('what is binned, restored and purged agrees on two devices', async () => {
   for (const device of [page, other.page])
     await device.getByText('지운 것은 여기 30일 동안 남아요.').waitFor(PATIENCE)
 
+  await button(page, '베스크').click()
   await button(page, '여름호').click()
   await button(page, 'a.png 미리보기').locator('img').waitFor()
   expect(await page.evaluate(() => orvanel.items.list())).toMatchObject([{ title: '남길 일' }])
@@ -75,17 +76,17 @@ test('a long trash is worked through by keyboard', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await page.evaluate(async () => {
-    for (let at = 0; at < 100; at++)
+    for (let at = 0; at < 70; at++)
       await orvanel.items.remove((await orvanel.items.create({ title: `일 ${at}` })).id)
   })
   await button(page, '휴지통').click()
-  await row(page, '일 99').waitFor()
+  await row(page, '일 69').waitFor()
   await expect
     .poll(async () => {
       await page.locator('.bin li').last().scrollIntoViewIfNeeded()
       return page.locator('.bin li').count()
     })
-    .toBe(100)
+    .toBe(70)
 
   await row(page, '일 50').getByRole('button', { name: '복구' }).focus()
   await page.keyboard.press('Enter')

@@ -103,6 +103,9 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     webUtils: { getPathForFile: (file: File) => (file as { path?: string }).path ?? '' },
   }
 
+  // The local cloud can be reached without a network. Chromium would say "offline" on a machine that has none.
+  Object.defineProperty(navigator, 'onLine', { value: true, configurable: true })
+
   window.open = url => {
     send('open', new URL(url ?? '', location.href).href)
     return null

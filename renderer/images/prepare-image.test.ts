@@ -11,6 +11,7 @@ test.each([
   ['a byte too many', 'image/png', new Uint8Array(33_554_433), 'images.originalSize'],
   ['a JPEG called a PNG', 'image/png', bytesOf(0xff, 0xd8, 0xff), 'errors.imageSignature'],
   ['a header cut off', 'image/png', pngHeader(1, 1).slice(0, 23), 'images.decodeFailed'],
+  ['pixels cut off', 'image/png', pngHeader(1, 1), 'images.decodeFailed'],
   ['a side too long', 'image/png', pngHeader(20_001, 10), 'images.dimensions'],
   ['a bomb', 'image/png', pngHeader(10_000, 10_001), 'images.pixels'],
 ] as const)('%s is refused and never decoded', async (_, type, bytes, message) => {

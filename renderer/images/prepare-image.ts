@@ -1,3 +1,4 @@
+import { isCutOff } from '#shared/images/cut-off.ts'
 import {
   fitsVariant,
   imageBytesMatch,
@@ -10,7 +11,7 @@ import type { PreparedImage } from '#shared/records/image-store.ts'
 import type { CopiesAnswer } from './copies-worker.ts'
 import { imageName } from './image-name.ts'
 
-/** Checks a file and makes its two copies. Only a file whose header declares an acceptable size is decoded. */
+/** Checks a file and makes its two copies. Only a whole file whose header declares an acceptable size is decoded. */
 export async function prepareImage(file: File, now: Date, clipboard = false): Promise<PreparedImage> {
   const mime = file.type
   if (!isImageMime(mime)) throw new Error(t('images.unsupported'))
@@ -20,6 +21,7 @@ export async function prepareImage(file: File, now: Date, clipboard = false): Pr
   const declared = readImageSize(original, mime)
   if (!declared) throw new Error(t('images.decodeFailed'))
   checkSize(declared)
+  if (isCutOff(original, mime)) throw new Error(t('images.decodeFailed'))
 
   const copies = await makeCopies(file)
   if ('problem' in copies) throw new Error(t(copies.problem))

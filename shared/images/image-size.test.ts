@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isCutOff } from './cut-off.ts'
 import { checkSize, readImageSize } from './image-size.ts'
 import { be, bytesOf, le, pngHeader, webpHeader } from './testing.ts'
 
@@ -59,6 +60,33 @@ test.each([
   ['a JPEG with stray bytes', 'jpeg', jpeg(0, frame(0xc0, 1, 1))],
 ])('%s has no size', (_, type, bytes) => {
   expect(readImageSize(bytes, `image/${type}`)).toBeNull()
+})
+
+test.each([
+  [
+    'png',
+    bytesOf(
+      [...pngHeader(1, 1)],
+      'depth',
+      'crc.',
+      be(4, 4),
+      'IDAT',
+      'IEND',
+      'crc.',
+      be(0, 4),
+      'IEND',
+      'crc.',
+    ),
+  ],
+  ['jpeg', jpeg(segment(0xe1, 0xff, 0xd9), frame(0xc0, 1, 1), segment(0xda), 'scan', 0xd9, 0xff, 0xd9)],
+  ['webp', bytesOf('RIFF', le(26, 4), 'WEBPVP8X', le(0, 4), le(0, 4), le(0, 3), le(0, 3), 'data')],
+])('a %s that is cut off after its header is noticed; data after its end is fine', (type, bytes) => {
+  const mime = `image/${type}`
+  expect([isCutOff(bytes, mime), isCutOff(bytesOf([...bytes], 'video'), mime)]).toEqual([false, false])
+  for (let length = 0; length < bytes.length; length++) {
+    const cut = bytes.subarray(0, length)
+    expect(!readImageSize(cut, mime) || isCutOff(cut, mime), `${length} bytes`).toBe(true)
+  }
 })
 
 test('a picture has at most 20,000 pixels a side and 100 million in all', () => {

@@ -84,6 +84,12 @@ function webp(bytes: Uint8Array): ImageSize | null {
 }
 
 function jpeg(bytes: Uint8Array): ImageSize | null {
+  const at = jpegFrameAt(bytes)
+  return at === null ? null : { width: u16be(bytes, at + 7), height: u16be(bytes, at + 5) }
+}
+
+/** The offset of a JPEG's first frame header. A thumbnail's lies inside another segment, and is passed over. */
+export function jpegFrameAt(bytes: Uint8Array): number | null {
   if (!ascii(bytes, 0, '\xff\xd8')) return null
   let at = 2
   while (at + 4 <= bytes.length && bytes[at] === 0xff) {
@@ -95,7 +101,7 @@ function jpeg(bytes: Uint8Array): ImageSize | null {
     } else {
       const length = u16be(bytes, at + 2)
       if (!mayPrecedeScan(marker) || length < 2) return null
-      if (isFrameHeader(marker)) return { width: u16be(bytes, at + 7), height: u16be(bytes, at + 5) }
+      if (isFrameHeader(marker)) return at
       at += 2 + length
     }
   }
