@@ -1,3 +1,4 @@
+import type { RefObject } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
@@ -7,6 +8,7 @@ import type { CalendarUi } from '../navigation/requests.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 
 interface ConnectionsSectionProps {
   /** In sight, with an account that stands still. */
@@ -14,7 +16,9 @@ interface ConnectionsSectionProps {
   account: AccountStatus
   sync: SyncStatus | null
   calendar: CalendarUi
-  onConnect: () => void
+  calendarPart: RefObject<HTMLElement | null>
+  /** Resolves when the connection has ended, however it ended. */
+  onConnect: () => Promise<void>
   onCancel: () => void
 }
 
@@ -30,16 +34,21 @@ export const ConnectionsSection = ({ active, account, sync, ...calendar }: Conne
   </>
 )
 
-interface GoogleCalendarProps extends Pick<ConnectionsSectionProps, 'calendar' | 'onConnect' | 'onCancel'> {
+interface GoogleCalendarProps extends Omit<ConnectionsSectionProps, 'active' | 'account' | 'sync'> {
   busy: boolean
 }
 
-function GoogleCalendar({ calendar, busy, onConnect, onCancel }: GoogleCalendarProps) {
+function GoogleCalendar({ calendar, calendarPart, busy, onConnect, onCancel }: GoogleCalendarProps) {
   const { status, connecting, cancelling, error } = calendar
   const { state, mode, canMigrate = false, migrationUnavailableReason: obstacle } = status ?? {}
+  const refocus = useRefocus()
+  async function connect() {
+    await onConnect()
+    refocus(() => calendarPart.current?.querySelector('button') ?? calendarPart.current?.querySelector('h2'))
+  }
   return (
-    <section className="set-part">
-      <h2>
+    <section ref={calendarPart} className="set-part">
+      <h2 tabIndex={-1}>
         Google Calendar
         {state === 'connected' && (
           <span className="connected">
@@ -63,7 +72,7 @@ function GoogleCalendar({ calendar, busy, onConnect, onCancel }: GoogleCalendarP
             type="button"
             className="btn"
             disabled={busy || obstacle !== undefined || (state !== 'not-connected' && !canMigrate)}
-            onClick={onConnect}
+            onClick={connect}
           >
             {canMigrate ? t('settingsPanel.connectCalendarForAllDevices') : t('common.connectGoogleCalendar')}
           </button>

@@ -19,11 +19,13 @@ import './settings.css'
 export interface SettingsPanelProps {
   open: boolean
   rhythmRequest: RhythmRequest | null
+  /** Opened in order to connect the calendar. */
+  calendarRequested: boolean
   update: UpdateState | null
   account: AccountStatus
   sync: SyncStatus | null
   calendar: CalendarUi
-  onConnectCalendar: () => void
+  onConnectCalendar: () => Promise<void>
   onCancelCalendar: () => void
   onClose: () => void
 }
@@ -41,9 +43,10 @@ type SettingsSection = (typeof sections)[number]['name']
 
 /** The settings of this device and this account, in sections. */
 export function SettingsPanel(props: SettingsPanelProps) {
-  const { open, rhythmRequest, update, account, sync, calendar, onClose } = props
+  const { open, rhythmRequest, calendarRequested, update, account, sync, calendar, onClose } = props
   const [chosen, setChosen] = useState<SettingsSection>('connections')
   const closeButton = useRef<HTMLButtonElement>(null)
+  const calendarPart = useRef<HTMLElement>(null)
   const rhythmCheck = useRef<LeaveCheck | null>(null)
   const navigating = useNavigation()?.navigating ?? false
   const busy = account.phase !== 'idle'
@@ -53,11 +56,16 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const [wasOpen, setWasOpen] = useState(false)
   if (open !== wasOpen) {
     setWasOpen(open)
-    if (open) setChosen(firstSection(rhythmRequest, update))
+    if (open) setChosen(calendarRequested ? 'connections' : firstSection(rhythmRequest, update))
   }
   useEffect(() => {
     if (open) closeButton.current?.focus()
   }, [open])
+  // The calendar comes last in its section: its button and its messages would lie below the visible part.
+  useEffect(() => {
+    if (!open || !(calendarRequested || calendar.connecting || calendar.error)) return
+    calendarPart.current?.scrollIntoView({ block: 'nearest' })
+  }, [open, calendarRequested, calendar.connecting, calendar.error])
 
   /** Goes on unless a rhythm is being edited, whose editor then says so. */
   async function leaveRhythms(goOn: () => void) {
@@ -107,6 +115,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
               account={account}
               sync={sync}
               calendar={calendar}
+              calendarPart={calendarPart}
               onConnect={props.onConnectCalendar}
               onCancel={props.onCancelCalendar}
             />

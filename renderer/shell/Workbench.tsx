@@ -40,6 +40,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   const { store, openers, sessions, calendar } = main
   const { mainView, selectedId, itemKind } = currentVisit(state.history).route
   const [sidebarSlot, setSidebarSlot] = useState<HTMLElement | null>(null)
+  const [calendarRequested, setCalendarRequested] = useState(false)
   const sidebarWidth = usePaneWidth(SIDEBAR)
   const crossing = useCrossing(state.threshold)
   useKeptFocus(busy(state))
@@ -128,7 +129,10 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
             await main.lists.refreshWorkspaces()
           }}
           onRetrySync={calendar.retry}
-          onConnectCalendar={openSettings}
+          onConnectCalendar={() => {
+            setCalendarRequested(true)
+            openSettings()
+          }}
           onOpenConflicts={openers.openConflicts}
         />
       </div>
@@ -139,13 +143,17 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       <SettingsPanel
         open={state.settingsOpen}
         rhythmRequest={state.rhythmRequest}
+        calendarRequested={calendarRequested}
         update={state.update}
         account={account}
         sync={state.syncStatus}
         calendar={calendarUi}
         onConnectCalendar={calendar.connect}
         onCancelCalendar={calendar.cancel}
-        onClose={() => store.set({ settingsOpen: false, rhythmRequest: null })}
+        onClose={() => {
+          setCalendarRequested(false)
+          store.set({ settingsOpen: false, rhythmRequest: null })
+        }}
       />
       <LostDraftDialog />
     </div>

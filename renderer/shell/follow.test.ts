@@ -121,3 +121,23 @@ test('activity recording hears of a session that was left open only once it goes
   store.set({ session: session({ workspaceName: 'renamed' }) })
   expect(count('activity:resumeSession')).toBe(1)
 })
+
+test('a calendar check that failed at start-up is made up for, and the plan follows what has been written', async () => {
+  const { answers, state, count } = await opened({
+    'calendar:status': () => Promise.reject(new Error('offline')),
+  })
+  const check = async (status: string, pending: number) => {
+    Object.assign(answers, {
+      'calendar:status': () => ({ state: status }),
+      'sync:unsyncedCount': () => pending,
+    })
+    await vi.advanceTimersByTimeAsync(30_000)
+    return count('plan:today')
+  }
+  expect(state().calendarError).toContain('확인하지 못했습니다')
+  await check('not-connected', 2)
+  expect(state().calendarError).toBeNull()
+  expect([await check('connected', 2), await check('connected', 2), await check('connected', 0)]).toEqual([
+    1, 0, 1,
+  ])
+})

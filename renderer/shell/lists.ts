@@ -28,7 +28,19 @@ export class Lists {
     return workspaces
   }
 
-  readonly refreshCalendar = this.#reader(
+  readonly refreshCalendar = async (): Promise<void> => {
+    const before = this.#store.get()
+    await this.#readCalendar()
+    const { calendarStatus, calendarError, unsynced } = this.#store.get()
+    const was = before.calendarStatus?.state
+    const connected = calendarStatus?.state === 'connected' && was !== 'connected'
+    // The start-up's check has been made up for, or the calendar was connected somewhere else.
+    if (calendarError && calendarStatus && (connected || !was)) this.#store.set({ calendarError: null })
+    // Tasks appear in today's plan only once their events have been written.
+    if (was && (connected || unsynced < before.unsynced)) void this.refreshPlan()
+  }
+
+  readonly #readCalendar = this.#reader(
     () => Promise.all([orvanel.sync.unsyncedCount(), orvanel.calendar.status()]),
     ([unsynced, calendarStatus]) => ({ unsynced, calendarStatus }),
   )

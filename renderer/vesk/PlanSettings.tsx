@@ -1,7 +1,9 @@
+import { type Ref, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { SessionAverage } from '#shared/records/session.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 import { displayWeekday, WEEKDAY_ORDER, weekdaysLabel } from '../view/days.ts'
 import type { PlanForm, PlanRules } from './plan-rules.ts'
 
@@ -13,9 +15,24 @@ interface PlanSettingsProps {
 
 /** The hours of the week that are meant for a vesk. */
 export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsProps) {
-  const { rules, loading, hint, expanded, setExpanded, form, setForm, show, submit, remove } = plans
+  const { rules, loading, hint, expanded, toggle, form, setForm, show, submit, remove } = plans
+  const summary = useRef<HTMLButtonElement>(null)
+  const formElement = useRef<HTMLFormElement>(null)
+  const refocus = useRefocus()
+  // Each of these actions removes the control that started it.
+  const backToSummary = () => refocus(() => summary.current)
+  function edit(next: PlanForm) {
+    show(next)
+    refocus(() => formElement.current?.querySelector('button'))
+  }
   const editor = form && (
-    <PlanEditor form={form} onChange={setForm} onSubmit={submit} onCancel={() => show(null)} />
+    <PlanEditor
+      ref={formElement}
+      form={form}
+      onChange={setForm}
+      onSubmit={() => submit().then(backToSummary)}
+      onCancel={() => show(null).then(backToSummary)}
+    />
   )
   return (
     <>
@@ -26,9 +43,10 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
         </span>
         <button
           type="button"
+          ref={summary}
           className="btn bare fold"
           aria-expanded={expanded}
-          onClick={() => setExpanded(!expanded)}
+          onClick={toggle}
         >
           <Icon name="right" />
           {summaryOf(plans, calendarStatus)}
@@ -53,7 +71,7 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
                     type="button"
                     className="grow"
                     title={t('workspaceDetail.clickToEdit')}
-                    onClick={() => show({ id, days: weekdays, start: startTime, end: endTime })}
+                    onClick={() => edit({ id, days: weekdays, start: startTime, end: endTime })}
                   >
                     {weekdaysLabel(weekdays)}{' '}
                     <span>
@@ -64,7 +82,7 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
                     <button
                       type="button"
                       aria-label={t('workspaceDetail.deletePlan')}
-                      onClick={() => remove(id)}
+                      onClick={() => remove(id).then(backToSummary)}
                     >
                       <Icon name="close" className="s14" />
                     </button>
@@ -77,12 +95,13 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
             <button
               type="button"
               className="add"
-              onClick={() => show({ id: null, days: [], start: '09:00', end: '18:00' })}
+              onClick={() => edit({ id: null, days: [], start: '09:00', end: '18:00' })}
             >
               {t('workspaceDetail.plan')}
             </button>
           )}
-          {form?.id === null && editor}
+          {/* Also when the edited rule has left the list: an open form keeps the page from being left. */}
+          {!rules.some(({ id }) => id === form?.id) && editor}
         </>
       )}
     </>
@@ -99,13 +118,14 @@ function summaryOf({ rules, loading, hint }: PlanRules, status: CalendarStatus |
 }
 
 interface PlanEditorProps {
+  ref: Ref<HTMLFormElement>
   form: PlanForm
   onChange: (form: PlanForm) => void
   onSubmit: () => void
   onCancel: () => void
 }
 
-function PlanEditor({ form, onChange, onSubmit, onCancel }: PlanEditorProps) {
+function PlanEditor({ ref, form, onChange, onSubmit, onCancel }: PlanEditorProps) {
   const { id, days } = form
   const toggle = (day: number) =>
     onChange({ ...form, days: days.includes(day) ? days.filter(other => other !== day) : [...days, day] })
@@ -120,6 +140,7 @@ function PlanEditor({ form, onChange, onSubmit, onCancel }: PlanEditorProps) {
   )
   return (
     <form
+      ref={ref}
       className="recess"
       onSubmit={submit => {
         submit.preventDefault()

@@ -30,6 +30,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   const [form, setForm] = useState<PlanForm | null>(null)
   const [reads] = useState(() => new NewestRead())
   const saving = useRef(false)
+  const [removing] = useState(() => new Set<string>())
 
   const [load] = useState(() => async () => {
     const isNewest = reads.begin()
@@ -38,10 +39,11 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       list => ({ rules: list.filter(rule => rule.workspaceId === workspaceId), hint: '' }),
       failure => ({ rules: [], hint: failureText(failure) }),
     )
-    if (!isNewest()) return
+    if (!isNewest()) return outcome
     setRules(outcome.rules)
     setHint(outcome.hint)
     setLoading(false)
+    return outcome
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another connection has other rules
@@ -53,7 +55,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   async function submit() {
     if (saving.current || !form) return
     saving.current = true
-    await guarded(async () => {
+    const saved = await guarded(async () => {
       const { id, days, start, end } = form
       const input = { workspaceId, weekdays: days, startTime: start, endTime: end }
       await (id ? orvanel.plan.update(id, input) : orvanel.plan.create(input))
@@ -63,20 +65,38 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       onChanged()
     })
     saving.current = false
+    // If only the answer was lost, the list shows the rule before the user adds it again.
+    if (!saved) await load()
   }
 
-  const remove = (id: string) =>
-    guarded(async () => {
-      await orvanel.plan.delete(id)
+  async function remove(id: string) {
+    if (removing.has(id)) return
+    removing.add(id)
+    await guarded(async () => {
+      try {
+        await orvanel.plan.delete(id)
+        await load()
+      } catch (failure) {
+        // A rule that was deleted somewhere else already is no failure.
+        const now = await load()
+        if (now.hint || now.rules.some(rule => rule.id === id)) throw failure
+      }
       setForm(now => (now?.id === id ? null : now))
-      await load()
       onChanged()
     })
+    removing.delete(id)
+  }
+
+  /** Opens or closes the list. After a failed read it also tries again. */
+  function toggle() {
+    setExpanded(!expanded)
+    if (hint) load()
+  }
 
   /** Opens the form, or closes it; what was refused before goes. */
   const show = (next: PlanForm | null) => guarded(async () => setForm(next))
 
-  return { rules, loading, hint, expanded, setExpanded, form, setForm, show, submit, remove }
+  return { rules, loading, hint, expanded, setExpanded, toggle, form, setForm, show, submit, remove }
 }
 
 export type PlanRules = ReturnType<typeof usePlanRules>
