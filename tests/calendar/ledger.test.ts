@@ -3,9 +3,10 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { type ConsentChoices, startGoogle } from '#local/google/google.ts'
 import { dateKey } from '#shared/dates/date-key.ts'
-import { consentAfter } from './support/google.ts'
-import { startSignedIn } from './support/signed-in.ts'
-import { folderForTest } from './support/test-folder.ts'
+import { consenting } from '../support/calendar.ts'
+import { startSignedIn } from '../support/signed-in.ts'
+import { folderForTest } from '../support/test-folder.ts'
+import { patiently } from '../support/time.ts'
 
 const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true })
 const focusedText = (page: Page) => page.evaluate(() => document.querySelector(':focus')?.textContent)
@@ -40,9 +41,13 @@ async function open() {
         },
         { vesk, log },
       ),
-    connect: async (choices?: ConsentChoices) => {
-      const connect = button((await app.window()).getByRole('dialog'), 'Google Calendar 연결')
-      await consentAfter(app, google, () => connect.press('Enter'), choices)
+    async connect(choices?: ConsentChoices) {
+      const dialog = (await app.window()).getByRole('dialog')
+      const pressAndWait = async () => {
+        await button(dialog, 'Google Calendar 연결').press('Enter')
+        await dialog.getByText(choices ? '권한을 모두 허용하세요' : '연결됨').waitFor()
+      }
+      await consenting(app, google, pressAndWait, choices)
     },
   }
 }
@@ -55,7 +60,7 @@ test('what waited is written after connecting, after a crash, and after access w
     await orvanel.items.setTime(id, '11:30', null)
   }, dateKey(new Date()))
 
-  let page = await app.window()
+  let page = await patiently(app)
   await button(page, 'Google Calendar 연결').click()
   await expect.poll(() => isInSight(button(page.getByRole('dialog'), 'Google Calendar 연결'))).toBe(true)
   await connect({ untick: ['calendar.app.created'] })
@@ -78,14 +83,14 @@ test('what waited is written after connecting, after a crash, and after access w
   await expect.poll(logs).toEqual(['서론', '본론'])
   await app.kill()
   await app.start()
-  page = await app.window()
+  page = await patiently(app)
   await expect.poll(() => page.evaluate(() => orvanel.sync.unsyncedCount())).toBe(0)
   expect(logs()).toEqual(['서론', '본론'])
 
   google.offline = true
   await work('결론')
   await app.restart()
-  page = await app.window()
+  page = await patiently(app)
   await button(page, '캘린더 대기 1').waitFor()
   me.deleteCalendar(me.calendarNamed('오르바넬')!.id)
   google.revoke()
@@ -96,18 +101,16 @@ test('what waited is written after connecting, after a crash, and after access w
   await expect.poll(logs).toEqual(['결론'])
   await button(page, '캘린더 대기 1').waitFor({ state: 'detached' })
 
-  await consentAfter(app, google, () => page.evaluate(() => void orvanel.calendar.connectEvents()))
-  await expect.poll(() => page.evaluate(() => orvanel.calendar.status())).toHaveProperty('eventsAccess')
+  await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connectEvents()))
   const steps = await page.evaluate(() => orvanel.calendar.probe())
   expect([steps.length, steps.filter(({ ok }) => !ok)]).toEqual([56, []])
 })
 
 test('a weekly plan is made by keyboard, and its form gets over what goes wrong at Google', async () => {
   const { google, app, me, connect } = await open()
-  const page = await app.window()
+  const page = await patiently(app)
   await button(page, 'Google Calendar 연결').click()
   await connect()
-  await page.getByText('연결됨').waitFor()
   await page.keyboard.press('Escape')
   await button(page, '베스크 설정').click()
   const settings = page.getByRole('region', { name: '베스크 설정' })
