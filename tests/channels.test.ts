@@ -38,7 +38,7 @@ const withoutServices: [string | object | null, RegExp][] = [
   ['.env에 GOOGLE_CLIENT_ID / GOOGLE_CLIENT_SECRET을 넣고 앱을 재시작하세요', /^calendar:connect/],
   [[{ step: '연결 확인', ok: false, detail: 'Google Calendar가 연결되지 않았습니다' }], /^calendar:probe/],
   ['Google Calendar가 연결되지 않았습니다', /^calendar:dedupe/],
-  ['Google Calendar가 아직 연결되지 않았습니다', /^plan:/],
+  ['Google Calendar가 아직 연결되지 않았습니다', /^plan:(rules|today)/],
   [[{ id: 'primary', connected: false }], /^schedule:accounts/],
   ['Google OAuth 설정을 확인하세요', /^schedule:connectAccount/],
   ['Google 일정 접근을 먼저 연결하세요', /^schedule:(?!accounts|connectAccount|searchBatch|cancelSearch)/],

@@ -25,7 +25,9 @@ test('tasks are added and task states arranged by keyboard alone, which never lo
     await keyboard.press('Enter')
     await at('+ 할 일 추가')
   }
-  expect(await page.locator('.card .title').allTextContents()).toEqual(['차례 정하기', '표지 고르기'])
+  await expect
+    .poll(() => page.locator('.card .title').allTextContents())
+    .toEqual(['차례 정하기', '표지 고르기'])
 
   await page.getByRole('button', { name: '베스크 설정' }).press('Enter')
   await page.getByRole('button', { name: '상태 추가' }).focus()
