@@ -10,7 +10,7 @@ import { folderForTest } from './support/test-folder.ts'
 import { patiently, soon } from './support/time.ts'
 
 const press = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click()
-const titles = (panel: Locator) => panel.locator('li > b').allInnerTexts()
+const titles = (panel: Locator) => panel.locator('li > b').allTextContents()
 const day = (days: number) => dateKey(new Date(daysAgo(days, 12)))
 
 const stored = (page: Page) =>
@@ -49,7 +49,7 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
   await bringToFront(app, 'sheets', '견적서')
   await expect.poll(() => titles(panel), soon).toContain('견적서')
   const writing = panel.getByRole('listitem').filter({ hasText: 'example.com/여는-글' }).first()
-  expect(await writing.innerText()).toContain('봄호 편집 · ')
+  expect(await writing.textContent()).toContain('봄호 편집 · ')
   await press(writing, '원본 열기')
   await expect
     .poll(() => app.run(({ desktop }) => desktop.opened))
@@ -94,7 +94,7 @@ test('a half-filled range deletes nothing, and a late read brings nothing back',
   await press(panel, '발췌 보기')
   await panel.getByText('본문 접근이 허용되지 않았습니다.').waitFor()
   const changed = panel.locator('li section', { hasText: '이전 관찰과 다릅니다' })
-  expect(await changed.locator('pre').allInnerTexts()).toEqual(['셋'])
+  expect(await changed.locator('pre').allTextContents()).toEqual(['셋'])
 
   await press(panel, '선택한 기간 삭제')
   await panel.getByLabel('종료일').press('Backspace')
