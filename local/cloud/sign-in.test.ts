@@ -128,3 +128,13 @@ test('an expired token is told apart from no token at all', async () => {
   expect((await supabase.rpc('orvanel_account_status')).error?.code).toBe('PGRST303')
   expect((await client().rpc('orvanel_account_status')).error?.code).toBe('42501')
 })
+
+test('a form of another site signs nobody in', async () => {
+  const answer = await fetch(await authorizationAddress(client().auth), {
+    method: 'POST',
+    headers: { origin: 'https://elsewhere.example' },
+    body: new URLSearchParams({ email: 'haneul@example.com' }),
+    redirect: 'manual',
+  })
+  expect(answer.status).toBe(403)
+})
