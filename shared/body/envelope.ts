@@ -1,7 +1,6 @@
 import { refusal } from '#shared/language/refusal.ts'
 import { canonicalDoc, isEmptyDoc, storedDoc, withoutIds } from './document.ts'
 import { sha256Hex, utf8Length } from './hash.ts'
-import { InlineReader } from './inline-reader.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { docToMarkdown } from './markdown-writer.ts'
 
@@ -21,13 +20,12 @@ export function encodeBody(value: unknown): BodyPair {
   const doc = storedDoc(canonicalDoc(value))
   if (isEmptyDoc(doc)) return emptyBody
 
-  const reader = new InlineReader()
-  const body = docToMarkdown(doc, reader)
+  const body = docToMarkdown(doc)
   const bodyDoc = JSON.stringify({ v: BODY_DOC_VERSION, doc, bodyHash: sha256Hex(body) })
   if (utf8Length(bodyDoc) <= BODY_DOC_MAX_BYTES) return { body, bodyDoc }
 
   // Too large for an envelope, which is no loss when the copy alone says it all.
-  if (withoutIds(storedDoc(markdownToDoc(body, 'l', reader))) === withoutIds(doc))
+  if (withoutIds(storedDoc(markdownToDoc(body))) === withoutIds(doc))
     return { body, bodyDoc: null }
   throw refusal('bodyTooLong')
 }

@@ -1,4 +1,5 @@
 import { appendText, canonicalMarks, type Mark, type TextNode } from './document.ts'
+import { BODY_BUDGET, LINE_BUDGET, parseCost } from './inline-cost.ts'
 import { endOf, type MarkdownNode, type ParsedLine, parseLines, startOf } from './inline-parser.ts'
 import { safeHref } from './link-address.ts'
 
@@ -14,7 +15,7 @@ export interface LineChar {
 }
 
 export function inlineChars(line: string): LineChar[] {
-  const pieces = isPlain(line) ? plainPiece(line, 0, line.length) : readPieces([line])[0]!
+  const pieces = isPlain(line) || lineCost(line) > LINE_BUDGET ? plainPiece(line, 0, line.length) : readPieces([line])[0]!
   return pieces.flatMap(({ text, isMarker, marks, at, from, to }) => {
     const chars = isMarker ? [text] : [...text]
     let next = at
@@ -28,25 +29,48 @@ export function inlineChars(line: string): LineChar[] {
 
 export const parseInlineLine = (line: string): readonly TextNode[] => new InlineReader().read(line)
 
-/** Reads the lines of one body, each of them once: a merge meets most lines three times. */
+/**
+ * Reads the lines of one body, each of them once: a merge meets most lines three times. A line beyond its own budget
+ * is plain text, and so are all lines from the one that exceeds the body's.
+ */
 export class InlineReader {
   #known = new Map<string, readonly TextNode[]>()
+  #unparsed = new Set<string>()
+  #spent = 0
 
   read(line: string): readonly TextNode[] {
     if (isPlain(line)) return line ? [{ type: 'text', text: line }] : []
-    this.readAhead([line])
+    if (!this.#known.has(line)) this.readAhead([line])
     return this.#known.get(line)!
+  }
+
+  /** Whether a line that was read was taken as plain text because of a budget. */
+  skipped(line: string): boolean {
+    return this.#unparsed.has(line)
   }
 
   /** Reads lines that will be asked for together, which takes less time than one by one. */
   readAhead(lines: readonly string[]): void {
-    const unknown = lines.filter(line => !isPlain(line) && !this.#known.has(line))
+    const unknown = [...new Set(lines)].filter(line => !isPlain(line) && !this.#known.has(line) && this.#affords(line))
     for (let first = 0; first < unknown.length; first += LINES_AT_ONCE) {
       const some = unknown.slice(first, first + LINES_AT_ONCE)
       for (const [index, pieces] of readPieces(some).entries()) this.#known.set(some[index]!, toNodes(pieces))
     }
   }
+
+  #affords(line: string): boolean {
+    const cost = this.#spent > BODY_BUDGET ? Number.POSITIVE_INFINITY : lineCost(line)
+    if (cost <= LINE_BUDGET) {
+      this.#spent += cost
+      if (this.#spent <= BODY_BUDGET) return true
+    }
+    this.#unparsed.add(line)
+    this.#known.set(line, [{ type: 'text', text: line }])
+    return false
+  }
 }
+
+const lineCost = (line: string) => parseCost(line.slice(...markedWords(line)))
 
 /** Each call of the parser has a price of its own, but with hundreds of lines it gets slower for each. */
 const LINES_AT_ONCE = 20
@@ -216,10 +240,12 @@ class MarkedLine {
 
 /** The stretch of a line from the first to the last word that may hold markup: the rest is spared the parser. */
 function markedWords(line: string): [start: number, end: number] {
-  const marks = [...line.matchAll(MAY_BE_MARKUP)]
+  const firstMark = line.search(MAY_BE_MARKUP)
+  let lastMark = firstMark
+  while (MAY_BE_MARKUP.test(line)) lastMark = MAY_BE_MARKUP.lastIndex - 1
   // The parser would drop spaces and tabs at both ends, and a byte order mark in front.
-  const first = line.slice(0, marks[0]!.index + 1).search(/(?<= )[^ \t\ufeff][^ ]*$/)
-  let end = `${line} `.indexOf(' ', marks.at(-1)!.index)
+  const first = line.slice(0, firstMark + 1).search(/(?<= )[^ \t\ufeff][^ ]*$/)
+  let end = `${line} `.indexOf(' ', lastMark)
   while (line[end - 1] === '\t') end--
   return [first < 0 ? line.search(/[^ \t\ufeff]/) : first, end]
 }

@@ -67,6 +67,8 @@ function guardParagraph(text: string): string {
 function inlineLine(nodes: readonly TextNode[], reader: InlineReader): string {
   const minimal = inlineMarkdown(nodes, 0)
   const read = reader.read(minimal)
+  // Escapes would not be read either, and would show as backslashes.
+  if (reader.skipped(minimal)) return minimal
   const same = sameNodes(read, nodes) || looseKey(read) === looseKey(nodes)
   return same ? minimal : inlineMarkdown(nodes, 1)
 }

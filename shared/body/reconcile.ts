@@ -32,7 +32,7 @@ export function reconcileDoc(old: BodyDocument, copy: string): { doc: BodyDocume
   for (const [p, q] of [...pairs, [old.content.length, read.content.length] as const]) {
     const removed = old.content.slice(i, p)
     const added = read.content.slice(j, q)
-    lossy ||= added.length > 0 && !removed.every(representable)
+    lossy ||= added.length > 0 && !removed.every(block => representable(block, reader))
     merged.push(...added, ...old.content.slice(p, p + 1))
     i = p + 1
     j = q + 1
@@ -41,8 +41,8 @@ export function reconcileDoc(old: BodyDocument, copy: string): { doc: BodyDocume
 }
 
 /** Whether the markdown of a block says all that the block holds. */
-export function representable(block: Block): boolean {
-  const { content } = markdownToDoc(blockMarkdown(block))
+export function representable(block: Block, reader = new InlineReader()): boolean {
+  const { content } = markdownToDoc(blockMarkdown(block, reader), 'l', reader)
   return content.length === 1 && withoutIds(looseBlock(content[0]!)) === withoutIds(looseBlock(block))
 }
 
