@@ -17,6 +17,7 @@ const lines = (unit: string, length: number) =>
 const TEXTS: [name: string, text: string][] = [
   ['"www.a_" 4,000 times', 'www.a_'.repeat(4000)],
   ['100 KB of minified code', oneLine(MINIFIED, 100_000)],
+  ['an address with 30,000 dots', `www.a${'.'.repeat(30_000)}a`],
   ['430 KB of stars in one line', oneLine('*a', SIZE)],
   ['430 KB of "www.a_" in lines', lines('www.a_', 600)],
   ['430 KB of emphasis in lines', lines('*a* ', 800)],
@@ -27,7 +28,9 @@ const TEXTS: [name: string, text: string][] = [
 /** Text that is slow to parse, in either process: pasted and saved, synced without an envelope, edited elsewhere. */
 export function benchHostileBody(): BenchRow[] {
   return TEXTS.flatMap(([name, text]) => {
-    const content = text.split('\n').map(line => ({ type: 'paragraph', content: [{ type: 'text', text: line }] }))
+    const content = text
+      .split('\n')
+      .map(line => ({ type: 'paragraph', content: [{ type: 'text', text: line }] }))
     const floor = fastest(() => JSON.parse(JSON.stringify(content)))
     const { body, bodyDoc } = encodeBody({ type: 'doc', content })
     const row = (what: string, work: () => unknown): BenchRow => ({

@@ -57,6 +57,10 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     readOnly: busy,
     value: text,
     onChange: (change: { target: { value: string } }) => composer.type(change.target.value),
+    // A text that has moved here from a deleted section is typed on at its end.
+    onFocus: ({ target }: { target: HTMLInputElement | HTMLTextAreaElement }) => {
+      if (!place.current) target.setSelectionRange(text.length, text.length)
+    },
     onKeyDown,
   }
 

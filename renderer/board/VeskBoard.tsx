@@ -36,6 +36,8 @@ export interface VeskBoardProps {
   room: RoomHandle
   /** Changes whenever items changed somewhere: a reason to read again. */
   itemRev: number
+  /** The day by the window's clock; the board reads again when it changes. */
+  day: string
   openItemId: string | null
   /** While this vesk's session is shown here. */
   sessionStartedAt?: string
@@ -113,13 +115,15 @@ export function VeskBoard(props: VeskBoardProps) {
   const widgetItem = useBoardState(model, state => state.widgetItem)
   const tag = useBoardState(model, state => state.tag)
   const today = useBoardState(model, state => state.today)
+  /** An open field blocks leaving, so it stays in sight. */
+  const writing = useBoardState(model, ({ adding, renaming }) => adding !== null || renaming !== null)
 
   // ---- Reading
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to read again
   useEffect(() => {
     model.load()
-  }, [model, itemRev, resources, sessionStartedAt, openItemId])
+  }, [model, itemRev, resources, sessionStartedAt, openItemId, props.day])
   useEffect(() => {
     const stop = followChanges({ tables: TABLES, onFocus: true }, model.load)
     return () => {
@@ -243,7 +247,7 @@ export function VeskBoard(props: VeskBoardProps) {
                 </div>
               )}
               <CardGrid
-                hidden={!catalog.ready}
+                hidden={!catalog.ready && !writing}
                 openItemId={openItemId}
                 revealImage={props.revealImage}
                 onComplete={setComplete}

@@ -215,6 +215,28 @@ test('a section is renamed against the name that was seen, and never to nothing'
   expect([cards(board), tasks(board)]).toEqual([['tasks:'], ['1교']])
 })
 
+test('input in a section that is deleted elsewhere does not keep the board from being left', async () => {
+  const [first, second] = [
+    await app.items.createSection(workspaceId, '원고'),
+    await app.items.createSection(workspaceId, '표지'),
+  ]
+  const board = await openBoard()
+  await board.rename.start(first)
+  board.rename.type('교정')
+  await app.items.removeSection(first.id, first)
+  await board.load()
+  expect(await board.flush()).toBe(true)
+
+  await board.collapse('tasks:')
+  await board.composer.open('task', second.id)
+  board.composer.type('시안 고르기')
+  await app.items.removeSection(second.id, second)
+  await board.load()
+  expect(board.state.adding).toEqual({ kind: 'task', sectionId: null, text: '시안 고르기' })
+  expect(board.state.folded.has('tasks:')).toBe(false)
+  expect([await board.flush(), tasks(board)]).toEqual([true, ['시안 고르기']])
+})
+
 test('folding is remembered in this window, except what was unfolded only to show something', async () => {
   const kept = new Map<string, string>()
   vi.stubGlobal('localStorage', {

@@ -211,6 +211,18 @@ export class BoardModel extends Model<BoardState> {
     const shown = shownCards(this.#board, before ?? [], held).map(card => byKey.get(card.key) ?? card)
     const cards = before && sameRows(before, shown) ? before : shown
     this.set({ ...change, held, cards, lists: this.#lists(next.items, cards, held) })
+    this.#rescueInput(cards)
+  }
+
+  /** A field goes with its section's card. Out of sight it could not be cancelled, and would block leaving. */
+  #rescueInput(cards: readonly VeskCard[]): void {
+    const { adding, renaming } = this.state
+    const gone = (sectionId: string) => !cards.some(({ key }) => key === cardKey('section', sectionId))
+    if (renaming && gone(renaming.section.id)) this.set({ renaming: null })
+    if (adding?.sectionId && gone(adding.sectionId)) {
+      this.set({ adding: { ...adding, sectionId: null } })
+      this.reveal(cardKey('tasks', null))
+    }
   }
 
   #heldIn({ held, items }: BoardState): Held | null {

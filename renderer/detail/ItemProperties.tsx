@@ -67,6 +67,9 @@ export function ItemProperties({
   const filledHere = useRef(new Set<PropertyRow>()).current
   if (isTask) for (const row of filledRows(item, inputs.recur)) filledHere.add(row)
   const { shown, folded } = foldRows({ item, hidden, showHidden, showAll, filledHere })
+  // A text that isn't applied blocks leaving, so its row stays even when the vesk has come to hide it.
+  if (inputs.days !== state.derived.days) shown.add('date')
+  if (inputs.recur !== state.derived.recur) shown.add('repeat')
   const shows = (row: PropertyRow) => isTask && shown.has(row)
   const scheduleHidden = hidden.has('schedule') && !showHidden
 

@@ -25,6 +25,9 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
   useRowFocus(body, shown)
   const items = useItemsState(model, state => state.items)
 
+  // An open line blocks leaving, so it stays in sight.
+  const hidden = !useItemsState(model, ({ adding }) => adding !== null) && !catalog.ready
+
   const isTask = kind === 'task'
   const openKind = items.find(({ id }) => id === openItemId)?.kind ?? kind
   const openHidden =
@@ -50,7 +53,7 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
           </Notice>
         )}
       </div>
-      <div className="items-results" hidden={!catalog.ready} inert={!catalog.ready}>
+      <div className="items-results" hidden={hidden} inert={hidden}>
         {loaded && (isTask ? <Tasks shown={shown} /> : <Notes shown={shown} />)}
       </div>
       <div className="items-errors">

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
+import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
@@ -37,7 +38,9 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
     fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
     return false
   }
-  useGuardAnswer(guard, ready)
+  // While the catalog can't be read the form is hidden and can't be cancelled; its text stays as a draft.
+  const shown = useCatalog().ready
+  useGuardAnswer(guard, () => !shown || ready())
 
   const seenOf = ({ ids }: TagGroup) => tags.filter(({ id }) => ids.includes(id))
 

@@ -24,6 +24,7 @@ import { TrashUndo } from '../ui/TrashUndo.tsx'
 import { usePaneWidth } from '../ui/use-pane-width.ts'
 import { useSlice } from '../ui/use-slice.ts'
 import { WorkspaceDetail } from '../vesk/WorkspaceDetail.tsx'
+import { todayKey } from '../view/days.ts'
 import { type NoteViewConfig, readNoteView, saveNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import type { MainWindow } from './main-window.ts'
@@ -269,6 +270,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
                 workspaces={workspaces}
                 room={room}
                 itemRev={itemRev}
+                day={todayKey(new Date(state.nowTs))}
                 openItemId={openItemId}
                 sessionStartedAt={onSessionPage ? session?.startedAt : undefined}
                 revealImage={state.revealImage?.workspaceId === id ? state.revealImage : null}

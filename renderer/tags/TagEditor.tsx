@@ -103,7 +103,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
             <button type="button" className="link" disabled={off} onClick={add}>
               {t('catalog.save')}
             </button>
-            <button type="button" className="link" disabled={off} onClick={cancel}>
+            <button type="button" className="link" disabled={busy} onClick={cancel}>
               {t('catalog.cancel')}
             </button>
           </>

@@ -31,11 +31,13 @@ export function useResourceInputs({
 }: ResourceInputsDeps) {
   /** Null while none is being typed. */
   const [url, setUrl] = useState<string | null>(null)
-  const [args, setArgs] = useState<{ id: string; text: string } | null>(null)
+  const [typedArgs, setArgs] = useState<{ id: string; text: string } | null>(null)
   const [profiles, setProfiles] = useState<BrowserProfile[]>([])
   const storing = useRef(new Set<string>())
   const profilesOf = useRef('')
   const find = (id?: string) => workspace.resources.find(resource => resource.id === id)
+  // The field goes with a resource that is removed elsewhere, and must not block leaving then.
+  const args = find(typedArgs?.id) ? typedArgs : null
 
   /** Enter and the leaving of the field that follows it are one submission. */
   async function once(input: unknown, store: () => Promise<void>): Promise<boolean> {

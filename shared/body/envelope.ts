@@ -25,7 +25,6 @@ export function encodeBody(value: unknown): BodyPair {
   if (utf8Length(bodyDoc) <= BODY_DOC_MAX_BYTES) return { body, bodyDoc }
 
   // Too large for an envelope, which is no loss when the copy alone says it all.
-  if (withoutIds(storedDoc(markdownToDoc(body))) === withoutIds(doc))
-    return { body, bodyDoc: null }
+  if (withoutIds(storedDoc(markdownToDoc(body))) === withoutIds(doc)) return { body, bodyDoc: null }
   throw refusal('bodyTooLong')
 }

@@ -5,11 +5,15 @@ import { encodeBody } from './envelope.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { docToPlain } from './plain-text.ts'
 
-const typed = (text: string) => ({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] })
+const typed = (text: string) => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+})
 const read = (copy: string) => docToPlain(decide(copy, null).doc)
 
 it.each([
   ['addresses', `*a*${'www.a_'.repeat(600)}`],
+  ['dots in an address', `*a* www.a${'.'.repeat(2000)}a`],
   ['minified code', 'f(a,b){x=a*b_c[1]};'.repeat(600)],
 ])('keeps a line of %s that is beyond the budget as it stands, and reads the others', (_, line) => {
   expect(read(`**a**\n${line}\n**b**`)).toBe(`a\n${line}\nb`)
@@ -19,7 +23,9 @@ it.each([
 
 it('reads a long paragraph of ordinary text', () => {
   const sentence = '겨울을 난 화분 이야기에서 **사람** 이야기로 [넘어간다](https://example.com/a). '
-  expect(read(sentence.repeat(80))).toBe('겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. '.repeat(80).trim())
+  expect(read(sentence.repeat(80))).toBe(
+    '겨울을 난 화분 이야기에서 사람 이야기로 넘어간다. '.repeat(80).trim(),
+  )
 })
 
 it('stops parsing where a whole body has used its budget, and saves that body unchanged', () => {

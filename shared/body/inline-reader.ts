@@ -15,7 +15,8 @@ export interface LineChar {
 }
 
 export function inlineChars(line: string): LineChar[] {
-  const pieces = isPlain(line) || lineCost(line) > LINE_BUDGET ? plainPiece(line, 0, line.length) : readPieces([line])[0]!
+  const pieces =
+    isPlain(line) || lineCost(line) > LINE_BUDGET ? plainPiece(line, 0, line.length) : readPieces([line])[0]!
   return pieces.flatMap(({ text, isMarker, marks, at, from, to }) => {
     const chars = isMarker ? [text] : [...text]
     let next = at
@@ -51,29 +52,36 @@ export class InlineReader {
 
   /** Reads lines that will be asked for together, which takes less time than one by one. */
   readAhead(lines: readonly string[]): void {
-    const unknown = [...new Set(lines)].filter(line => !isPlain(line) && !this.#known.has(line) && this.#affords(line))
-    for (let first = 0; first < unknown.length; first += LINES_AT_ONCE) {
-      const some = unknown.slice(first, first + LINES_AT_ONCE)
-      for (const [index, pieces] of readPieces(some).entries()) this.#known.set(some[index]!, toNodes(pieces))
+    let batch: string[] = []
+    let batchCost = 0
+    for (const line of new Set(lines)) {
+      if (isPlain(line) || this.#known.has(line)) continue
+      const cost = this.#spent > BODY_BUDGET ? Number.POSITIVE_INFINITY : lineCost(line)
+      if (cost <= LINE_BUDGET) this.#spent += cost
+      if (cost > LINE_BUDGET || this.#spent > BODY_BUDGET) {
+        this.#unparsed.add(line)
+        this.#known.set(line, [{ type: 'text', text: line }])
+        continue
+      }
+      batch.push(line)
+      batchCost += cost
+      if (batchCost < COST_AT_ONCE) continue
+      this.#parse(batch)
+      batch = []
+      batchCost = 0
     }
+    if (batch.length) this.#parse(batch)
   }
 
-  #affords(line: string): boolean {
-    const cost = this.#spent > BODY_BUDGET ? Number.POSITIVE_INFINITY : lineCost(line)
-    if (cost <= LINE_BUDGET) {
-      this.#spent += cost
-      if (this.#spent <= BODY_BUDGET) return true
-    }
-    this.#unparsed.add(line)
-    this.#known.set(line, [{ type: 'text', text: line }])
-    return false
+  #parse(lines: readonly string[]): void {
+    for (const [index, pieces] of readPieces(lines).entries()) this.#known.set(lines[index]!, toNodes(pieces))
   }
 }
 
 const lineCost = (line: string) => parseCost(line.slice(...markedWords(line)))
 
-/** Each call of the parser has a price of its own, but with hundreds of lines it gets slower for each. */
-const LINES_AT_ONCE = 20
+/** Each call of the parser has a price of its own, but with much markup it gets slower for each line. */
+const COST_AT_ONCE = 2000
 
 /** Text without anything that could be markup or a link: most lines, which need no parser. */
 const isPlain = (text: string) => !MARKUP.test(text)
