@@ -41,7 +41,7 @@ const withoutServices: [string | object | null, RegExp][] = [
   ['Google Calendar가 아직 연결되지 않았습니다', /^plan:(rules|today)/],
   [[{ id: 'primary', connected: false }], /^schedule:accounts/],
   ['기록·계획 계정을 먼저 연결하고 확인하세요', /^schedule:connectAccount/],
-  ['Google 일정 접근을 먼저 연결하세요', /^schedule:(?!accounts|connectAccount|searchBatch|cancelSearch)/],
+  ['Google 일정 접근을 먼저 연결하세요', /^schedule:calendars/],
   ['오르바넬에 다시 로그인하세요', /^images:usage/],
 ]
 
