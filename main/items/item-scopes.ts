@@ -1,5 +1,6 @@
 import { addDays } from '#shared/dates/date-key.ts'
 import type { CalendarScope, DayRange, ItemScope } from '#shared/records/item-list.ts'
+import { searchWords } from '#shared/search-words.ts'
 
 /** Part of a WHERE clause, with the values that it binds. */
 export interface Condition {
@@ -48,8 +49,6 @@ function calendarCondition(scope: CalendarScope): Condition {
     params: patterns.flatMap(pattern => [pattern, pattern]),
   }
 }
-
-export const searchWords = (query: string): string[] => query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
 
 /** A day more on each side: a task may run past midnight, and the calendar may show another time zone than UTC. */
 const widened = ({ first, end }: DayRange): DayRange => ({ first: addDays(first, -1), end: addDays(end, 1) })

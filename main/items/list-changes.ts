@@ -2,8 +2,9 @@ import { decodeBody } from '#shared/body/decode.ts'
 import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { ItemChanges, ItemCursor, ItemScope } from '#shared/records/item-list.ts'
+import { holdsWords, searchWords } from '#shared/search-words.ts'
 import type { ItemCore } from './item-core.ts'
-import { scopeCondition, searchWords } from './item-scopes.ts'
+import { scopeCondition } from './item-scopes.ts'
 
 /** What changed in a list since a window last read it; the whole list at the first read of each day. */
 export async function listChanges(
@@ -27,6 +28,6 @@ export async function listChanges(
 function belongs(item: Item, scope: ItemScope, midnight: string): boolean {
   if (scope.of === 'current') return !item.done || (item.completedAt ?? '') >= midnight
   if (scope.of !== 'search') return true
-  const text = `${item.title}\n${docToPlainWithLinks(decodeBody(item).doc)}`.toLocaleLowerCase()
-  return searchWords(scope.query).every(word => text.includes(word))
+  const text = `${item.title}\n${docToPlainWithLinks(decodeBody(item).doc)}`
+  return holdsWords(text, searchWords(scope.query))
 }

@@ -1,20 +1,35 @@
+import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { createPortal } from 'react-dom'
+import { localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { RegisterFlush } from '../navigation/checks.ts'
+import { useVisitScroll } from '../navigation/navigation.ts'
 import type { CalendarFocus } from '../navigation/requests.ts'
+import { Banners, SessionUndo, StatusLine } from './Banners.tsx'
+import { EventEditor } from './editor/EventEditor.tsx'
+import { useReturnFocus } from './editor/use-return-focus.ts'
+import { viewDays } from './entries/days.ts'
+import { key } from './entries/entry.ts'
+import { sourceLooks } from './entries/labels.ts'
+import { useGestures } from './gestures/use-gestures.ts'
+import { MonthGrid } from './grid/MonthGrid.tsx'
+import { TimeGrid } from './grid/TimeGrid.tsx'
+import { useGridScroll } from './grid/use-grid-scroll.ts'
+import { withResize } from './model/compose.ts'
+import { canCreate, zoneOf } from './model/state.ts'
+import type { CalendarMemory } from './model/visit-state.ts'
+import { SearchForm } from './search/SearchForm.tsx'
+import { SearchResults } from './search/SearchResults.tsx'
+import { shortcut } from './shortcuts.ts'
+import { CalendarSidebar } from './sidebar/CalendarSidebar.tsx'
+import { TaskPanel } from './TaskPanel.tsx'
+import { Toolbar } from './Toolbar.tsx'
+import { useCalendarModel } from './use-calendar-model.ts'
+import './calendar.css'
 
-/** How the calendar was left, for its next visit; one record for the life of the window. */
-export interface CalendarMemory {
-  date?: string
-  view?: 'day' | 'week' | 'month'
-  showTasks?: boolean
-  tasksOpen?: boolean
-  taskWhere?: string
-  tasksOnly?: boolean
-  timeScroll?: number
-  monthScroll?: number
-}
+export type { CalendarMemory }
 
 export interface CalendarViewProps {
   status: CalendarStatus | null
@@ -26,19 +41,104 @@ export interface CalendarViewProps {
   focus: CalendarFocus | null
   onFocusDone: (id: string) => void
   memory: CalendarMemory
-  onCalendarChanged: () => void
+  onCalendarChanged: () => unknown
   onEdited: () => void
   onFlushReady: RegisterFlush
   onOpenItem: (id: string) => void
   onOpenWorkspace: (id: string) => void
 }
 
-/** Events and planned tasks by day, week and month. */
-export const CalendarView = (_: CalendarViewProps) => (
-  <>
-    <header className="head">
-      <h1>{t('common.calendar')}</h1>
-    </header>
-    <p className="empty unbuilt">{t('app.noCalendarPage')}</p>
-  </>
-)
+/** Events and planned tasks by day, week and month. What it shows and does is in `CalendarModel`. */
+export function CalendarView(props: CalendarViewProps) {
+  const { workspaces, navigationTarget, memory } = props
+  const { model, state } = useCalendarModel(props, () => noteOpener())
+  const { view, date, searching, editor, tasksOpen, sources, accounts, resize } = state
+  const noteOpener = useReturnFocus(editor)
+  const { actions, dragged, suppressClick } = useGestures(model)
+  const { timeGrid, monthGrid } = useGridScroll(state, memory)
+  const compact = useCompact()
+
+  const results = useRef<HTMLDivElement>(null)
+  const taskList = useRef<HTMLDivElement>(null)
+  useVisitScroll(results, 'calendar.results', state.settled)
+  useVisitScroll(taskList, 'calendar.tasks', state.settled && state.unscheduledRead)
+
+  useEffect(() => {
+    const listener = (press: KeyboardEvent) => shortcut(press, model)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [model])
+
+  const zone = zoneOf(state)
+  const now = localInput(new Date(), zone)
+  const composed = model.entries
+  const grid = {
+    days: useMemo(() => viewDays(view, date), [view, date]),
+    entries: useMemo(() => withResize(composed, resize), [composed, resize]),
+    lookOf: useMemo(() => sourceLooks(sources, accounts), [sources, accounts]),
+    zone,
+    now,
+    selected: editor?.entry ? key(editor.entry) : null,
+    dragged,
+    highlight: state.highlight,
+    focusedSlot: state.focusedSlot,
+    canAdd: canCreate(state),
+    loading: state.loading,
+    actions,
+  }
+  const page = { model, state }
+  const sidebar = <CalendarSidebar {...page} workspaces={workspaces} today={now.slice(0, 10)} />
+  const hasPanel = editor !== null || tasksOpen
+
+  function centre() {
+    if (searching) return <SearchResults {...page} ref={results} lookOf={grid.lookOf} />
+    return view === 'month' ? (
+      <MonthGrid {...grid} ref={monthGrid} date={date} />
+    ) : (
+      <TimeGrid {...grid} ref={timeGrid} />
+    )
+  }
+
+  return (
+    <div className="cal" onClickCapture={suppressClick}>
+      <Toolbar {...page} />
+      <StatusLine state={state} />
+      <SessionUndo {...page} />
+      {navigationTarget && createPortal(sidebar, navigationTarget)}
+      {searching && <SearchForm {...page} />}
+      <Banners {...page} />
+      <div className="cal-body">
+        <div className="cal-centre" inert={compact && hasPanel}>
+          {centre()}
+        </div>
+        {hasPanel && (
+          <aside
+            className="cal-panel"
+            aria-label={t(editor ? 'calendarView.eventDetails' : 'calendarView.tasksToSchedule')}
+          >
+            {editor ? (
+              <EventEditor key={editor.requestId} {...page} editor={editor} workspaces={workspaces} />
+            ) : (
+              <TaskPanel
+                {...page}
+                ref={taskList}
+                workspaces={workspaces}
+                compact={compact}
+                dragged={dragged}
+                actions={actions}
+              />
+            )}
+          </aside>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function followResize(listener: () => void): () => void {
+  window.addEventListener('resize', listener)
+  return () => window.removeEventListener('resize', listener)
+}
+
+/** The side panel takes the whole page. */
+const useCompact = () => useSyncExternalStore(followResize, () => window.innerWidth <= 700)

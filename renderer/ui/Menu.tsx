@@ -129,15 +129,18 @@ interface MenuItemProps {
   /** For an item of a submenu: closes the submenu and then its parent. */
   close: () => void
   onSelect: () => void
+  /** Marks the choice that is in effect. */
+  current?: boolean
   disabled?: boolean
   className?: string
   children: ReactNode
 }
 
-export const MenuItem = ({ close, onSelect, disabled, className, children }: MenuItemProps) => (
+export const MenuItem = ({ close, onSelect, current, disabled, className, children }: MenuItemProps) => (
   <button
     type="button"
     role="menuitem"
+    aria-current={current}
     className={className}
     disabled={disabled}
     onClick={() => {

@@ -171,7 +171,6 @@ export const en = {
   'app.expandSidebar': 'Expand sidebar',
   'app.finishOrCancelTheGoogleCalendarConnection': 'Finish or cancel the Google Calendar connection.',
   'app.finishTheCurrentOperationThenReopen': 'Finish the current operation, then reopen.',
-  'app.noCalendarPage': 'There is no calendar page yet. Dates and planned blocks are shown with their tasks.',
   'app.openingOrvanel': 'Opening Orvanel…',
   'app.priority': 'priority',
   'app.sidebarWidth': 'Sidebar width',

@@ -168,8 +168,6 @@ export const ko = {
   'app.expandSidebar': '사이드바 펼치기',
   'app.finishOrCancelTheGoogleCalendarConnection': 'Google Calendar 연결을 마치거나 취소하세요',
   'app.finishTheCurrentOperationThenReopen': '진행 중인 작업을 마친 뒤 다시 열어주세요',
-  'app.noCalendarPage':
-    '캘린더 화면은 아직 없습니다. 작업의 날짜와 계획 블록은 작업 화면에서 볼 수 있습니다.',
   'app.openingOrvanel': '오르바넬을 여는 중…',
   'app.priority': '우선순위 필터',
   'app.sidebarWidth': '사이드바 너비',

@@ -1,0 +1,100 @@
+import { t } from '#shared/language/translate.ts'
+import { classes } from '../ui/classes.ts'
+import { Notice } from '../ui/Notice.tsx'
+import { TrashUndo } from '../ui/TrashUndo.tsx'
+import { type CalendarState, currentRead, zoneOf } from './model/state.ts'
+import type { PageProps } from './page-props.ts'
+
+/** The zone, how fresh the shown events are, and whether a write is under way. */
+export function StatusLine({ state }: { state: CalendarState }) {
+  const read = currentRead(state)
+  const reading = t(read ? 'calendarView.checkingLatestEvents' : 'calendarView.loading')
+  return (
+    <p className={`sum cal-status ${classes({ cut: state.loading || state.busy })}`}>
+      {zoneOf(state)}
+      {state.loading ? reading : read?.restored && t('calendarView.lastConfirmedEvents')}
+      <span role="status" aria-label={t('calendarView.eventSaveStatus')}>
+        {state.busy && t('calendarView.syncing')}
+      </span>
+    </p>
+  )
+}
+
+export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
+  if (!calendarUndo) return null
+  return (
+    <TrashUndo
+      key={calendarUndo}
+      restore={() => orvanel.sessions.restore(calendarUndo)}
+      onDone={restored => model.sessionUndoEnded(calendarUndo, restored)}
+    />
+  )
+}
+
+/** The notice, the error, and what has to be said about the Google connection and each failed account. */
+export function Banners({ model, state }: PageProps) {
+  const { notice, status, accounts, accountErrors, accountAction, cancelling, busy } = state
+  const error = pageError(state)
+  return (
+    <>
+      {notice && (
+        <Notice>
+          {notice}
+          <button type="button" className="link" onClick={() => model.set({ notice: null })}>
+            {t('common.close')}
+          </button>
+        </Notice>
+      )}
+      {error && <Notice wrong>{error}</Notice>}
+      {accountAction === 'connect' && (
+        <Notice className="cal-connect">
+          <p className="grow">
+            <b>{t('calendarView.connectingInBrowser2')}</b>{' '}
+            {t('calendarView.ifYouClosedTheBrowserCancelAndReconnect')}
+          </p>
+          <button
+            type="button"
+            className="btn"
+            disabled={cancelling}
+            onClick={model.accounts.cancelConnection}
+          >
+            {t(cancelling ? 'common.cancelling' : 'common.cancelConnection')}
+          </button>
+        </Notice>
+      )}
+      {!status?.eventsAccess && !accountAction && (
+        <Notice className="cal-connect">
+          <p className="grow">
+            <b>{t('calendarView.yourGoogleEventsInOnePlace')}</b>{' '}
+            {t('calendarView.connectToReadAndEditEventsInYourPersonal')}
+          </p>
+          <button type="button" className="btn" onClick={() => model.accounts.connect('primary')}>
+            {t('calendarView.connectGoogleEvents')}
+          </button>
+        </Notice>
+      )}
+      {Object.entries(accountErrors).map(([id, reason]) => (
+        <Notice key={id} wrong>
+          <p className="grow">
+            {[accounts.find(account => account.id === id)?.email, reason].filter(Boolean).join(' · ')}
+            {t('calendarView.previouslyLoadedEventsAreReadOnly')}
+          </p>
+          <button
+            type="button"
+            className="link"
+            disabled={busy || accountAction !== null}
+            onClick={() => model.accounts.connect(id)}
+          >
+            {t('calendarView.reconnect')}
+          </button>
+        </Notice>
+      ))}
+    </>
+  )
+}
+
+/** An open editor shows `error` itself. */
+function pageError({ error, editor, taskError, readError }: CalendarState): string | null {
+  if (error && !editor) return error
+  return taskError ?? (readError && t('calendarView.previouslyLoadedEventsCannotBeEdited', { readError }))
+}

@@ -1,0 +1,113 @@
+import { memo, type Ref } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { classes } from '../ui/classes.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { taskKey } from './entries/task-entry.ts'
+import type { GridActions } from './grid/grid-props.ts'
+import type { CalendarModel } from './model/calendar-model.ts'
+import { visibleTasks } from './model/compose.ts'
+import type { CalendarState } from './model/state.ts'
+import type { PageProps } from './page-props.ts'
+
+interface TaskPanelProps extends PageProps {
+  ref: Ref<HTMLDivElement>
+  workspaces: WorkspaceView[]
+  compact: boolean
+  dragged: string | null
+  actions: GridActions
+}
+
+/** The open tasks that still need a time: dragged onto the grid, or opened in the editor. */
+export function TaskPanel({ ref, model, state, workspaces, compact, dragged, actions }: TaskPanelProps) {
+  const waiting = visibleTasks(state).filter(task => !task.done && !(task.dueDate && task.startTime))
+  const query = state.taskQuery.toLowerCase()
+  const veskNames = new Map(workspaces.map(({ id, name }) => [id, name]))
+
+  function close() {
+    model.set({ tasksOpen: false })
+    document.querySelector<HTMLElement>('[data-tasks-toggle]')?.focus()
+  }
+
+  return (
+    <>
+      <header>
+        <h2>{t('calendarView.tasksToSchedule')}</h2>
+        <button
+          type="button"
+          className="icon-btn"
+          aria-label={t('calendarView.closeTaskList')}
+          onClick={close}
+        >
+          <Icon name="close" />
+        </button>
+      </header>
+      <div className="cal-task-filter">
+        <p className="sum">{caption(state, compact)}</p>
+        <input
+          className="field"
+          aria-label={t('calendarView.findTasks')}
+          placeholder={t('calendarView.findTasks')}
+          value={state.taskQuery}
+          onChange={({ target }) => model.set({ taskQuery: target.value })}
+        />
+      </div>
+      <div ref={ref} className="cal-tasks">
+        {waiting
+          .filter(({ title }) => title.toLowerCase().includes(query))
+          .map(task => (
+            <TaskRow
+              key={task.id}
+              task={task}
+              vesk={veskNames.get(task.workspaceId ?? '') ?? t('common.noVesk')}
+              marks={classes({
+                'is-focused': task.id === state.highlight,
+                'is-dragged': taskKey(task) === dragged,
+              })}
+              model={model}
+              actions={actions}
+            />
+          ))}
+        {waiting.length === 0 && state.unscheduledRead && (
+          <p className="empty">{t('calendarView.noTasksToSchedule')}</p>
+        )}
+      </div>
+    </>
+  )
+}
+
+interface TaskRowProps {
+  task: Item
+  vesk: string
+  marks: string
+  model: CalendarModel
+  actions: GridActions
+}
+
+const TaskRow = memo(function TaskRow({ task, vesk, marks, model, actions }: TaskRowProps) {
+  return (
+    <button
+      type="button"
+      className={`cal-task ${marks}`}
+      data-key={taskKey(task)}
+      onPointerDown={press => actions.startTaskDrag(press, task)}
+      onClick={() => model.editor.openTask(task)}
+    >
+      <Icon name="open" className="s16" />
+      <span className="grow">
+        {task.title}
+        <small>{task.dueDate ? `${vesk} · ${task.dueDate}` : vesk}</small>
+      </span>
+    </button>
+  )
+})
+
+function caption({ searching, view }: CalendarState, compact: boolean): string {
+  if (searching || compact) return t('calendarView.selectATaskToSetItsDateAndTime')
+  return t(
+    view === 'month'
+      ? 'calendarView.dragATaskOntoADateOrSelectIt'
+      : 'calendarView.dragATaskOntoTheCalendarOrSelectIt',
+  )
+}

@@ -1,0 +1,137 @@
+import { t } from '#shared/language/translate.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { Menu, MenuItem } from '../ui/Menu.tsx'
+import { monthTitle } from './entries/labels.ts'
+import { canCreate } from './model/state.ts'
+import type { PageProps } from './page-props.ts'
+
+const VIEWS = {
+  day: { shortcut: 'D', previous: 'calendarView.previousDay', next: 'calendarView.nextDay' },
+  week: { shortcut: 'W', previous: 'calendarView.previousWeek', next: 'common.nextWeek' },
+  month: { shortcut: 'M', previous: 'calendarView.previousMonth', next: 'common.nextMonth' },
+} as const
+
+export function Toolbar({ model, state }: PageProps) {
+  const { view, date, searching, tasksOpen, editor, loading } = state
+  return (
+    <header className="head">
+      <div className="cal-tools">
+        <div className="cal-title">
+          <h1>{searching ? t('calendarView.searchEvents') : monthTitle(date)}</h1>
+          {!searching && (
+            <>
+              <Icon name="down" className="s16" />
+              <input
+                type="date"
+                aria-label={t('calendarView.goToDate')}
+                value={date}
+                onClick={click => click.currentTarget.showPicker()}
+                onChange={({ target }) => model.switchDate(target.value)}
+              />
+            </>
+          )}
+        </div>
+        <button type="button" className="btn" title={t('calendarView.todayT')} onClick={model.goToToday}>
+          {t('common.today')}
+        </button>
+        {!searching && (
+          <>
+            <button
+              type="button"
+              className="icon-btn"
+              aria-label={t(VIEWS[view].previous)}
+              onClick={() => model.stepDate(-1)}
+            >
+              <Icon name="left" />
+            </button>
+            <button
+              type="button"
+              className="icon-btn"
+              aria-label={t(VIEWS[view].next)}
+              onClick={() => model.stepDate(1)}
+            >
+              <Icon name="right" />
+            </button>
+          </>
+        )}
+      </div>
+
+      <div className="cal-tools">
+        <ViewMenu model={model} state={state} />
+        <button
+          type="button"
+          className="icon-btn"
+          data-search-toggle
+          aria-label={t(searching ? 'calendarView.closeSearch' : 'calendarView.searchEvents')}
+          aria-pressed={searching}
+          title={t('calendarView.searchEvents2')}
+          onClick={model.toggleSearch}
+        >
+          <Icon name="search" />
+        </button>
+        {/* Not `disabled`: every read would take the keyboard focus from it. */}
+        <button
+          type="button"
+          className="icon-btn"
+          aria-label={t('calendarView.refreshEvents')}
+          aria-disabled={loading}
+          title={t('calendarView.refresh')}
+          onClick={loading ? undefined : model.refresh}
+        >
+          <Icon name="refresh" />
+        </button>
+        <button
+          type="button"
+          className="btn bare"
+          data-tasks-toggle
+          aria-pressed={tasksOpen}
+          onClick={() => (editor ? model.editor.close() : model.set({ tasksOpen: !tasksOpen }))}
+        >
+          <Icon name="task" />
+          {t('calendarView.scheduleTasks')}
+        </button>
+        <button
+          type="button"
+          className="btn"
+          data-new-event
+          title={t('calendarView.newEventN')}
+          disabled={!canCreate(state)}
+          onClick={() => model.editor.open(null)}
+        >
+          <Icon name="plus" />
+          {t('calendarView.event')}
+        </button>
+      </div>
+    </header>
+  )
+}
+
+function ViewMenu({ model, state }: PageProps) {
+  const label = (
+    <>
+      {t(`calendarView.${state.view}`)}
+      <Icon name="down" className="s14" />
+    </>
+  )
+  return (
+    <Menu className="btn bare" ariaLabel={t('calendarView.chooseCalendarView')} label={label}>
+      {close => (
+        <>
+          {(['day', 'week', 'month'] as const).map(view => (
+            <MenuItem
+              key={view}
+              close={close}
+              current={view === state.view && !state.searching}
+              onSelect={() => model.changeView(view)}
+            >
+              {t(`calendarView.${view}`)}
+              <kbd>{VIEWS[view].shortcut}</kbd>
+            </MenuItem>
+          ))}
+          <hr />
+          <p className="cal-keys">{t('calendarView.todayTNewEventNSearch')}</p>
+        </>
+      )}
+    </Menu>
+  )
+}

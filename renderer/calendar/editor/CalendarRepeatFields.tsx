@@ -1,0 +1,173 @@
+import { weekdayOf } from '#shared/dates/date-key.ts'
+import { t } from '#shared/language/translate.ts'
+import type { RepeatSpec } from '#shared/records/calendar.ts'
+import { validCalendarDay } from '#shared/schedule/days.ts'
+import { dayOfMonth, isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
+import { displayWeekday, WEEKDAY_ORDER } from '../../view/days.ts'
+import { endOf, FREQUENCIES, type RepeatEnd, withEnd, withFrequency } from './repeat-choices.ts'
+
+interface CalendarRepeatFieldsProps {
+  value: RepeatSpec | null
+  /** The day from which the rule repeats. */
+  day: string
+  /** The day of the occurrence in the editor, which may be much later: a proposed end lies after it. */
+  openedDay: string
+  disabled: boolean
+  onChange: (value: RepeatSpec | null) => void
+}
+
+/** Builds a repeat rule. Whether it fits its start day is checked when it is saved. */
+export function CalendarRepeatFields({
+  value,
+  day,
+  openedDay,
+  disabled,
+  onChange,
+}: CalendarRepeatFieldsProps) {
+  if (!validCalendarDay(day))
+    return <p className="sum">{t('calendarRepeatFields.setAStartDateToConfigureRecurrence')}</p>
+  return (
+    <fieldset className="cal-repeat" disabled={disabled}>
+      <select
+        className="pick"
+        aria-label={t('common.repeat')}
+        value={value?.frequency ?? ''}
+        onChange={({ target }) =>
+          onChange(target.value ? withFrequency(value, target.value as RepeatSpec['frequency'], day) : null)
+        }
+      >
+        <option value="">{t('calendarRepeatFields.doesNotRepeat')}</option>
+        {Object.entries(FREQUENCIES).map(([frequency, label]) => (
+          <option key={frequency} value={frequency}>
+            {t(label)}
+          </option>
+        ))}
+      </select>
+      {value && (
+        <>
+          <div className="cal-inline">
+            <NumberField
+              label={t('calendarRepeatFields.repeatInterval')}
+              max={999}
+              value={value.interval}
+              onChange={interval => onChange({ ...value, interval })}
+            />
+            {t(`repeat.unit.${value.frequency}`, { count: value.interval })}
+          </div>
+          {value.frequency === 'WEEKLY' && <Weekdays value={value} day={day} onChange={onChange} />}
+          {value.frequency === 'MONTHLY' && <MonthlyPattern value={value} day={day} onChange={onChange} />}
+          <End value={value} day={day} openedDay={openedDay} onChange={onChange} />
+          {(value.frequency === 'MONTHLY' || value.frequency === 'YEARLY') && (
+            <p className="sum">{t('calendarRepeatFields.monthsOrYearsWithoutThatDateAreSkipped')}</p>
+          )}
+        </>
+      )}
+    </fieldset>
+  )
+}
+
+interface RuleProps {
+  value: RepeatSpec
+  day: string
+  onChange: (value: RepeatSpec) => void
+}
+
+function Weekdays({ value, day, onChange }: RuleProps) {
+  const chosen = value.weekdays ?? [weekdayOf(day)]
+  const toggled = (weekday: number) =>
+    chosen.includes(weekday) ? chosen.filter(other => other !== weekday) : [...chosen, weekday].sort()
+  return (
+    <fieldset className="cal-weekdays" aria-label={t('common.repeatWeekdays')}>
+      {WEEKDAY_ORDER.map(weekday => (
+        <label key={weekday}>
+          <input
+            type="checkbox"
+            checked={chosen.includes(weekday)}
+            onChange={() => onChange({ ...value, weekdays: toggled(weekday) })}
+          />
+          {displayWeekday(weekday)}
+        </label>
+      ))}
+    </fieldset>
+  )
+}
+
+const ORDINALS = ['first', 'second', 'third', 'fourth', 'fifth'] as const
+
+function MonthlyPattern({ value, day, onChange }: RuleProps) {
+  const weekday = displayWeekday(weekdayOf(day))
+  const ordinal = t(`repeat.ordinal.${ORDINALS[Math.ceil(dayOfMonth(day) / 7) - 1]!}`)
+  return (
+    <select
+      className="pick"
+      aria-label={t('calendarRepeatFields.monthlyPattern')}
+      value={value.monthly ?? 'date'}
+      onChange={({ target }) => onChange({ ...value, monthly: target.value as RepeatSpec['monthly'] })}
+    >
+      <option value="date">{t('calendarRepeatFields.monthlyOnDay', { slice: dayOfMonth(day) })}</option>
+      <option value="weekday">{t('repeat.monthlyWeekday', { ordinal, weekday })}</option>
+      <option value="lastWeekday" disabled={!isInLastWeekOfMonth(day)}>
+        {t('calendarRepeatFields.monthlyOnLast', { weekday })}
+      </option>
+    </select>
+  )
+}
+
+function End({ value, day, openedDay, onChange }: RuleProps & { openedDay: string }) {
+  const end = endOf(value)
+  return (
+    <div className="cal-inline">
+      <select
+        className="pick"
+        aria-label={t('calendarRepeatFields.repeatEnds')}
+        value={end}
+        onChange={({ target }) => onChange(withEnd(value, target.value as RepeatEnd, openedDay))}
+      >
+        <option value="never">{t('calendarRepeatFields.never')}</option>
+        <option value="until">{t('calendarRepeatFields.onADate')}</option>
+        <option value="count">{t('calendarRepeatFields.afterANumberOfOccurrences')}</option>
+      </select>
+      {end === 'until' && (
+        <input
+          type="date"
+          className="field"
+          aria-label={t('calendarRepeatFields.repeatEndDate')}
+          required
+          min={day}
+          max="9998-12-31"
+          value={value.until}
+          onChange={({ target }) => onChange({ ...value, until: target.value })}
+        />
+      )}
+      {end === 'count' && (
+        <NumberField
+          label={t('calendarRepeatFields.occurrences2')}
+          max={10_000}
+          value={value.count!}
+          onChange={count => onChange({ ...value, count })}
+        />
+      )}
+    </div>
+  )
+}
+
+interface NumberFieldProps {
+  label: string
+  max: number
+  value: number
+  onChange: (value: number) => void
+}
+
+/** An emptied field reports 0 and stays empty, so that the form refuses it. */
+const NumberField = ({ label, max, value, onChange }: NumberFieldProps) => (
+  <input
+    type="number"
+    className="field"
+    aria-label={label}
+    required
+    min={1}
+    max={max}
+    value={value || ''}
+    onChange={({ target }) => onChange(Number(target.value))}
+  />
+)

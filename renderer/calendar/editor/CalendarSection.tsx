@@ -1,0 +1,31 @@
+import { type ReactNode, useState } from 'react'
+import { Icon, type IconName } from '../../ui/Icon.tsx'
+
+interface CalendarSectionProps {
+  icon: IconName
+  label: string
+  /** Whether it starts open; from then on it follows the user. */
+  expanded?: boolean
+  children: ReactNode
+}
+
+/** A collapsible part of the editor. Its fields stay in the form while it is closed, and an invalid one opens it. */
+export function CalendarSection({ icon, label, expanded = false, children }: CalendarSectionProps) {
+  const [startsOpen] = useState(expanded)
+  return (
+    <details
+      className="cal-section"
+      open={startsOpen}
+      onInvalidCapture={({ currentTarget }) => {
+        currentTarget.open = true
+      }}
+    >
+      <summary>
+        <Icon name={icon} className="s16" />
+        <span className="cut grow">{label}</span>
+        <Icon name="right" className="s14" />
+      </summary>
+      <div className="cal-section-body">{children}</div>
+    </details>
+  )
+}

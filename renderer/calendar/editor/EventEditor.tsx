@@ -1,0 +1,140 @@
+import { useEffect, useRef } from 'react'
+import { t } from '#shared/language/translate.ts'
+import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { guestEmails } from '#shared/schedule/guests.ts'
+import { useVisitScroll } from '../../navigation/navigation.ts'
+import { SessionRecordSection } from '../../session/SessionRecordSection.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { Notice } from '../../ui/Notice.tsx'
+import { canRespond, isReadOnly } from '../model/editor.ts'
+import type { EditorProps } from '../page-props.ts'
+import { CalendarGuests } from './CalendarGuests.tsx'
+import { CalendarSection } from './CalendarSection.tsx'
+import { EditorFooter } from './EditorFooter.tsx'
+import { EventFields } from './EventFields.tsx'
+import { Reply } from './Reply.tsx'
+import './editor.css'
+
+/** The side panel's form for one event or task. Its owner keys it by the editor's request id. */
+export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces: WorkspaceView[] }) {
+  const { model, state, editor } = props
+  const { entry, item, series } = editor
+  const readOnly = isReadOnly(state, entry)
+  const answerable = canRespond(state, entry)
+  const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
+
+  const heading = useRef<HTMLHeadingElement>(null)
+  const title = useRef<HTMLInputElement>(null)
+  const scroller = useRef<HTMLDivElement>(null)
+  useVisitScroll(scroller, 'calendar.editor')
+  useEffect(() => {
+    const first = title.current?.matches(':disabled') ? heading : title
+    first.current?.focus({ preventScroll: true })
+  }, [])
+
+  return (
+    <form
+      className="cal-editor"
+      onSubmit={submit => {
+        submit.preventDefault()
+        model.writer.save()
+      }}
+      onKeyDown={press => {
+        if (press.key === 'Enter' && press.nativeEvent.isComposing) press.preventDefault()
+      }}
+    >
+      <header>
+        <h2 ref={heading} tabIndex={-1}>
+          {item
+            ? t('calendarView.taskTime')
+            : t(entry ? 'calendarView.eventDetails' : 'calendarView.newEvent')}
+        </h2>
+        <button
+          type="button"
+          className="icon-btn"
+          aria-label={t('calendarView.closeDetails')}
+          disabled={state.busy}
+          onClick={() => model.editor.close()}
+        >
+          <Icon name="close" />
+        </button>
+      </header>
+
+      <div ref={scroller} className="cal-editor-body">
+        {series?.master.pendingSplit && (
+          <Notice>
+            {t('calendarView.theNewSeriesWasCreatedButThePreviousSeries')}
+            <button
+              type="button"
+              className="btn"
+              disabled={state.busy || readOnly}
+              onClick={model.series.finishSplit}
+            >
+              {t('calendarView.finishSeriesChange')}
+            </button>
+          </Notice>
+        )}
+        <EventFields {...props} readOnly={readOnly} titleRef={title} />
+        {answerable && <Reply {...props} />}
+        {!item && <GuestSection {...props} readOnly={readOnly} />}
+        {readOnly && (
+          <p className="sum">
+            {t(
+              answerable
+                ? 'calendarView.onlyTheOrganizerCanChangeThisEventSDetails'
+                : 'calendarView.thisEventIsReadOnly',
+            )}
+          </p>
+        )}
+        {item && (
+          <button
+            type="button"
+            className="link"
+            onClick={() => model.canLeave() && model.host.onOpenItem(item.id)}
+          >
+            {t('calendarView.openTaskDetails')}
+          </button>
+        )}
+        {entry?.sessionId && (
+          <SessionRecordSection sessionId={entry.sessionId} onBinned={model.sessionBinned} />
+        )}
+        {vesk && (
+          <button
+            type="button"
+            className="link"
+            onClick={() => model.canLeave() && model.host.onOpenWorkspace(vesk.id)}
+          >
+            {t('calendarView.openLinkedVesk')}
+          </button>
+        )}
+      </div>
+      <EditorFooter {...props} readOnly={readOnly} />
+    </form>
+  )
+}
+
+function GuestSection({ model, state, editor, readOnly }: EditorProps & { readOnly: boolean }) {
+  const { entry, form, guestInput = '' } = editor
+  if (readOnly && !entry?.hasGuests && !entry?.organizer) return null
+  const count = (form.guests ?? guestEmails(entry)).length
+  return (
+    <CalendarSection
+      icon="users"
+      label={count > 0 ? t('calendarView.guests', { count }) : t('calendarView.addGuests')}
+      expanded={entry?.hasGuests || count > 0 || guestInput !== ''}
+    >
+      <CalendarGuests
+        entry={entry}
+        guests={form.guests}
+        input={guestInput}
+        editable={!readOnly && !state.busy}
+        onInput={text => model.editor.change({ guestInput: text })}
+        onChange={guests => {
+          model.editor.change({ form: { ...form, guests }, guestInput: '' })
+          model.set({ error: null })
+        }}
+        onError={error => model.set({ error })}
+      />
+    </CalendarSection>
+  )
+}

@@ -1,0 +1,160 @@
+import { type Ref, useId } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { Tick } from '../../ui/Tick.tsx'
+import { zoneOfEntry } from '../entries/entry.ts'
+import { sourceName } from '../entries/labels.ts'
+import { durationLabel, repeatAnchor, withAllDay } from '../model/editor-form.ts'
+import { zoneOf } from '../model/state.ts'
+import type { EditorProps } from '../page-props.ts'
+import { CalendarRepeatFields } from './CalendarRepeatFields.tsx'
+import { CalendarSection } from './CalendarSection.tsx'
+import { calendarRepeatLabel } from './repeat-choices.ts'
+
+interface EventFieldsProps extends EditorProps {
+  readOnly: boolean
+  titleRef: Ref<HTMLInputElement>
+}
+
+/** Title, times, calendar, repeat rule, location and notes. A task has only its times here. */
+export function EventFields({ readOnly, titleRef, ...props }: EventFieldsProps) {
+  const { model, state, editor } = props
+  const { form, item } = editor
+  const text = (name: 'title' | 'location' | 'description') => ({
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) => model.editor.edit({ [name]: target.value }),
+  })
+  return (
+    <fieldset className="cal-fields" disabled={state.busy || readOnly}>
+      <input
+        ref={titleRef}
+        className="field cal-event-title"
+        aria-label={t('common.title')}
+        placeholder={t('calendarView.addTitle')}
+        required
+        maxLength={1000}
+        readOnly={item !== null}
+        {...text('title')}
+      />
+      <Times {...props} />
+      {!item && <RepeatSection {...props} />}
+      {!item && (!readOnly || form.location) && (
+        <CalendarSection
+          icon="location"
+          label={form.location || t('calendarView.addLocation')}
+          expanded={form.location !== ''}
+        >
+          <input
+            className="field"
+            aria-label={t('calendarView.location')}
+            maxLength={2000}
+            {...text('location')}
+          />
+        </CalendarSection>
+      )}
+      {!item && (!readOnly || form.description) && (
+        <CalendarSection icon="note" label={t('calendarView.notes')} expanded={form.description !== ''}>
+          <textarea
+            className="field"
+            aria-label={t('calendarView.notes')}
+            rows={4}
+            maxLength={20_000}
+            {...text('description')}
+          />
+        </CalendarSection>
+      )}
+    </fieldset>
+  )
+}
+
+function Times({ model, state, editor }: EditorProps) {
+  const { form, entry, item, calendarId } = editor
+  const id = useId()
+  const duration = durationLabel(editor, zoneOf(state))
+  const choices = state.sources.filter(source => source.writable || source.id === calendarId)
+  const timeField = (edge: 'start' | 'end') => (
+    <>
+      <label className="label" htmlFor={id + edge}>
+        {t(`common.${edge}`)}
+      </label>
+      <input
+        id={id + edge}
+        type={form.allDay ? 'date' : 'datetime-local'}
+        className="field"
+        required
+        max={form.allDay ? '9998-12-31' : '9998-12-31T23:59'}
+        value={form[edge]}
+        onChange={({ target }) => model.editor.edit({ [edge]: target.value })}
+      />
+    </>
+  )
+  return (
+    <div className="cal-times">
+      {timeField('start')}
+      {timeField('end')}
+      <div className="cal-length">
+        <Tick
+          label={t('common.allDay')}
+          checked={form.allDay}
+          onChange={allDay => model.editor.edit(withAllDay(form, allDay))}
+        />
+        <span className="count cut">
+          <output aria-label={t('calendarView.duration')}>{duration}</output>
+          {duration && ' · '}
+          {zoneOfEntry(entry, zoneOf(state))}
+        </span>
+      </div>
+      {!item && (
+        <>
+          <label className="label" htmlFor={id}>
+            {t('common.calendar')}
+          </label>
+          <select
+            id={id}
+            className="pick"
+            disabled={entry !== null}
+            value={calendarId}
+            onChange={({ target }) => model.editor.change({ calendarId: target.value })}
+          >
+            {choices.map(source => (
+              <option key={source.id} value={source.id}>
+                {sourceName(source, state.accounts)}
+              </option>
+            ))}
+          </select>
+        </>
+      )}
+    </div>
+  )
+}
+
+function RepeatSection({ model, state, editor }: EditorProps) {
+  const { form, entry, series, seriesLoading, scope = 'single' } = editor
+  const rule = form.repeat === undefined ? (series?.repeat ?? null) : form.repeat
+  const custom = entry?.recurring && series?.repeat === null
+
+  function label(): string {
+    if (seriesLoading) return t('calendarView.loadingRecurrence')
+    if (custom) return t('calendarView.customRecurrence')
+    // The rule of a read-only series isn't read, but the event does repeat.
+    return entry?.recurring && !series ? t('calendarView.repeats2') : calendarRepeatLabel(rule)
+  }
+
+  return (
+    <CalendarSection icon="repeat" label={label()}>
+      {seriesLoading && <p className="sum">{t('calendarView.loadingRecurrence')}</p>}
+      {custom ? (
+        <p className="sum">{t('calendarView.thisRecurrenceWasConfiguredOutsideOrvanelYouCanEdit')}</p>
+      ) : (
+        <CalendarRepeatFields
+          value={rule}
+          day={repeatAnchor(editor, zoneOf(state))}
+          openedDay={form.start.slice(0, 10)}
+          disabled={Boolean(
+            (entry?.recurring && (scope === 'single' || !series)) || series?.master.pendingSplit,
+          )}
+          onChange={repeat => model.editor.edit({ repeat })}
+        />
+      )}
+    </CalendarSection>
+  )
+}

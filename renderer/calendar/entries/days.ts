@@ -1,0 +1,71 @@
+import { addDays, clampToMonth, mondayOf, spanDays, twoDigits } from '#shared/dates/date-key.ts'
+import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
+import type { DayRange } from '#shared/records/item-list.ts'
+import { validCalendarDay } from '#shared/schedule/days.ts'
+
+export type View = 'day' | 'week' | 'month'
+
+export type { DayRange }
+
+export const PIXELS_PER_MINUTE = 1
+export const DAY_MINUTES = 1440
+export const MINUTE_MS = 60_000
+/** What gestures snap to, and the least height of a block, in minutes. */
+export const QUARTER = 15
+/** The length of a new event, and of a task without an end time. */
+export const DEFAULT_MINUTES = 30
+
+/** A real day that has neighbouring months. A date field also reports years that are only half typed. */
+export const isUsableDay = (day: string): boolean => validCalendarDay(day) && day > '1001' && day < '9999'
+
+/** The same day of another month, or that month's last day when it is shorter. */
+export function shiftMonth(day: string, delta: number): string {
+  const [year, month, date] = day.split('-').map(Number)
+  return clampToMonth(year!, month! - 1 + delta, date!)
+}
+
+export const weekStart = mondayOf
+
+/** The whole weeks that cover a day's month. */
+export function monthRange(day: string): DayRange {
+  const firstOfMonth = `${day.slice(0, 7)}-01`
+  const lastOfMonth = addDays(shiftMonth(firstOfMonth, 1), -1)
+  return { first: weekStart(firstOfMonth), end: addDays(weekStart(lastOfMonth), 7) }
+}
+
+export function monthDays(day: string): string[] {
+  const { first, end } = monthRange(day)
+  return daysFrom(first, spanDays(first, end))
+}
+
+export function viewDays(view: View, day: string): string[] {
+  if (view === 'month') return monthDays(day)
+  return view === 'week' ? daysFrom(weekStart(day), 7) : [day]
+}
+
+/** Hours don't wrap: the end of a day reads 24:00. */
+export const minuteTime = (minute: number): string =>
+  `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`
+
+/** The minute of the day in a text that ends in HH:MM. */
+export const minuteOf = (text: string): number => Number(text.slice(-5, -3)) * 60 + Number(text.slice(-2))
+
+/** The instant of a minute counted from a day's 00:00, which may lie on another day. */
+export function atMinute(day: string, minute: number, zone = DEVICE_ZONE, shiftGap = false): string {
+  const days = Math.floor(minute / DAY_MINUTES)
+  return inputInstant(`${addDays(day, days)}T${minuteTime(minute - days * DAY_MINUTES)}`, zone, shiftGap)
+}
+
+export const addMinutes = (instant: string, minutes: number): string =>
+  new Date(Date.parse(instant) + minutes * MINUTE_MS).toISOString()
+
+/** The quarter hours from the one where a drag began to the one under the pointer, both included. */
+export function createSpan(anchor: number, position: number): { start: number; end: number } {
+  const quarterAt = (minute: number) =>
+    Math.floor(Math.min(DAY_MINUTES - 1, Math.max(0, minute)) / QUARTER) * QUARTER
+  const [a, b] = [quarterAt(anchor), quarterAt(position)]
+  return { start: Math.min(a, b), end: Math.max(a, b) + QUARTER }
+}
+
+const daysFrom = (first: string, count: number) =>
+  Array.from({ length: count }, (_, at) => addDays(first, at))

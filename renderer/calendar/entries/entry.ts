@@ -1,0 +1,124 @@
+import { addDays, spanDays } from '#shared/dates/date-key.ts'
+import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import type { CalendarAttendee, CalendarEntry, EventInput } from '#shared/records/calendar.ts'
+import { dayStart } from '#shared/schedule/days.ts'
+import { addMinutes, atMinute, DEFAULT_MINUTES, MINUTE_MS } from './days.ts'
+
+/** When something takes place. Treated as immutable: what is computed from it is cached by identity. */
+export type Timing = Pick<EventInput, 'allDay' | 'start' | 'end'>
+
+/** The identity of an entry throughout the page. */
+export const key = ({ calendarId, id }: Pick<CalendarEntry, 'calendarId' | 'id'>): string =>
+  `${calendarId}:${id}`
+
+/** Drops the entry with that key and appends the given one, if any. */
+export function replaceEntry(
+  entries: readonly CalendarEntry[],
+  replaced: string,
+  entry: CalendarEntry | null,
+): CalendarEntry[] {
+  const others = entries.filter(other => key(other) !== replaced)
+  return entry ? [...others, entry] : others
+}
+
+/** The fields of an entry made in the window, before its own are laid over them. */
+export const BLANK_ENTRY = {
+  etag: '',
+  location: '',
+  readOnly: false,
+  recurring: false,
+  hasGuests: false,
+  timeboxId: null,
+  itemId: null,
+  workspaceId: null,
+  timeZone: '',
+  pendingSplit: false,
+  attendees: [],
+  attendeesOmitted: false,
+  canRespond: false,
+} satisfies Partial<CalendarEntry>
+
+/** The entry for display only: it can be neither changed nor answered. */
+export const locked = (entry: CalendarEntry): CalendarEntry =>
+  entry.readOnly && !entry.canRespond ? entry : { ...entry, readOnly: true, canRespond: false }
+
+export const zoneOfEntry = (entry: CalendarEntry | null, pageZone: string): string =>
+  entry?.timeZone || pageZone
+
+/** The user's answer to an invitation; none for the organizer. */
+export const ownResponse = (entry: CalendarEntry): CalendarAttendee['responseStatus'] | undefined =>
+  entry.attendees?.find(({ self, organizer }) => self && !organizer)?.responseStatus
+
+const instants = new WeakMap<Timing, { start: number; end: number }>()
+
+/** Start and end of a timed entry in epoch milliseconds. Cached, since every day of a grid asks again. */
+export function instantsOf(timing: Timing): { start: number; end: number } {
+  let known = instants.get(timing)
+  if (!known) {
+    known = { start: Date.parse(timing.start), end: Date.parse(timing.end) }
+    instants.set(timing, known)
+  }
+  return known
+}
+
+const wallClocks = new WeakMap<Timing, { zone: string; start: string; end: string }>()
+
+/** Start and end of a timed entry as wall-clock texts. Cached, since the zone database is slow. */
+export function wallClockOf(timing: Timing, zone: string): { start: string; end: string } {
+  let known = wallClocks.get(timing)
+  if (known?.zone !== zone) {
+    known = { zone, start: localInput(timing.start, zone), end: localInput(timing.end, zone) }
+    wallClocks.set(timing, known)
+  }
+  return known
+}
+
+export const startDay = (timing: Timing, zone: string): string =>
+  timing.allDay ? timing.start : wallClockOf(timing, zone).start.slice(0, 10)
+
+export const dayStartMs = (day: string, zone: string): number => Date.parse(dayStart(day, zone))
+
+/** An event without a length belongs to the stretch in which it starts. */
+export const overlaps = ({ start, end }: { start: number; end: number }, from: number, to: number): boolean =>
+  start < to && (end > from || start >= from)
+
+/** The entries that overlap the days from `first` up to `end`, in their order. */
+export function rangeEntries(
+  entries: readonly CalendarEntry[],
+  first: string,
+  end: string,
+  zone = DEVICE_ZONE,
+): CalendarEntry[] {
+  const [from, to] = [dayStartMs(first, zone), dayStartMs(end, zone)]
+  return entries.filter(entry =>
+    entry.allDay ? entry.start < end && entry.end > first : overlaps(instantsOf(entry), from, to),
+  )
+}
+
+/** The entry on another day or at another minute, with its length. Without a minute it keeps its clock time. */
+export function moveEntry(
+  entry: CalendarEntry,
+  day: string,
+  minute: number | null = null,
+  zone = DEVICE_ZONE,
+  allDay = minute === null && entry.allDay,
+): CalendarEntry {
+  if (allDay) {
+    const days = entry.allDay ? spanDays(entry.start, entry.end) : 1
+    return { ...entry, allDay, start: day, end: addDays(day, days) }
+  }
+  const start = minute === null ? sameTimeOn(entry, day, zone) : atMinute(day, minute, zone)
+  const times = instantsOf(entry)
+  const minutes = entry.allDay ? DEFAULT_MINUTES : (times.end - times.start) / MINUTE_MS
+  return { ...entry, allDay, start, end: addMinutes(start, minutes) }
+}
+
+export function sameTiming(a: Timing, b: Timing): boolean {
+  const same = (field: 'start' | 'end') => Date.parse(a[field]) === Date.parse(b[field])
+  return a.allDay === b.allDay && same('start') && same('end')
+}
+
+function sameTimeOn(entry: CalendarEntry, day: string, zone: string): string {
+  const shown = localInput(entry.start, zone)
+  return shown.startsWith(day) ? entry.start : inputInstant(day + shown.slice(10), zone)
+}

@@ -1,0 +1,64 @@
+import { decodeBody } from '#shared/body/decode.ts'
+import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
+import { addDays } from '#shared/dates/date-key.ts'
+import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import type { Item, ScheduleChange } from '#shared/records/item.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+import { addMinutes, DEFAULT_MINUTES } from './days.ts'
+import { BLANK_ENTRY, key, type Timing } from './entry.ts'
+
+/** The calendar reference of the task layer. It names no Google calendar. */
+export const TASK_CALENDAR = 'orvanel-tasks'
+
+export const onTaskLayer = ({ calendarId }: Pick<CalendarEntry, 'calendarId'>): boolean =>
+  calendarId === TASK_CALENDAR
+
+/** The key that a task's entry has, or will have once it has a date. */
+export const taskKey = ({ id }: Item): string => key({ calendarId: TASK_CALENDAR, id })
+
+/** The entry of a dated one-off task; null also when its time falls into a clock change. */
+export function taskEntry(task: Item, zone = DEVICE_ZONE): CalendarEntry | null {
+  if (task.kind !== 'task' || !task.dueDate || task.recur) return null
+  try {
+    const timing = timingOf(task, task.dueDate, zone)
+    return entryOf(task, { id: task.id, etag: task.updatedAt, ...timing })
+  } catch {
+    return null
+  }
+}
+
+export function timeboxEntry({ id, updatedAt, start, end }: Timebox, task: Item): CalendarEntry {
+  return entryOf(task, { id, timeboxId: id, etag: updatedAt, start, end, allDay: false, readOnly: true })
+}
+
+export function scheduleSeen({ dueDate, startTime, endTime, horizon, recur }: Item): ScheduleChange['seen'] {
+  return { dueDate, startTime, endTime, horizon, recur }
+}
+
+export const taskText = (task: Item): string => docToPlainWithLinks(decodeBody(task).doc)
+
+function timingOf({ startTime, endTime }: Item, day: string, zone: string): Timing {
+  if (!startTime) return { allDay: true, start: day, end: addDays(day, 1) }
+  const start = inputInstant(`${day}T${startTime}`, zone)
+  if (!endTime) return { allDay: false, start, end: addMinutes(start, DEFAULT_MINUTES) }
+  const endDay = endTime > startTime ? day : addDays(day, 1)
+  return { allDay: false, start, end: inputInstant(`${endDay}T${endTime}`, zone) }
+}
+
+function entryOf(task: Item, own: Timing & Partial<CalendarEntry> & { id: string }): CalendarEntry {
+  let text: string | undefined
+  return {
+    ...BLANK_ENTRY,
+    ...own,
+    calendarId: TASK_CALENDAR,
+    title: task.title,
+    itemId: task.id,
+    workspaceId: task.workspaceId,
+    // No grid shows the body, and decoding one for each task of a month would take several frames.
+    get description() {
+      text ??= taskText(task)
+      return text
+    },
+  }
+}

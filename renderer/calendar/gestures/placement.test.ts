@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { event, march } from '#tests/support/calendar-page.ts'
+import { task } from '#tests/support/records.ts'
+import {
+  type DropPlace,
+  edgeStep,
+  grabOf,
+  placeEntry,
+  placementHint,
+  placeTask,
+  resizedEnd,
+} from './placement.ts'
+
+const column = (day: number, minute: number): DropPlace => ({ kind: 'column', day: `2026-03-${day}`, minute })
+const allDay = (day: number): DropPlace => ({ kind: 'all-day', day: `2026-03-${day}` })
+const month = (day: number): DropPlace => ({ kind: 'month', day: `2026-03-${day}` })
+
+const odd = event('odd', { start: march(12, '10:07'), end: march(12, '10:52') })
+const night = event('night', { start: march(12, '23:00'), end: march(13, '01:00') })
+const trip = event('trip', { allDay: true, start: '2026-03-12', end: '2026-03-15' })
+
+test.each([
+  ['keeps its odd minutes', odd, column(12, 620), column(13, 640), '2026-03-13 10:22 – 11:07'],
+  ['lands on the day before above 00:00', odd, column(12, 650), column(12, 5), '2026-03-11 23:22 – 00:07'],
+  ['grabbed on its second day', night, column(13, 30), column(14, 90), '2026-03-14 00:00 – 02:00'],
+  ['becomes one whole day', night, column(13, 30), allDay(10), '2026-03-10 – 2026-03-10 · 종일'],
+  ['keeps its clock time in the month', night, month(13), month(20), '2026-03-19 23:00 – 01:00'],
+  ['keeps its days and the grabbed one', trip, allDay(13), allDay(18), '2026-03-17 – 2026-03-19 · 종일'],
+  ['becomes half an hour', trip, allDay(13), column(10, 842), '2026-03-10 14:00 – 14:30'],
+])('a dragged entry %s', (_, entry, from, to, hint) => {
+  expect(placementHint(placeEntry(entry, grabOf(entry, from, 'UTC'), to, 'UTC'), 'UTC')).toBe(hint)
+})
+
+test('an entry dropped where it was keeps its seconds, so that nothing is written', () => {
+  const entry = event('exact', { start: '2026-03-12T09:00:30Z' })
+  expect(placeEntry(entry, grabOf(entry, column(12, 560), 'UTC'), column(12, 564), 'UTC')).toBe(entry)
+})
+
+test('a task can be dropped right before a clock change, but not inside it', () => {
+  const drop = (minute: number) =>
+    placeTask(task(), { kind: 'column', day: '2026-03-08', minute }, 'America/New_York')
+  expect(placementHint(drop(93), 'America/New_York')).toBe('2026-03-08 01:30 – 03:00')
+  expect(() => drop(135)).toThrow('존재하지 않는')
+})
+
+test.each([
+  [22, '10:15'],
+  [23, '10:30'],
+  [-200, '09:15'],
+])('the lower edge of 09:00-10:00 dragged by %i px ends at %s', (pixels, end) => {
+  expect(resizedEnd(event('a'), pixels)).toBe(march(12, end))
+})
+
+test.each([
+  [770, 16, 2.53],
+  [800, 16, 18],
+  [800, 50, 36],
+  [100, 16, -18],
+  [99, 16, 0],
+  [400, 16, 0],
+])('at y = %i between 100 and 800, a frame of %i ms scrolls by %d', (y, elapsed, step) => {
+  expect(edgeStep(y, 100, 800, elapsed)).toBeCloseTo(step)
+})

@@ -1,0 +1,74 @@
+import type { KeyboardEvent, Ref } from 'react'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import type { Item } from '#shared/records/item.ts'
+import { classes } from '../../ui/classes.ts'
+import { key } from '../entries/entry.ts'
+import type { LookOf } from '../entries/labels.ts'
+import { onTaskLayer } from '../entries/task-entry.ts'
+import type { Press } from '../gestures/pointer-gesture.ts'
+
+export interface GridActions {
+  select(entry: CalendarEntry): void
+  startDrag(press: Press, entry: CalendarEntry): void
+  startTaskDrag(press: Press, task: Item): void
+  startResize(press: Press, entry: CalendarEntry): void
+  startCreate(press: Press, day: string): void
+  /** Opens a new event; all day without a minute. */
+  add(day: string, minute?: number): void
+  showDay(day: string): void
+  focusSlot(slot: string): void
+}
+
+/** What the time grid and the month grid are drawn from. */
+export interface GridProps {
+  ref: Ref<HTMLDivElement>
+  days: string[]
+  entries: CalendarEntry[]
+  zone: string
+  /** The wall-clock time in the zone. */
+  now: string
+  lookOf: LookOf
+  /** The keys of the entry in the editor and of the one being dragged, and the id of the highlighted task. */
+  selected: string | null
+  dragged: string | null
+  highlight: string | null
+  focusedSlot: string | null
+  canAdd: boolean
+  loading: boolean
+  actions: GridActions
+}
+
+/** The props of an entry's block that come from the grid. */
+export function blockProps(
+  entry: CalendarEntry,
+  { zone, lookOf, selected, dragged, highlight, actions }: GridProps,
+) {
+  const id = key(entry)
+  const marks = classes({
+    'is-on': id === selected,
+    'is-dragged': id === dragged,
+    'is-focused': onTaskLayer(entry) && entry.itemId === highlight,
+  })
+  return { entry, zone, look: lookOf(entry.calendarId), marks, actions }
+}
+
+const ARROWS: Record<string, { across: number; down: number }> = {
+  ArrowLeft: { across: -1, down: 0 },
+  ArrowRight: { across: 1, down: 0 },
+  ArrowUp: { across: 0, down: -1 },
+  ArrowDown: { across: 0, down: 1 },
+}
+
+/** Moves the focus from a grid cell with an arrow key. At the grid's edge the key is consumed and nothing moves. */
+export function moveSlotFocus(
+  press: KeyboardEvent<HTMLElement>,
+  slotAt: (across: number, down: number) => string,
+): void {
+  const arrow = ARROWS[press.key]
+  if (!arrow || press.altKey || press.metaKey || press.ctrlKey || press.shiftKey) return
+  press.preventDefault()
+  const grid = press.currentTarget.closest('[data-viewport]')
+  const slot = grid?.querySelector<HTMLElement>(`[data-slot="${slotAt(arrow.across, arrow.down)}"]`)
+  slot?.focus({ preventScroll: true })
+  slot?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+}

@@ -1,0 +1,63 @@
+import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useVisitScroll } from '../../navigation/navigation.ts'
+import { monthRange, PIXELS_PER_MINUTE } from '../entries/days.ts'
+import type { CalendarState } from '../model/state.ts'
+import type { CalendarMemory } from '../model/visit-state.ts'
+
+/** Just above 08:00, so that its label shows. */
+const MORNING = 8 * 60 * PIXELS_PER_MINUTE - 10
+const ABOVE_TASK = 60
+
+/** Places and remembers the scroll of the two grids. The effects run in rising order of precedence. */
+export function useGridScroll(
+  { view, searching, date, settled, reveal }: CalendarState,
+  memory: CalendarMemory,
+) {
+  const timeGrid = useRef<HTMLDivElement>(null)
+  const monthGrid = useRef<HTMLDivElement>(null)
+  const remembered = useRef(memory.timeScroll)
+  const layout = searching ? 'search' : view
+  const month = monthRange(date).first
+
+  useLayoutEffect(() => {
+    const grid = timeGrid.current
+    if (!grid || (layout !== 'day' && layout !== 'week')) return
+    grid.scrollTop = remembered.current ?? MORNING
+    remembered.current = undefined
+    return onScroll(grid, top => (memory.timeScroll = top))
+  }, [layout, memory])
+
+  useLayoutEffect(() => {
+    const grid = monthGrid.current
+    if (!grid || layout !== 'month') return
+    if (memory.monthScroll?.month === month) grid.scrollTop = memory.monthScroll.top
+    return onScroll(grid, top => (memory.monthScroll = { month, top }))
+  }, [layout, month, memory])
+
+  useVisitScroll(timeGrid, 'calendar.time', settled)
+  useVisitScroll(monthGrid, 'calendar.month', settled)
+
+  useLayoutEffect(() => {
+    if (!reveal || !timeGrid.current) return
+    timeGrid.current.scrollTop =
+      reveal.minute === null ? MORNING : reveal.minute * PIXELS_PER_MINUTE - ABOVE_TASK
+  }, [reveal])
+
+  // A task without a time is found by its mark, once it has been read.
+  const revealed = useRef<typeof reveal>(null)
+  useEffect(() => {
+    if (!reveal || reveal.minute !== null || revealed.current === reveal) return
+    const marked = document.querySelector('.cal .is-focused')
+    if (!marked) return
+    revealed.current = reveal
+    marked.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  })
+
+  return { timeGrid, monthGrid }
+}
+
+function onScroll(grid: HTMLElement, note: (top: number) => unknown): () => void {
+  const listener = () => void note(grid.scrollTop)
+  grid.addEventListener('scroll', listener, { passive: true })
+  return () => grid.removeEventListener('scroll', listener)
+}

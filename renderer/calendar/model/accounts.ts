@@ -1,0 +1,81 @@
+import { errorMessage } from '#shared/error-message.ts'
+import { refusalText } from '#shared/language/refusal.ts'
+import { failureText } from '../../ui/ipc-error.ts'
+import { accountOf } from '../entries/labels.ts'
+import type { CalendarModel } from './calendar-model.ts'
+
+const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
+
+/** Connects and disconnects Google accounts. No read runs meanwhile, and a full one follows. */
+export class Accounts {
+  readonly #model: CalendarModel
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  /** Connects an account again, or a new one without an id. */
+  connect(id?: string): Promise<void> {
+    const model = this.#model
+    const { schedule, calendar } = model.api
+    return this.#accountAction('connect', async () => {
+      if (id === 'primary') {
+        await calendar.connectEvents()
+        await model.host.onCalendarChanged()
+        return
+      }
+      const account = await schedule.connectAccount(id)
+      const added = (await schedule.calendars(account.id)).filter(source => source.selected)
+      const { selected } = model.state
+      if (selected) model.set({ selected: [...new Set([...selected, ...added.map(source => source.id)])] })
+    })
+  }
+
+  remove(id: string): Promise<void> {
+    const model = this.#model
+    return this.#accountAction('remove', async () => {
+      await model.api.schedule.removeAccount(id)
+      model.reader.invalidateBrowsing()
+      const { accounts, sources, shown, accountErrors } = model.state
+      const { [id]: _, ...otherErrors } = accountErrors
+      const gone = new Set(sources.filter(source => accountOf(source) === id).map(source => source.id))
+      model.set({
+        accounts: accounts.filter(account => account.id !== id),
+        accountErrors: otherErrors,
+        sources: sources.filter(source => !gone.has(source.id)),
+        shown: shown && { ...shown, entries: shown.entries.filter(entry => !gone.has(entry.calendarId)) },
+      })
+    })
+  }
+
+  readonly cancelConnection = async (): Promise<void> => {
+    this.#model.set({ cancelling: true })
+    try {
+      await this.#model.api.calendar.cancelConnect()
+    } catch (failure) {
+      this.#model.set({ error: failureText(failure) })
+    }
+    this.#model.set({ cancelling: false })
+  }
+
+  async #accountAction(accountAction: 'connect' | 'remove', work: () => Promise<void>): Promise<void> {
+    const model = this.#model
+    if (!model.canLeave()) return
+    model.reader.interrupt()
+    model.set({ accountAction, error: null })
+    model.editor.dismiss()
+    let error: string | null = null
+    try {
+      await work()
+    } catch (failure) {
+      if (!errorMessage(failure).includes(CANCELLED)) error = failureText(failure)
+    }
+    model.set({ accountAction: null, error })
+    model.refresh()
+    try {
+      await model.host.onCalendarChanged()
+    } catch {
+      // The window asks for the status again within half a minute.
+    }
+  }
+}

@@ -1,0 +1,214 @@
+import { addDays } from '#shared/dates/date-key.ts'
+import { t } from '#shared/language/translate.ts'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import type { OrvanelApi } from '#window-api/api.ts'
+import type { TaskLayer as Layer, TaskLayerRequest } from '../../item-lists/item-lists.ts'
+import { Store } from '../../ui/store.ts'
+import { isUsableDay, shiftMonth, type View } from '../entries/days.ts'
+import { Accounts } from './accounts.ts'
+import { Composition } from './compose.ts'
+import { Editor } from './editor.ts'
+import { EventReader } from './event-reader.ts'
+import { MoveQueue } from './move-queue.ts'
+import { Search } from './search.ts'
+import { SeriesWriter } from './series-writer.ts'
+import { readCalendarCache } from './snapshot.ts'
+import { type CalendarState, INITIAL, modeOf, shownCalendars, todayOf } from './state.ts'
+import { TaskFocus } from './task-focus.ts'
+import { TaskLayer } from './task-layer.ts'
+import { type CalendarMemory, readVisitState, storeSelection, viewForWidth } from './visit-state.ts'
+import { type CalendarVisit, Visits } from './visits.ts'
+import { Writer } from './writer.ts'
+
+export interface CalendarApi {
+  schedule: OrvanelApi['schedule']
+  items: Pick<OrvanelApi['items'], 'get' | 'listTimeboxes' | 'schedule'>
+  calendar: Pick<OrvanelApi['calendar'], 'connectEvents' | 'cancelConnect'>
+  readTaskLayer(wanted: TaskLayerRequest): Promise<Layer>
+}
+
+/** What the page needs of the window around it. */
+export interface CalendarHost {
+  memory: CalendarMemory
+  width(): number
+  /** Makes the open event a step of the history; false when the window refuses to move. */
+  navigate(entry: CalendarVisit['entry']): Promise<boolean>
+  /** Takes the open event out of the current visit's route, without a step. */
+  clearRouteEntry(): void
+  onEdited(): void
+  onCalendarChanged(): unknown
+  onOpenItem(id: string): void
+  onOpenWorkspace(id: string): void
+}
+
+/** A binned session's event is written to Google again in the meantime. */
+const SESSION_RESTORE_MS = 1500
+
+/**
+ * The calendar page without its components: one state, and the parts that read and write it. Each part's `follow`
+ * runs once after every batch of changes and starts whatever the new state calls for.
+ */
+export class CalendarModel {
+  readonly api: CalendarApi
+  readonly host: CalendarHost
+  readonly store: Store<CalendarState>
+
+  readonly reader = new EventReader(this)
+  readonly taskLayer = new TaskLayer(this)
+  readonly search = new Search(this)
+  readonly editor = new Editor(this)
+  readonly writer = new Writer(this)
+  readonly series = new SeriesWriter(this)
+  readonly moves = new MoveQueue(this)
+  readonly accounts = new Accounts(this)
+  readonly focus = new TaskFocus(this)
+  readonly visits = new Visits(this)
+
+  readonly #composition = new Composition()
+  #started = false
+  #followQueued = false
+
+  constructor(
+    api: CalendarApi,
+    host: CalendarHost,
+    { status, itemRev, visit }: Pick<CalendarState, 'status' | 'itemRev'> & { visit: CalendarVisit },
+  ) {
+    this.api = api
+    this.host = host
+    const snapshot = readCalendarCache()
+    const connection = { status, stored: snapshot && { mode: snapshot.mode, zone: snapshot.zone } }
+    const seed = snapshot?.mode === modeOf(connection) ? snapshot : null
+    const fresh = { date: todayOf(connection), view: viewForWidth(host.width()) }
+    this.store = new Store<CalendarState>({
+      ...INITIAL,
+      ...connection,
+      ...readVisitState(visit.memory, host.memory, fresh),
+      itemRev,
+      accounts: seed?.accounts ?? [],
+      sources: seed?.sources.map(source => ({ ...source, writable: false })) ?? [],
+    })
+    this.visits.enter(visit)
+    this.reader.showSnapshot(snapshot)
+  }
+
+  get state(): CalendarState {
+    return this.store.get()
+  }
+
+  /** What every view draws; the same array until something in it changes. */
+  get entries(): CalendarEntry[] {
+    return this.#composition.of(this.state)
+  }
+
+  set(patch: Partial<CalendarState>): void {
+    const before = this.state
+    const fields = Object.keys(patch) as (keyof CalendarState)[]
+    if (fields.every(field => patch[field] === before[field])) return
+    this.store.set({ ...before, ...patch })
+    this.visits.record()
+    if (patch.selected && patch.selected !== before.selected) storeSelection(patch.selected)
+    this.followSoon()
+  }
+
+  /** Begins to read; answers how to stop. */
+  start(): () => void {
+    this.#started = true
+    this.followSoon()
+    return () => {
+      this.#started = false
+      this.reader.stop()
+      this.taskLayer.stop()
+      this.search.stop()
+    }
+  }
+
+  followSoon(): void {
+    if (this.#followQueued) return
+    this.#followQueued = true
+    queueMicrotask(() => {
+      this.#followQueued = false
+      if (!this.#started) return
+      for (const part of [this.reader, this.taskLayer, this.search, this.visits, this.editor, this.moves]) {
+        part.follow()
+      }
+    })
+  }
+
+  /** Reads events and tasks again, unless search results are shown. */
+  readonly poll = (): void => {
+    if (!this.state.searching) this.set({ revision: this.state.revision + 1 })
+  }
+
+  /** Reads everything again, accounts and calendars included. */
+  readonly refresh = (): void => {
+    this.reader.forgetListing()
+    this.set({ revision: this.state.revision + 1 })
+  }
+
+  /** Why leaving would lose work now, or null. */
+  readonly leaveRefusal = (): string | null => {
+    const { accountAction, busy, editor, moves } = this.state
+    if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
+    if (busy) return t('calendarView.savingTheEvent')
+    if (editor?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
+    return moves.length > 0 ? t('calendarView.savingTheEvent') : null
+  }
+
+  /** A refusal shows as the page's error. */
+  readonly canLeave = (): boolean => {
+    const error = this.leaveRefusal()
+    if (error) this.set({ error })
+    return !error
+  }
+
+  readonly switchDate = (date: string): void => {
+    if (isUsableDay(date)) this.changeView(this.state.view, date)
+  }
+
+  readonly changeView = (view: View, date = this.state.date): void => {
+    this.focus.drop()
+    if (!this.canLeave()) return
+    this.set({ view, date, searching: false, focusedSlot: null })
+    this.editor.dismiss()
+  }
+
+  stepDate(direction: -1 | 1): void {
+    const { view, date } = this.state
+    if (view === 'month') this.switchDate(shiftMonth(date, direction))
+    else this.switchDate(addDays(date, view === 'week' ? 7 * direction : direction))
+  }
+
+  readonly goToToday = (): void => this.switchDate(todayOf(this.state))
+
+  readonly toggleSearch = (): void => {
+    if (!this.canLeave()) return
+    const searching = !this.state.searching
+    this.set({ searching, composing: false, error: null, ...(searching && { tasksOpen: false }) })
+    this.editor.dismiss()
+  }
+
+  /** Shows or hides a calendar; in search mode only for the search. */
+  showCalendar(id: string, shown: boolean): void {
+    const others = shownCalendars(this.state).filter(other => other !== id)
+    const calendars = shown ? [...others, id] : others
+    this.set(this.state.searching ? { searchCalendars: calendars } : { selected: calendars })
+  }
+
+  /** The vesk filter can't name a vesk that is gone. */
+  keepVeskFilter(veskIds: string[]): void {
+    if (['all', 'none', ...veskIds].includes(this.state.taskWhere)) return
+    this.set({ taskWhere: 'all', notice: t('calendarView.theSelectedVeskIsNoLongerAvailableShowingAll') })
+  }
+
+  readonly sessionBinned = (id: string): void => {
+    this.set({ binnedSessions: [...this.state.binnedSessions, id], calendarUndo: id })
+    this.editor.close(true)
+  }
+
+  sessionUndoEnded(id: string, restored: boolean): void {
+    if (this.state.calendarUndo === id) this.set({ calendarUndo: null })
+    if (!restored) return
+    this.set({ binnedSessions: this.state.binnedSessions.filter(other => other !== id) })
+    setTimeout(this.refresh, SESSION_RESTORE_MS)
+  }
+}

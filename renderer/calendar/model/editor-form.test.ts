@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { event, march } from '#tests/support/calendar-page.ts'
+import { calendarRepeatLabel, withEnd, withFrequency } from '../editor/repeat-choices.ts'
+import {
+  durationLabel,
+  type EditorState,
+  type EventForm,
+  editForm,
+  formInput,
+  newForm,
+  repeatAnchor,
+} from './editor-form.ts'
+
+function editing(
+  entry = event('a'),
+  form: Partial<EventForm> = {},
+  more: Partial<EditorState> = {},
+): EditorState {
+  const opened = { entry, item: null, dirty: true, requestId: 'r', calendarId: 'own' }
+  return { ...opened, form: { ...editForm(entry, entry.timeZone), ...form }, ...more }
+}
+
+test.each([
+  [90, 120, '2026-03-08T01:30', '2026-03-08T03:00'],
+  [120, 150, '2026-03-08T03:00', '2026-03-08T03:30'],
+  [150, 180, '2026-03-08T03:30', '2026-03-08T04:00'],
+  [1410, 1440, '2026-03-08T23:30', '2026-03-09T00:00'],
+])('a new event from minute %i to %i of the day on which New York skips an hour', (minute, end, from, to) => {
+  expect(newForm(null, { day: '2026-03-08', minute, end }, 'America/New_York')).toMatchObject({
+    start: from,
+    end: to,
+  })
+})
+
+test('untouched times are sent as stored, also in the second of two equal hours', () => {
+  const times = {
+    start: '2026-11-01T01:30:20-05:00',
+    end: '2026-11-01T02:00:00-05:00',
+    timeZone: 'America/New_York',
+  }
+  expect(formInput(editing(event('a', times), { title: 'b' }), 'Asia/Seoul')).toMatchObject({
+    title: 'b',
+    ...times,
+  })
+})
+
+test('an all-day form shows its last day and sends the day after; typed guests are added on saving', () => {
+  const day = event('a', { allDay: true, start: '2026-05-03', end: '2026-05-04' })
+  const editor = editing(day, {}, { guestInput: ' Min@Example.com , min@example.com' })
+  expect(editor.form.end).toBe('2026-05-03')
+  expect(formInput(editor, 'UTC')).toMatchObject({ end: '2026-05-04', guests: ['min@example.com'] })
+  expect(formInput(editing(day), 'UTC')).not.toHaveProperty('guests')
+})
+
+test.each([
+  [{ end: '2026-03-12T09:00' }, {}, '종료는 시작 이후로'],
+  [{ allDay: true, start: '2026-05-03', end: '2026-05-02' }, {}, '종료는 시작 이후로'],
+  [{}, { guestInput: 'min@example' }, '참석자 이메일'],
+])('the form %o %o is refused', (form, more, reason) => {
+  expect(() => formInput(editing(event('a'), form, more), 'UTC')).toThrow(reason)
+})
+
+test.each([
+  [{ end: '2026-03-12T10:30' }, '1시간 30분'],
+  [{ end: '2026-03-12T11:00' }, '2시간'],
+  [{ end: '2026-03-12T08:00' }, ''],
+  [{ start: '' }, ''],
+  [{ allDay: true, start: '2026-05-03', end: '2026-05-05' }, '3일'],
+])('the duration of %o reads "%s"', (form, label) => {
+  expect(durationLabel(editing(event('a'), form), 'UTC')).toBe(label)
+})
+
+test.each([
+  ['all', 23, '2026-03-02'],
+  ['all', 24, '2026-03-03'],
+  ['following', 23, '2026-03-23'],
+] as const)(
+  'the occurrence of 23 March of a series begun on the 2nd, "%s", set to the %i, repeats from %s',
+  (scope, day, anchor) => {
+    const on = (day: number) => event('a', { start: march(day, '09:00'), end: march(day, '10:00') })
+    const series = { master: on(2), repeat: null }
+    expect(repeatAnchor(editing(on(23), editForm(on(day), 'UTC'), { scope, series }), 'UTC')).toBe(anchor)
+  },
+)
+
+test('another frequency keeps interval and end; another end replaces the last', () => {
+  const weekly = { frequency: 'WEEKLY' as const, interval: 2, weekdays: [0, 4, 2], count: 10 }
+  expect(withFrequency(weekly, 'MONTHLY', '2027-01-31')).toEqual({
+    frequency: 'MONTHLY',
+    interval: 2,
+    count: 10,
+  })
+  expect(calendarRepeatLabel(weekly)).toBe('2주마다 화·목·일 · 10회')
+  expect(withEnd(weekly, 'until', '2027-01-31')).toEqual({ ...weekly, count: undefined, until: '2027-03-02' })
+})

@@ -1,0 +1,129 @@
+import { addDays, spanDays } from '#shared/dates/date-key.ts'
+import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import { t } from '#shared/language/translate.ts'
+import type { AttendanceReply, CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
+import type { Item } from '#shared/records/item.ts'
+import { repeatDay } from '#shared/schedule/days.ts'
+import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
+import { seriesEdit } from '#shared/schedule/series-edit.ts'
+import { addMinutes, atMinute, MINUTE_MS } from '../entries/days.ts'
+import { zoneOfEntry } from '../entries/entry.ts'
+import { taskText } from '../entries/task-entry.ts'
+
+/**
+ * What the editor's fields show. Start and end are wall-clock texts in the editor's zone, or for an all-day event
+ * its first and last day. `guests` and `repeat` are present only once the user has changed them.
+ */
+export type EventForm = Omit<EventInput, 'timeZone'>
+
+export interface EditorState {
+  /** Null for a new event, and for a task without a date. */
+  entry: CalendarEntry | null
+  item: Item | null
+  form: EventForm
+  dirty: boolean
+  /** Identifies this opening of the editor, and its create request: a retry can't make a second event. */
+  requestId: string
+  calendarId: string
+  scope?: 'single' | 'following' | 'all'
+  replyScope?: 'single' | 'all'
+  series?: SeriesInfo
+  seriesLoading?: boolean
+  /** Addresses typed but not added yet. */
+  guestInput?: string
+  /** The answer last sent from this editor. */
+  response?: AttendanceReply['status']
+  /** A series write or reply began from this state. A retry must send the same etags, so it is never refreshed. */
+  submitted?: boolean
+}
+
+/** Where a new event lies; without a minute it takes the whole day. */
+export interface NewSpan {
+  day: string
+  minute: number | null
+  end: number
+}
+
+export function editForm(input: EventInput, zone = DEVICE_ZONE): EventForm {
+  const { title, description, location, allDay, start, end } = input
+  const times = allDay
+    ? { start, end: addDays(end, -1) }
+    : { start: localInput(start, zone), end: localInput(end, zone) }
+  return { title, description, location, allDay, ...times }
+}
+
+/** The form of a new event, or of a task that gets its first date. Times inside a clock change move past it. */
+export function newForm(item: Item | null, { day, minute, end }: NewSpan, zone: string): EventForm {
+  const text = { title: item?.title ?? '', description: item ? taskText(item) : '', location: '' }
+  if (minute === null) return { ...text, allDay: true, start: day, end: day }
+  const start = atMinute(day, minute, zone, true)
+  const shiftedEnd = atMinute(day, end, zone, true)
+  const last = shiftedEnd > start ? shiftedEnd : addMinutes(start, end - minute)
+  return editForm({ ...text, allDay: false, start, end: last }, zone)
+}
+
+export function withAllDay(form: EventForm, allDay: boolean): Partial<EventForm> {
+  const [start, end] = [form.start.slice(0, 10), form.end.slice(0, 10)]
+  return allDay ? { allDay, start, end } : { allDay, start: `${start}T09:00`, end: `${end}T09:30` }
+}
+
+/** What saving sends. Throws the sentence for the user when the form can't be saved. */
+export function formInput(editor: EditorState, pageZone: string): EventInput {
+  const { form, entry, guestInput = '' } = editor
+  const guests = guestInput.trim() ? addGuests(form.guests ?? guestEmails(entry), guestInput) : form.guests
+  const input = { ...form, ...formTimes(editor, pageZone), ...(guests && { guests }) }
+  if (!(Date.parse(input.end) > Date.parse(input.start)))
+    throw new Error(t('calendarView.setTheEndAfterTheStart'))
+  return input
+}
+
+export const addGuests = (guests: string[], typed: string): string[] =>
+  normalizeGuests([...guests, ...typed.split(',')])
+
+/** The form's length in words; empty while it has none. */
+export function durationLabel(editor: EditorState, pageZone: string): string {
+  const times = readableTimes(editor, pageZone)
+  if (!times) return ''
+  if (editor.form.allDay) {
+    const count = spanDays(times.start, times.end)
+    return count > 0 ? t('calendarView.days', { count }) : ''
+  }
+  const total = Math.round((Date.parse(times.end) - Date.parse(times.start)) / MINUTE_MS)
+  if (!(total > 0)) return ''
+  const hours = total >= 60 && t('calendarView.h', { minutes: Math.floor(total / 60) })
+  const minutes = total % 60 > 0 && t('calendarView.m', { minutes: total % 60 })
+  return [hours, minutes].filter(Boolean).join(' ')
+}
+
+/** The day from which the saved rule will repeat: for a whole series its first day, not the opened occurrence's. */
+export function repeatAnchor(editor: EditorState, pageZone: string): string {
+  const { entry, form, series, scope } = editor
+  const times = readableTimes(editor, pageZone)
+  if (!entry || !series || scope !== 'all' || !times) return form.start.slice(0, 10)
+  try {
+    const whole = seriesEdit(series.master, entry, { ...form, ...times })
+    return repeatDay(whole, whole.timeZone ?? times.timeZone)
+  } catch {
+    return form.start.slice(0, 10)
+  }
+}
+
+function formTimes({ form, entry }: EditorState, pageZone: string) {
+  const timeZone = zoneOfEntry(entry, pageZone)
+  if (form.allDay) return { timeZone, start: form.start, end: addDays(form.end, 1) }
+  // An untouched time keeps its seconds, and its side of a clock change.
+  const asInstant = (edge: 'start' | 'end') =>
+    entry && !entry.allDay && localInput(entry[edge], timeZone) === form[edge]
+      ? entry[edge]
+      : inputInstant(form[edge], timeZone)
+  return { timeZone, start: asInstant('start'), end: asInstant('end') }
+}
+
+/** Null while a field is half typed, or names a time that doesn't exist. */
+function readableTimes(editor: EditorState, pageZone: string) {
+  try {
+    return editor.form.start && editor.form.end ? formTimes(editor, pageZone) : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,168 @@
+import { t } from '#shared/language/translate.ts'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import type { Item } from '#shared/records/item.ts'
+import { failureText } from '../../ui/ipc-error.ts'
+import { DEFAULT_MINUTES } from '../entries/days.ts'
+import { key, zoneOfEntry } from '../entries/entry.ts'
+import { onTaskLayer, TASK_CALENDAR, taskEntry } from '../entries/task-entry.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import { type EditorState, type EventForm, editForm, type NewSpan, newForm } from './editor-form.ts'
+import { type CalendarState, calendarWritable, zoneOf } from './state.ts'
+
+const DEFAULT_START = 9 * 60
+
+/** Opens, changes and closes the event editor. */
+export class Editor {
+  readonly #model: CalendarModel
+  /** The entry whose series was last asked for. */
+  #seriesRequest: { key: string } | null = null
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  /** Opens an entry, or without one a new event or an undated task. False when the page or the window refuses. */
+  async open(entry: CalendarEntry | null, item: Item | null = null, span?: NewSpan): Promise<boolean> {
+    const model = this.#model
+    if (!model.canLeave()) return false
+    if (!(await model.host.navigate(entry && { calendarId: entry.calendarId, id: entry.id }))) return false
+    model.set({ error: null })
+    this.show(entry, item, span)
+    return true
+  }
+
+  /** A new event on a day: all day without a minute. */
+  openNew(
+    day: string,
+    minute: number | null = null,
+    end = (minute ?? 0) + DEFAULT_MINUTES,
+  ): Promise<boolean> {
+    return this.open(null, null, { day, minute, end })
+  }
+
+  openTask(task: Item): Promise<boolean> {
+    return this.open(taskEntry(task, zoneOf(this.#model.state)), task)
+  }
+
+  /** Puts an entry into the editor without asking and without a step in the history. */
+  show(entry: CalendarEntry | null, item: Item | null, span = defaultSpan(this.#model.state)): void {
+    const { state } = this.#model
+    const zone = zoneOfEntry(entry, zoneOf(state))
+    const form = entry ? editForm(entry, zone) : newForm(item, span, zone)
+    const calendarId = entry?.calendarId ?? (item ? TASK_CALENDAR : defaultCalendar(state))
+    this.#model.set({
+      editor: { entry, item, form, dirty: false, requestId: crypto.randomUUID(), calendarId },
+    })
+  }
+
+  readonly selectEntry = (entry: CalendarEntry): void => {
+    const model = this.#model
+    if (entry.timeboxId && entry.itemId) {
+      if (model.canLeave()) model.host.onOpenItem(entry.itemId)
+      return
+    }
+    if (entry.itemId !== model.state.highlight) model.set({ highlight: null })
+    this.open(entry, this.taskOf(entry))
+  }
+
+  taskOf(entry: CalendarEntry): Item | null {
+    return onTaskLayer(entry) ? this.#model.taskLayer.find(entry.itemId) : null
+  }
+
+  /** Closes the editor. One with unsaved changes stays, unless they are to be discarded. */
+  async close(discard = false): Promise<void> {
+    const model = this.#model
+    if (model.state.busy) return
+    if (model.state.editor?.dirty && !discard) {
+      return model.set({ error: t('calendarView.saveOrCancelTheEventDraft') })
+    }
+    model.set({ error: null, ...(discard && { editor: null }) })
+    // Moves that waited for this editor are written now, and the window would refuse to move meanwhile.
+    if (model.state.moves.length > 0 || (await model.host.navigate(null))) this.dismiss()
+  }
+
+  /** Closes the editor at once, whatever it holds. */
+  dismiss(): void {
+    this.#model.set({ editor: null })
+    this.#model.host.clearRouteEntry()
+  }
+
+  /** A change by the user. */
+  change(patch: Partial<EditorState>): void {
+    this.#patch({ ...patch, dirty: true })
+  }
+
+  edit(patch: Partial<EventForm>): void {
+    const { editor } = this.#model.state
+    if (editor) this.change({ form: { ...editor.form, ...patch } })
+  }
+
+  /** One occurrence has no rule of its own, so choosing it drops a changed rule. */
+  setScope(scope: NonNullable<EditorState['scope']>): void {
+    const { editor } = this.#model.state
+    if (!editor) return
+    const { repeat: _, ...withoutRepeat } = editor.form
+    this.change({ scope, form: scope === 'single' ? withoutRepeat : editor.form })
+  }
+
+  /** A clean editor follows what was just read. When its event is gone, it stays as it is. */
+  takeFresh(entries: CalendarEntry[]): void {
+    const { state } = this.#model
+    const { editor } = state
+    if (!editor?.entry || editor.dirty || editor.item || editor.submitted) return
+    const shown = key(editor.entry)
+    const entry = entries.find(other => key(other) === shown)
+    if (!entry || entry === editor.entry) return
+    this.#patch({ entry, form: editForm(entry, zoneOfEntry(entry, zoneOf(state))) })
+  }
+
+  /** Loads the series of a repeating entry, and again whenever the entry changes. */
+  follow(): void {
+    const { editor } = this.#model.state
+    const entry = editor?.entry
+    const inSeries = entry && (entry.seriesId || entry.pendingSplit) && (!entry.readOnly || entry.canRespond)
+    if (!inSeries || editor.submitted) {
+      this.#seriesRequest = null
+      if (editor?.seriesLoading) this.#patch({ seriesLoading: false })
+      return
+    }
+    const { etag, seriesId, readOnly, canRespond } = entry
+    const wanted = JSON.stringify([editor.requestId, key(entry), etag, seriesId, readOnly, canRespond])
+    if (wanted !== this.#seriesRequest?.key) this.#loadSeries(entry, { key: wanted })
+  }
+
+  async #loadSeries({ calendarId, id }: CalendarEntry, request: { key: string }): Promise<void> {
+    this.#seriesRequest = request
+    this.#patch({ seriesLoading: true })
+    try {
+      const series = await this.#model.api.schedule.series(calendarId, id)
+      if (this.#seriesRequest === request) this.#patch({ series, seriesLoading: false })
+    } catch (failure) {
+      if (this.#seriesRequest !== request) return
+      this.#patch({ seriesLoading: false })
+      this.#model.set({ error: failureText(failure) })
+    }
+  }
+
+  #patch(patch: Partial<EditorState>): void {
+    const { editor } = this.#model.state
+    if (editor) this.#model.set({ editor: { ...editor, ...patch } })
+  }
+}
+
+export function isReadOnly(state: CalendarState, entry: CalendarEntry | null): boolean {
+  if (!entry) return false
+  return entry.readOnly || (!onTaskLayer(entry) && !calendarWritable(state, entry.calendarId))
+}
+
+export const canRespond = (state: CalendarState, entry: CalendarEntry | null): boolean =>
+  entry?.canRespond === true && calendarWritable(state, entry.calendarId)
+
+function defaultSpan({ date, view }: CalendarState): NewSpan {
+  return { day: date, minute: view === 'month' ? null : DEFAULT_START, end: DEFAULT_START + DEFAULT_MINUTES }
+}
+
+function defaultCalendar({ sources }: CalendarState): string {
+  const writable = sources.filter(source => source.writable)
+  return (writable.find(source => source.primary) ?? writable[0])?.id ?? ''
+}

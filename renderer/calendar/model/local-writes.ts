@@ -1,0 +1,39 @@
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import { key } from '../entries/entry.ts'
+
+interface LocalWrite {
+  revision: number
+  /** Null for a removal. */
+  entry: CalendarEntry | null
+}
+
+/** Events saved from this page, kept until a read that began after them has confirmed them. */
+export class LocalWrites {
+  revision = 0
+  readonly #writes = new Map<string, LocalWrite>()
+
+  /** Records entries by their keys, all under one new revision. */
+  record(changes: Iterable<readonly [string, CalendarEntry | null]>): void {
+    const revision = ++this.revision
+    for (const [id, entry] of changes) this.#writes.set(id, { revision, entry })
+  }
+
+  saved(id: string): CalendarEntry | null {
+    return this.#writes.get(id)?.entry ?? null
+  }
+
+  /** The entries of a read that began at `revision`, with what was saved since in their place. */
+  layOver(entries: CalendarEntry[], revision: number): CalendarEntry[] {
+    const newer = new Map([...this.#writes].filter(([, write]) => write.revision > revision))
+    const saved = [...newer.values()].flatMap(({ entry }) => entry ?? [])
+    return [...entries.filter(entry => !newer.has(key(entry))), ...saved]
+  }
+
+  /** Forgets what a complete read that began at `revision` has seen. */
+  confirm(revision: number, failedCalendars: Set<string>): void {
+    for (const [id, write] of this.#writes) {
+      const unread = write.entry !== null && failedCalendars.has(write.entry.calendarId)
+      if (write.revision <= revision && !unread) this.#writes.delete(id)
+    }
+  }
+}

@@ -1,0 +1,155 @@
+import { addDays } from '#shared/dates/date-key.ts'
+import { t } from '#shared/language/translate.ts'
+import type { ScheduleSearchInput, SearchBatchTarget, SearchPage } from '#shared/records/calendar.ts'
+import { failureText } from '../../ui/ipc-error.ts'
+import { isUsableDay } from '../entries/days.ts'
+import { key } from '../entries/entry.ts'
+import { accountOf } from '../entries/labels.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import type { ReadResult } from './event-reader.ts'
+import type { ReadRun } from './read-run.ts'
+import {
+  type CalendarState,
+  currentEntries,
+  type Paging,
+  readContext,
+  searchInput,
+  sourceOf,
+} from './state.ts'
+import type { SearchRequest } from './visit-state.ts'
+
+export const MAX_QUERY_LENGTH = 200
+const TYPING_PAUSE_MS = 300
+
+/** Turns the search form into requests, and reads their pages. */
+export class Search {
+  readonly #model: CalendarModel
+  #followed = ''
+  #pause: ReturnType<typeof setTimeout> | undefined
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  /** Searches once the typing has paused. */
+  follow(): void {
+    const { state } = this.#model
+    const { searching, searchText, searchStart, searchEnd, searchRequest, composing, busy, editor } = state
+    const ready = searching && !composing && !busy && !editor?.dirty
+    const form = JSON.stringify([ready, searchText, searchStart, searchEnd, searchRequest])
+    if (form === this.#followed) return
+    this.stop()
+    this.#followed = form
+    if (!ready) return
+    if (!searchText.trim()) this.#model.set({ searchRequest: null })
+    else if (!searchRequest || JSON.stringify(requestOf(state)) !== JSON.stringify(searchRequest)) {
+      this.#pause = setTimeout(this.submit, TYPING_PAUSE_MS)
+    }
+  }
+
+  stop(): void {
+    clearTimeout(this.#pause)
+    this.#followed = ''
+  }
+
+  readonly submit = (): void => {
+    const model = this.#model
+    if (model.state.composing || !model.canLeave()) return
+    const searchRequest = requestOf(model.state)
+    if (!searchRequest) {
+      model.set({ error: t('calendarView.enterASearchTermAndSetTheEndDate') })
+      return
+    }
+    model.editor.dismiss()
+    model.set({ error: null, searchPages: {}, searchRequest, revision: model.state.revision + 1 })
+  }
+
+  /** Reads each calendar's first page, then as many more as were shown before. `publish` follows each result. */
+  async read(run: ReadRun, input: ScheduleSearchInput, read: ReadResult, publish: () => void): Promise<void> {
+    const { tokens, counts } = read.paging
+    let targets: SearchBatchTarget[] = read.chosen
+      .filter(source => !(accountOf(source) in read.errors))
+      .map(({ id }) => ({ calendarId: id }))
+
+    while (run.active && targets.length > 0) {
+      for (const { calendarId } of targets) delete tokens[calendarId]
+      await run.searchBatch(targets, input, result => {
+        const { calendarId } = result
+        if ('error' in result) {
+          read.errors[accountOf(sourceOf(read.sources, calendarId))] = failureText(result.error)
+        } else {
+          read.entries = read.entries.concat(result.page.entries)
+          countPage(read.paging, calendarId, result.page)
+        }
+        publish()
+      })
+      const { searchPages } = this.#model.state
+      targets = nextPages(read.paging).filter(
+        ({ calendarId }) => counts[calendarId]! < (searchPages[calendarId] ?? 1),
+      )
+    }
+  }
+
+  /** Reads one more page of each calendar that has one. A calendar that fails is asked again the next time. */
+  readonly moreResults = async (): Promise<void> => {
+    const model = this.#model
+    const { state, reader } = model
+    const input = searchInput(state)
+    if (state.loading || state.busy || !input || state.paging?.context !== readContext(state)) return
+
+    const run = reader.beginRun()
+    const paging = structuredClone(state.paging)
+    const errors: Record<string, string> = {}
+    const answered = new Set<string>()
+    model.set({ loading: true })
+    try {
+      await run.searchBatch(nextPages(paging), input, result => {
+        const account = accountOf(sourceOf(state.sources, result.calendarId))
+        if ('error' in result) errors[account] = failureText(result.error)
+        else {
+          answered.add(account)
+          countPage(paging, result.calendarId, result.page)
+          const entries = [...currentEntries(model.state), ...result.page.entries]
+          const merged = new Map(entries.map(entry => [key(entry), entry]))
+          reader.acceptSnapshot(reader.writes.layOver([...merged.values()], run.writeRevision))
+          model.set({ paging: structuredClone(paging), searchPages: { ...paging.counts } })
+        }
+        const earlier = Object.entries(state.accountErrors).filter(([id]) => !answered.has(id))
+        model.set({ accountErrors: { ...Object.fromEntries(earlier), ...errors } })
+      })
+    } catch (failure) {
+      if (run.active) model.set({ readError: failureText(failure) })
+    } finally {
+      if (run.active) model.set({ loading: false })
+    }
+  }
+}
+
+export const hasMoreResults = (state: CalendarState): boolean =>
+  state.paging?.context === readContext(state) && nextPages(state.paging).length > 0
+
+export function countPage(
+  { tokens, counts }: Paging,
+  calendarId: string,
+  { nextPageToken }: SearchPage,
+): void {
+  counts[calendarId] = (counts[calendarId] ?? 0) + 1
+  if (nextPageToken) tokens[calendarId] = nextPageToken
+  else delete tokens[calendarId]
+}
+
+const nextPages = ({ tokens }: Paging): SearchBatchTarget[] =>
+  Object.entries(tokens).map(([calendarId, pageToken]) => ({ calendarId, pageToken }))
+
+/** Null when the form holds nothing that can be searched. */
+function requestOf({ searchText, searchStart, searchEnd }: CalendarState): SearchRequest | null {
+  const query = searchText.trim()
+  if (!query || searchText.length > MAX_QUERY_LENGTH) return null
+  if ([searchStart, searchEnd].some(day => day && !isUsableDay(day))) return null
+  if (searchStart && searchEnd && searchEnd < searchStart) return null
+  return {
+    query,
+    ...(searchStart && { first: searchStart }),
+    ...(searchEnd && { end: addDays(searchEnd, 1) }),
+  }
+}

@@ -1,0 +1,171 @@
+import { t } from '#shared/language/translate.ts'
+import type { AttendanceReply, CalendarEntry, ScheduleSearchInput } from '#shared/records/calendar.ts'
+import { failureText } from '../../ui/ipc-error.ts'
+import { monthRange } from '../entries/days.ts'
+import { key, locked } from '../entries/entry.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import { withPreview } from './compose.ts'
+import { canRespond } from './editor.ts'
+import type { EditorState } from './editor-form.ts'
+import { countPage } from './search.ts'
+import { currentEntries, readContext, searchInput, type Write, type WritePreview } from './state.ts'
+import { affectedEntries } from './write-preview.ts'
+
+/** Writes that may change many occurrences. Reads pause meanwhile, and the calendar is read again afterwards. */
+export class SeriesWriter {
+  readonly #model: CalendarModel
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  /** Changes a repeating event, or one that gets a rule, from the open editor; to be called inside `mutate`. */
+  async write(write: Write): Promise<void> {
+    const { state, api } = this.#model
+    const { entry, input, calendarId, requestId } = write
+    const editor = state.editor!
+    const { scope = 'single' } = editor
+    const series = scope === 'single' ? undefined : editor.series
+    if (entry?.recurring && scope !== 'single' && !series) {
+      throw new Error(t('calendarView.loadTheRecurringEventSOriginalBeforeTryingAgain'))
+    }
+    // Loaded here: the library that expands repeat rules is too large for the start of the app.
+    const { seriesPreview } = await import('./series-preview.ts')
+    const preview = seriesPreview(this.#model.state, write, scope, series)
+
+    const request = (): Promise<unknown> => {
+      if (!entry) return api.schedule.create(calendarId, requestId, input!)
+      const { id, etag } = entry
+      if (entry.recurring && scope !== 'single' && series) {
+        const master = { masterId: series.master.id, masterEtag: series.master.etag }
+        return api.schedule.changeSeries(calendarId, id, etag, { scope, requestId, ...master, input })
+      }
+      return input
+        ? api.schedule.update(calendarId, id, etag, input)
+        : api.schedule.remove(calendarId, id, etag)
+    }
+    await this.#withoutReads(async () => {
+      await this.#send(preview, editor, request)
+      await this.#refreshSeries(calendarId, withPreview(currentEntries(this.#model.state), preview))
+    })
+  }
+
+  /** Answers the open invitation, for this occurrence or for all. */
+  async respond(status: AttendanceReply['status']): Promise<void> {
+    const { state, api, writer } = this.#model
+    const { editor } = state
+    const entry = editor?.entry
+    if (!entry || !canRespond(state, entry)) return
+    const master = editor.replyScope === 'all' ? editor.series?.master : null
+    if (master !== null && !master?.canRespond) return
+
+    const affected = affectedEntries(currentEntries(state), entry, editor.replyScope)
+    const series = { removed: affected.map(key), entries: affected.map(other => answered(other, status)) }
+    const preview = { id: editor.requestId, entry: null, item: null, series }
+    const reply = { status, ...(master && { masterId: master.id, masterEtag: master.etag }) }
+    const request = () => api.schedule.respond(entry.calendarId, entry.id, entry.etag, reply)
+
+    await writer.mutate(() =>
+      this.#withoutReads(async () => {
+        const saved = await this.#send(preview, { ...editor, response: status }, request)
+        if (entry.recurring)
+          await this.#refreshSeries(entry.calendarId, withPreview(currentEntries(state), preview))
+        else writer.applyEntry(key(saved), saved)
+      }),
+    )
+  }
+
+  /** Completes a "this and following" change whose old series was never ended. */
+  readonly finishSplit = async (): Promise<void> => {
+    const model = this.#model
+    const { editor } = model.state
+    const master = editor?.series?.master
+    if (!master) return
+    await model.writer.mutate(() =>
+      this.#withoutReads(async () => {
+        await model.api.schedule.finishSeries(editor.calendarId, master.id, master.etag)
+        model.editor.dismiss()
+        await this.#refreshSeries(editor.calendarId, currentEntries(model.state))
+      }),
+    )
+  }
+
+  async #withoutReads(work: () => Promise<void>): Promise<void> {
+    this.#model.set({ seriesWriting: true })
+    this.#model.reader.interrupt()
+    try {
+      await work()
+    } finally {
+      this.#model.set({ seriesWriting: false })
+    }
+  }
+
+  /** A failed request may have changed part of the series, so everything is read again. */
+  async #send<Answer>(
+    preview: WritePreview,
+    draft: EditorState,
+    request: () => Promise<Answer>,
+  ): Promise<Answer> {
+    const model = this.#model
+    try {
+      return await model.writer.send(preview, { ...draft, submitted: true }, request)
+    } catch (failure) {
+      model.reader.invalidateBrowsing()
+      model.set({ revision: model.state.revision + 1 })
+      throw failure
+    }
+  }
+
+  /** Reads one calendar again. When that fails the write still counts, and `fallback` is shown read-only. */
+  async #refreshSeries(calendarId: string, fallback: CalendarEntry[]): Promise<void> {
+    const model = this.#model
+    const { reader } = model
+    reader.invalidateBrowsing()
+    try {
+      const input = searchInput(model.state)
+      const rows = await (input
+        ? this.#searchAgain(calendarId, input)
+        : reader.readEvents(calendarId, monthRange(model.state.date)))
+      const shown = currentEntries(model.state)
+      const before = shown.filter(entry => entry.calendarId === calendarId)
+      reader.writes.record([
+        ...before.map(entry => [key(entry), null] as const),
+        ...rows.map(entry => [key(entry), entry] as const),
+      ])
+      reader.acceptSnapshot([...shown.filter(entry => entry.calendarId !== calendarId), ...rows])
+      model.set({ readError: null, pending: null })
+    } catch (failure) {
+      model.set({
+        shown: { context: readContext(model.state), entries: fallback.map(locked), restored: false },
+        readError: t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),
+        pending: null,
+      })
+    }
+  }
+
+  /** As many pages of one calendar as the search showed. */
+  async #searchAgain(calendarId: string, input: ScheduleSearchInput): Promise<CalendarEntry[]> {
+    const { state, api } = this.#model
+    const context = readContext(state)
+    const paging =
+      state.paging?.context === context ? structuredClone(state.paging) : { context, tokens: {}, counts: {} }
+    const wanted = paging.counts[calendarId] ?? 1
+    const rows: CalendarEntry[] = []
+    let pageToken: string | undefined
+    paging.counts[calendarId] = 0
+    do {
+      const page = await api.schedule.search(calendarId, { ...input, ...(pageToken && { pageToken }) })
+      rows.push(...page.entries)
+      countPage(paging, calendarId, page)
+      pageToken = page.nextPageToken
+    } while (pageToken && paging.counts[calendarId]! < wanted)
+    this.#model.set({ paging })
+    return rows
+  }
+}
+
+const answered = (entry: CalendarEntry, responseStatus: AttendanceReply['status']): CalendarEntry => ({
+  ...entry,
+  canRespond: false,
+  attendees: entry.attendees.map(attendee => (attendee.self ? { ...attendee, responseStatus } : attendee)),
+})

@@ -1,0 +1,161 @@
+import { spanDays } from '#shared/dates/date-key.ts'
+import type { CalendarEntry, CalendarSource, ScheduleAccount } from '#shared/records/calendar.ts'
+import { validCalendarDay } from '#shared/schedule/days.ts'
+import { remembered } from '../../view/window-storage.ts'
+import type { DayRange } from '../entries/days.ts'
+
+/** The month grid last shown, kept for display until a live read lands. */
+export interface CalendarSnapshot extends DayRange {
+  mode: 'local' | 'server'
+  zone: string
+  savedAt: number
+  accounts: ScheduleAccount[]
+  sources: CalendarSource[]
+  entries: CalendarEntry[]
+}
+
+export const CACHE_KEY = 'orvanel.calendarSnapshot.v1'
+export const MAX_LENGTH = 1_000_000
+export const MAX_AGE = 7 * 24 * 60 * 60 * 1000
+const MAX_CLOCK_SKEW = 60_000
+const MAX_DAYS = 43
+
+export const readCalendarCache = (): CalendarSnapshot | null => decodeCalendarCache(remembered(CACHE_KEY))
+
+/** Null for anything that is not a complete, recent snapshot. */
+export function decodeCalendarCache(text: string | null): CalendarSnapshot | null {
+  if (!text || text.length > MAX_LENGTH) return null
+  try {
+    const snapshot: CalendarSnapshot = JSON.parse(text)
+    if (!isSnapshot(snapshot)) return null
+    const { first, end, savedAt, zone, entries } = snapshot
+    const age = Date.now() - savedAt
+    if (first >= end || spanDays(first, end) > MAX_DAYS || age > MAX_AGE || age < -MAX_CLOCK_SKEW) return null
+    // Throws for a zone that the platform doesn't know.
+    for (const timeZone of new Set([zone, ...entries.map(entry => entry.timeZone || zone)])) {
+      new Intl.DateTimeFormat('en', { timeZone })
+    }
+    return entries.every(hasValidTimes) ? snapshot : null
+  } catch {
+    return null
+  }
+}
+
+/** A snapshot that can't be stored removes the previous one, so that an older grid is never shown for it. */
+export function saveCalendarCache(snapshot: CalendarSnapshot): void {
+  try {
+    const text = JSON.stringify(snapshot)
+    if (text.length <= MAX_LENGTH) localStorage.setItem(CACHE_KEY, text)
+    else clearCalendarCache()
+  } catch {
+    clearCalendarCache()
+  }
+}
+
+export function clearCalendarCache(): void {
+  try {
+    localStorage.removeItem(CACHE_KEY)
+  } catch {
+    // Storage that can't be written can't be read either.
+  }
+}
+
+/** Google allows events whose end equals their start. */
+function hasValidTimes({ allDay, start, end, originalStart }: CalendarEntry): boolean {
+  if (allDay && !(validCalendarDay(start) && validCalendarDay(end))) return false
+  if (originalStart && Number.isNaN(Date.parse(originalStart))) return false
+  return Date.parse(start) <= Date.parse(end)
+}
+
+type Check = (value: unknown) => boolean
+
+const text: Check = value => typeof value === 'string'
+const flag: Check = value => typeof value === 'boolean'
+const maybeText: Check = value => value === null || value === undefined || text(value)
+
+function optional(check: Check): Check {
+  return value => value === undefined || check(value)
+}
+
+function oneOf(...allowed: unknown[]): Check {
+  return value => allowed.includes(value)
+}
+
+function listOf(check: Check): Check {
+  return value => Array.isArray(value) && value.every(check)
+}
+
+function record(fields: Record<string, Check>): Check {
+  const checks = Object.entries(fields)
+  return value =>
+    typeof value === 'object' &&
+    value !== null &&
+    checks.every(([name, check]) => check((value as Record<string, unknown>)[name]))
+}
+
+const isAccount = record({
+  id: text,
+  email: maybeText,
+  grantVersion: maybeText,
+  primary: flag,
+  connected: flag,
+  eventsAccess: flag,
+})
+
+const isSource = record({
+  id: text,
+  title: text,
+  color: text,
+  timeZone: text,
+  writable: flag,
+  selected: flag,
+  primary: optional(flag),
+  kind: oneOf('calendar', 'plan', 'ledger'),
+  accountId: maybeText,
+  providerId: maybeText,
+})
+
+const isAttendee = record({
+  email: text,
+  displayName: maybeText,
+  responseStatus: oneOf('needsAction', 'accepted', 'tentative', 'declined'),
+  self: optional(flag),
+  organizer: optional(flag),
+  optional: optional(flag),
+})
+
+const isEntry = record({
+  id: text,
+  calendarId: text,
+  etag: text,
+  title: text,
+  description: text,
+  location: text,
+  start: text,
+  end: text,
+  allDay: flag,
+  readOnly: flag,
+  recurring: flag,
+  hasGuests: flag,
+  itemId: maybeText,
+  workspaceId: maybeText,
+  seriesId: maybeText,
+  originalStart: maybeText,
+  timeZone: maybeText,
+  pendingSplit: optional(flag),
+  canRespond: optional(flag),
+  attendeesOmitted: optional(flag),
+  organizer: optional(record({ email: text, displayName: maybeText })),
+  attendees: optional(listOf(isAttendee)),
+})
+
+const isSnapshot = record({
+  mode: oneOf('local', 'server'),
+  first: validCalendarDay,
+  end: validCalendarDay,
+  zone: text,
+  savedAt: Number.isFinite,
+  accounts: listOf(isAccount),
+  sources: listOf(isSource),
+  entries: listOf(isEntry),
+})

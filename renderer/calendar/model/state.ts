@@ -1,0 +1,192 @@
+import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import type {
+  CalendarEntry,
+  CalendarSource,
+  CalendarStatus,
+  EventInput,
+  ScheduleAccount,
+  ScheduleSearchInput,
+} from '#shared/records/calendar.ts'
+import type { Item } from '#shared/records/item.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
+import { dayStart, localDay } from '#shared/schedule/days.ts'
+import { accountOf } from '../entries/labels.ts'
+import type { EditorState } from './editor-form.ts'
+import type { CalendarSnapshot } from './snapshot.ts'
+import type { VisitState } from './visit-state.ts'
+
+/** The events on display, and the read context that they were read for. */
+export interface ShownRead {
+  context: string
+  entries: CalendarEntry[]
+  /** They are the last ones seen, and no live read has confirmed them. */
+  restored: boolean
+}
+
+/** Where a search stands in each calendar. */
+export interface Paging {
+  context: string
+  tokens: Record<string, string>
+  counts: Record<string, number>
+}
+
+/** What is shown in place of the stored entries while a write is under way. */
+export interface WritePreview {
+  /** The key of the entry that it replaces. */
+  id: string
+  entry: CalendarEntry | null
+  item: Item | null
+  series?: { removed: string[]; entries: CalendarEntry[] }
+}
+
+/** One change of an event or task. A null input deletes the event, or takes the task off the calendar. */
+export interface Write {
+  entry: CalendarEntry | null
+  item: Item | null
+  input: EventInput | null
+  calendarId: string
+  requestId: string
+}
+
+export interface QueuedMove extends Write {
+  input: EventInput
+  preview: WritePreview
+}
+
+export interface ResizePreview {
+  key: string
+  end: string
+}
+
+export interface CalendarState extends VisitState {
+  status: CalendarStatus | null
+  itemRev: number
+  /** Mode and zone of the stored snapshot, which stand in for those of the status. */
+  stored: Pick<CalendarSnapshot, 'mode' | 'zone'> | null
+
+  accounts: ScheduleAccount[]
+  sources: CalendarSource[]
+  accountErrors: Record<string, string>
+  shown: ShownRead | null
+  paging: Paging | null
+  loading: boolean
+  readError: string | null
+  /** Raising it reads events and tasks again. */
+  revision: number
+
+  tasks: Item[]
+  timeboxes: Timebox[]
+  /** The `taskReadKey` that the tasks were read for. */
+  tasksReadAt: string | null
+  /** The tasks include those that still need a time. */
+  unscheduledRead: boolean
+  taskError: string | null
+
+  editor: EditorState | null
+  busy: boolean
+  /** No read starts while a series is changed: it could show half of the change. */
+  seriesWriting: boolean
+  pending: WritePreview | null
+  moves: QueuedMove[]
+  resize: ResizePreview | null
+
+  accountAction: 'connect' | 'remove' | null
+  cancelling: boolean
+  /** An input method is composing text in the search field. */
+  composing: boolean
+  error: string | null
+  notice: string | null
+  binnedSessions: string[]
+  /** The session whose move to the trash can still be undone. */
+  calendarUndo: string | null
+
+  /** How many visits were restored by back or forward, and for which of them a read has completed. */
+  restores: number
+  restoreRead: number
+  /** The restored visit's data is there, so that its scroll positions can be put back. */
+  settled: boolean
+  /** A new object each time a task is to be brought into view. */
+  reveal: { minute: number | null } | null
+}
+
+export const INITIAL = {
+  accountErrors: {},
+  shown: null,
+  paging: null,
+  loading: false,
+  readError: null,
+  revision: 0,
+  tasks: [],
+  timeboxes: [],
+  tasksReadAt: null,
+  unscheduledRead: false,
+  taskError: null,
+  editor: null,
+  busy: false,
+  seriesWriting: false,
+  pending: null,
+  moves: [],
+  resize: null,
+  accountAction: null,
+  cancelling: false,
+  composing: false,
+  error: null,
+  notice: null,
+  binnedSessions: [],
+  calendarUndo: null,
+  restores: 0,
+  restoreRead: 0,
+  settled: true,
+  reveal: null,
+} satisfies Partial<CalendarState>
+
+type Connection = Pick<CalendarState, 'status' | 'stored'>
+
+export const modeOf = ({ status, stored }: Connection): CalendarSnapshot['mode'] =>
+  (status ?? stored)?.mode ?? 'local'
+
+export const zoneOf = ({ status, stored }: Connection): string =>
+  status?.timeZone ?? stored?.zone ?? DEVICE_ZONE
+
+export const todayOf = (state: Connection): string => localDay(new Date(), zoneOf(state))
+
+/** What a read is made for, as a text to compare. The date is no part of it: a month stays until the next is read. */
+export function readContext(state: CalendarState): string {
+  const search = state.searching ? [state.searchRequest, state.searchCalendars] : []
+  return JSON.stringify([zoneOf(state), modeOf(state), state.searching, ...search])
+}
+
+/** The shown read, unless it was made for another context. */
+export const currentRead = (state: CalendarState): ShownRead | null =>
+  state.shown?.context === readContext(state) ? state.shown : null
+
+export const currentEntries = (state: CalendarState): CalendarEntry[] => currentRead(state)?.entries ?? []
+
+export function searchInput(state: CalendarState): ScheduleSearchInput | null {
+  if (!state.searching || !state.searchRequest) return null
+  const { query, first, end } = state.searchRequest
+  const zone = zoneOf(state)
+  return { query, ...(first && { start: dayStart(first, zone) }), ...(end && { end: dayStart(end, zone) }) }
+}
+
+export function shownCalendars(state: CalendarState, sources = state.sources): string[] {
+  const chosen = (state.searching ? state.searchCalendars : null) ?? state.selected
+  return chosen ?? sources.filter(({ selected }) => selected).map(({ id }) => id)
+}
+
+export const sourceOf = (sources: CalendarSource[], calendarId: string): CalendarSource | undefined =>
+  sources.find(({ id }) => id === calendarId)
+
+export const calendarFailed = (state: CalendarState, calendarId: string): boolean =>
+  accountOf(sourceOf(state.sources, calendarId)) in state.accountErrors
+
+/** Whether a Google calendar takes changes now. */
+export const calendarWritable = (state: CalendarState, calendarId: string): boolean =>
+  !state.readError &&
+  !calendarFailed(state, calendarId) &&
+  sourceOf(state.sources, calendarId)?.writable === true
+
+export const anyWritable = ({ sources }: CalendarState): boolean => sources.some(({ writable }) => writable)
+
+export const canCreate = (state: CalendarState): boolean =>
+  anyWritable(state) && !state.readError && !state.busy && !state.accountAction

@@ -1,0 +1,96 @@
+import type { Item } from '#shared/records/item.ts'
+import type { TaskLayerRequest } from '../../item-lists/item-lists.ts'
+import { keepSame } from '../../ui/keep-same.ts'
+import { NewestRead } from '../../ui/reading.ts'
+import { monthRange } from '../entries/days.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import type { CalendarState } from './state.ts'
+
+/** Reads the tasks and timeboxes that the page can show now: those of the month, or those that a search finds. */
+export class TaskLayer {
+  readonly #model: CalendarModel
+  /** Tasks as this page last saved them. */
+  readonly #saved = new Map<string, Item>()
+  #writeRevision = 0
+  readonly #reading = new NewestRead()
+  #startedFor = ''
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  /** Whether the held tasks are those that the current state asks for. */
+  get isCurrent(): boolean {
+    const { state } = this.#model
+    return state.tasksReadAt === taskReadKey(state)
+  }
+
+  follow(): void {
+    const { state } = this.#model
+    const wanted = `${state.revision} ${taskReadKey(state)}`
+    if (wanted === this.#startedFor) return
+    this.#startedFor = wanted
+    this.#read()
+  }
+
+  stop(): void {
+    this.#reading.cancel()
+    this.#startedFor = ''
+  }
+
+  find(id: string | null): Item | null {
+    return this.#model.state.tasks.find(task => task.id === id) ?? null
+  }
+
+  /** The copy that this page saved, unless the task has changed since. */
+  latest(item: Item): Item {
+    const saved = this.#saved.get(item.id)
+    return saved && this.find(item.id)?.updatedAt === saved.updatedAt ? saved : item
+  }
+
+  applyTask(item: Item): void {
+    const { tasks, moves } = this.#model.state
+    this.#saved.set(item.id, item)
+    this.#writeRevision++
+    this.#model.set({
+      tasks: tasks.map(task => (task.id === item.id ? item : task)),
+      moves: moves.map(move => (move.item?.id === item.id ? { ...move, item } : move)),
+    })
+  }
+
+  #read(): void {
+    const { state, api } = this.#model
+    const writeRevision = this.#writeRevision
+    this.#reading.run(
+      () => Promise.all(layerRequests(state).map(request => api.readTaskLayer(request))),
+      layers => {
+        // The answer may be older than a task that was saved meanwhile.
+        if (writeRevision !== this.#writeRevision) return this.#read()
+        this.#model.set({
+          tasks: keepSame(this.#model.state.tasks, distinct(layers.flatMap(({ tasks }) => tasks))),
+          timeboxes: keepSame(
+            this.#model.state.timeboxes,
+            distinct(layers.flatMap(({ timeboxes }) => timeboxes)),
+          ),
+          tasksReadAt: taskReadKey(state),
+          unscheduledRead: state.tasksOpen,
+          taskError: null,
+        })
+      },
+      taskError => this.#model.set({ taskError }),
+    )
+  }
+}
+
+/** The tasks to schedule can be listed beside search results too; they come with the month's. */
+function layerRequests({ searching, searchRequest, date, tasksOpen }: CalendarState): TaskLayerRequest[] {
+  const month = { ...monthRange(date), unscheduled: tasksOpen }
+  if (!searching || !searchRequest) return [month]
+  return [...(tasksOpen ? [month] : []), { query: searchRequest.query }]
+}
+
+const distinct = <Row extends { id: string }>(rows: Row[]) => [
+  ...new Map(rows.map(row => [row.id, row])).values(),
+]
+
+const taskReadKey = (state: CalendarState) => JSON.stringify([state.itemRev, layerRequests(state)])

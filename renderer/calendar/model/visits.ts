@@ -1,0 +1,76 @@
+import { t } from '#shared/language/translate.ts'
+import { key } from '../entries/entry.ts'
+import { onTaskLayer } from '../entries/task-entry.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import { currentRead } from './state.ts'
+import { readVisitState, writeVisitState } from './visit-state.ts'
+
+/** The current step of the window's history. */
+export interface CalendarVisit {
+  /** A new map for every arrival, also at a visit that was shown before. */
+  memory: Map<string, unknown>
+  /** Reached by back or forward. */
+  restoring: boolean
+  /** The event whose editor is open in this visit. */
+  entry: { calendarId: string; id: string } | null
+}
+
+/** Keeps the page's state in the current visit, and brings it back with its open event when a visit is restored. */
+export class Visits {
+  readonly #model: CalendarModel
+  #visit: CalendarVisit | null = null
+  /** The restored visit's event is still to be opened. */
+  #awaitingEntry = false
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  enter(visit: CalendarVisit): void {
+    const model = this.#model
+    const arrived = visit.memory !== this.#visit?.memory
+    this.#visit = visit
+    if (!visit.entry) this.#awaitingEntry = false
+    if (!arrived) return
+
+    this.#awaitingEntry = visit.restoring && visit.entry !== null
+    if (visit.restoring) {
+      const { date, view, restores } = model.state
+      const restored = readVisitState(visit.memory, model.host.memory, { date, view })
+      model.set({ ...restored, restores: restores + 1, settled: false, editor: null })
+    } else {
+      const { editor } = model.state
+      model.set({ settled: true, ...(!visit.entry && editor?.entry && !editor.dirty && { editor: null }) })
+    }
+    this.record()
+  }
+
+  record(): void {
+    if (this.#visit) writeVisitState(this.#model.state, this.#visit.memory, this.#model.host.memory)
+  }
+
+  follow(): void {
+    const { state, taskLayer } = this.#model
+    const read = currentRead(state)
+    if (!read || state.loading || state.restoreRead !== state.restores) return
+    if (taskLayer.isCurrent) this.#model.set({ settled: true })
+
+    const wanted = this.#awaitingEntry && this.#visit?.entry
+    if (!wanted || state.editor) return
+    const waiting = onTaskLayer(wanted) ? !taskLayer.isCurrent : read.restored || state.readError !== null
+    if (!waiting) this.#reopen(key(wanted))
+  }
+
+  #reopen(wanted: string): void {
+    const model = this.#model
+    const entry = model.entries.find(other => key(other) === wanted)
+    // The event may belong to the account that has failed.
+    if (!entry && Object.keys(model.state.accountErrors).length > 0) return
+    this.#awaitingEntry = false
+    if (entry) model.editor.show(entry, model.editor.taskOf(entry))
+    else {
+      model.editor.dismiss()
+      model.set({ notice: t('navigation.eventMissing') })
+    }
+  }
+}

@@ -1,0 +1,62 @@
+import { addDays } from '#shared/dates/date-key.ts'
+import { localInput } from '#shared/dates/wall-clock.ts'
+import { t } from '#shared/language/translate.ts'
+import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
+import type { ScheduleChange } from '#shared/records/item.ts'
+import { DAY_MINUTES, MINUTE_MS } from '../entries/days.ts'
+import { BLANK_ENTRY, key } from '../entries/entry.ts'
+import { taskEntry, taskKey } from '../entries/task-entry.ts'
+import type { EditorState } from './editor-form.ts'
+import type { Write, WritePreview } from './state.ts'
+
+/** The id of an entry that Google doesn't have yet begins with this. */
+export const PENDING = 'pending:'
+
+type TaskChange = Omit<ScheduleChange, 'seen'>
+
+/** How one event or task will look. Throws when a task doesn't fit the times that a task can have. */
+export function prepareWrite(
+  { entry, item, input, calendarId, requestId }: Write,
+  zone: string,
+): { taskChange: TaskChange | null; preview: WritePreview } {
+  if (item) {
+    const taskChange = taskChangeOf(input, zone)
+    const changed = { ...item, ...taskChange }
+    return { taskChange, preview: { id: taskKey(item), entry: taskEntry(changed, zone), item: changed } }
+  }
+  const base = entry ?? { ...BLANK_ENTRY, id: PENDING + requestId, calendarId }
+  return { taskChange: null, preview: { id: key(base), entry: input && { ...base, ...input }, item: null } }
+}
+
+/** The shown entries that a change of `entry` reaches. */
+export function affectedEntries(
+  shown: CalendarEntry[],
+  entry: CalendarEntry,
+  scope: EditorState['scope'] = 'single',
+): CalendarEntry[] {
+  if (scope === 'single' || !entry.seriesId) return [entry]
+  return shown.filter(
+    other =>
+      other.calendarId === entry.calendarId &&
+      other.seriesId === entry.seriesId &&
+      (scope === 'all' || ruleStart(other) >= ruleStart(entry)),
+  )
+}
+
+export const ruleStart = ({ originalStart, start }: CalendarEntry): number =>
+  Date.parse(originalStart ?? start)
+
+/** A task has one date and two clock times, so it can end on the next day only at an earlier time. */
+function taskChangeOf(input: EventInput | null, zone: string): TaskChange {
+  if (!input) return { dueDate: null, startTime: null, endTime: null }
+  const tooLong = () => new Error(t('calendarView.scheduleTheTaskWithinOneDayOrEndIt'))
+  if (input.allDay) {
+    if (input.end !== addDays(input.start, 1)) throw tooLong()
+    return { dueDate: input.start, startTime: null, endTime: null }
+  }
+  const [dueDate, startTime] = localInput(input.start, zone).split('T') as [string, string]
+  const [endDay, endTime] = localInput(input.end, zone).split('T') as [string, string]
+  const length = Date.parse(input.end) - Date.parse(input.start)
+  if (length >= DAY_MINUTES * MINUTE_MS || (endDay !== dueDate && endTime > startTime)) throw tooLong()
+  return { dueDate, startTime, endTime }
+}

@@ -1,0 +1,124 @@
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import { failureText } from '../../ui/ipc-error.ts'
+import { key, replaceEntry, zoneOfEntry } from '../entries/entry.ts'
+import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import { isReadOnly } from './editor.ts'
+import { type EditorState, editForm, formInput } from './editor-form.ts'
+import { currentEntries, type Write, type WritePreview, zoneOf } from './state.ts'
+import { prepareWrite } from './write-preview.ts'
+
+/**
+ * Every change goes through here, one at a time. Its preview shows at once and the editor closes; when the write
+ * fails, the editor comes back with the user's text and the reason.
+ */
+export class Writer {
+  readonly #model: CalendarModel
+  /** What comes back into the editor if the write under way fails. */
+  #draft: EditorState | null = null
+
+  constructor(model: CalendarModel) {
+    this.#model = model
+  }
+
+  /** Runs an operation as the one write of the page; does nothing while another runs. */
+  async mutate(operation: () => Promise<void>): Promise<void> {
+    const model = this.#model
+    if (model.state.busy) return
+    model.set({ busy: true, error: null })
+    try {
+      await operation()
+      model.set({ error: null })
+      model.host.onEdited()
+    } catch (failure) {
+      this.#restoreDraft()
+      model.set({ error: failureText(failure) })
+    } finally {
+      this.#draft = null
+      model.set({ pending: null, busy: false })
+    }
+  }
+
+  readonly save = (): Promise<void> =>
+    this.#writeEditor(editor => formInput(editor, zoneOf(this.#model.state)))
+
+  /** Deletes the open event, or takes the open task off the calendar. */
+  readonly remove = (): Promise<void> => this.#writeEditor(() => null)
+
+  /** One write; to be called inside `mutate`. */
+  async write(write: Write): Promise<void> {
+    const model = this.#model
+    const { entry, item, input, calendarId, requestId } = write
+    if (!item && (entry?.recurring || input?.repeat)) return model.series.write(write)
+
+    const { editor } = model.state
+    const zone = zoneOf(model.state)
+    const { taskChange, preview } = prepareWrite(write, zone)
+    const form = editForm((input ?? entry)!, zoneOfEntry(entry, zone))
+    const draft = { entry, item, calendarId, requestId, form, dirty: true }
+    const { schedule, items } = model.api
+
+    await this.send(preview, editor?.requestId === requestId ? editor : draft, async () => {
+      if (item && taskChange) {
+        model.taskLayer.applyTask(await items.schedule(item.id, { ...taskChange, seen: scheduleSeen(item) }))
+      } else if (input) {
+        const saved = entry
+          ? await schedule.update(entry.calendarId, entry.id, entry.etag, input)
+          : await schedule.create(calendarId, requestId, input)
+        this.applyEntry(key(saved), saved)
+      } else if (entry) {
+        await schedule.remove(entry.calendarId, entry.id, entry.etag)
+        this.applyEntry(key(entry), null)
+      }
+      model.set({ pending: null })
+    })
+  }
+
+  /** Shows a preview in place of the editor, and keeps the draft for as long as the request can fail. */
+  async send<Answer>(
+    pending: WritePreview,
+    draft: EditorState,
+    request: () => Promise<Answer>,
+  ): Promise<Answer> {
+    this.#draft = { ...draft, dirty: true }
+    this.#model.set({ pending })
+    this.#model.editor.dismiss()
+    const answer = await request()
+    this.#draft = null
+    return answer
+  }
+
+  /** Records a saved event, or with null a deleted one. Its queued moves take the new etag. */
+  applyEntry(id: string, entry: CalendarEntry | null): void {
+    const model = this.#model
+    const { state, reader } = model
+    if (entry)
+      model.set({ moves: state.moves.map(move => (move.preview.id === id ? { ...move, entry } : move)) })
+    reader.writes.record([[id, entry]])
+    reader.invalidateBrowsing()
+    reader.acceptSnapshot(replaceEntry(currentEntries(state), id, entry))
+  }
+
+  async #writeEditor(inputOf: (editor: EditorState) => Write['input']): Promise<void> {
+    const { state } = this.#model
+    const { editor } = state
+    if (!editor || isReadOnly(state, editor.entry)) return
+    const { entry, item, calendarId, requestId } = editor
+    await this.mutate(() => this.write({ entry, item, calendarId, requestId, input: inputOf(editor) }))
+  }
+
+  /** The entry's queued moves build on the failed write: they are dropped, and the draft takes the last one's times. */
+  #restoreDraft(): void {
+    const draft = this.#draft
+    if (!draft) return
+    const { state } = this.#model
+    const id = draft.entry ? key(draft.entry) : draft.item && taskKey(draft.item)
+    const lastMove = state.moves.findLast(({ preview }) => preview.id === id)
+    const moved = lastMove && editForm(lastMove.input, zoneOfEntry(draft.entry, zoneOf(state)))
+    const times = moved && { allDay: moved.allDay, start: moved.start, end: moved.end }
+    this.#model.set({
+      editor: { ...draft, form: { ...draft.form, ...times } },
+      moves: state.moves.filter(({ preview }) => preview.id !== id),
+    })
+  }
+}

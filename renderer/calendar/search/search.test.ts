@@ -1,0 +1,99 @@
+import { expect, test, vi } from 'vitest'
+import { account, calendarWorld, event, march, settle, source } from '#tests/support/calendar-page.ts'
+import { hasMoreResults } from '../model/search.ts'
+import type { CalendarState } from '../model/state.ts'
+import { highlightText, searchEntries, snippetOf } from './search-entries.ts'
+
+const meetings = (count: number, calendarId = 'own') =>
+  Array.from({ length: count }, (_, at) => event(`회의 ${calendarId} ${at}`, { calendarId }))
+
+async function searching(contents: Parameters<typeof calendarWorld>[0]) {
+  const world = calendarWorld(contents)
+  const page = await world.open()
+  page.model.toggleSearch()
+  async function type(form: Partial<CalendarState>, pause = 300): Promise<void> {
+    page.model.set(form)
+    await settle()
+    vi.advanceTimersByTime(pause)
+    await settle()
+  }
+  return { ...world, ...page, type }
+}
+
+test('typing searches after a pause, never in the middle of a syllable, and an emptied field clears at once', async () => {
+  const { type, asked, titles, model } = await searching({ events: meetings(1) })
+  await type({ searchText: '회' }, 299)
+  await type({ searchText: '회으', composing: true }, 1000)
+  expect(asked('search')).toEqual([])
+  await type({ searchText: '회의 ', composing: false, searchStart: '2026-03-12', searchEnd: '2026-03-12' })
+  expect(asked('search')).toEqual([
+    ['own', { query: '회의', start: march(12, '00:00'), end: march(13, '00:00') }],
+  ])
+
+  await type({ searchEnd: '2026-03-11' })
+  expect([titles().length, model.state.error]).toEqual([
+    1,
+    '검색어를 입력하고 종료일을 시작일 이후로 정하세요',
+  ])
+  await type({ searchText: ' ' }, 0)
+  expect(titles()).toEqual([])
+})
+
+test('results show calendar by calendar, and those of an earlier query are dropped', async () => {
+  const { type, hold, titles, asked } = await searching({
+    sources: [source('own'), source('team')],
+    events: [...meetings(1), ...meetings(1, 'team'), event('치과')],
+  })
+  const answerTeam = hold('search', 'team')
+  await type({ searchText: '회의' })
+  expect(titles()).toEqual(['회의 own 0'])
+  await type({ searchText: '치과' })
+  await answerTeam()
+  expect([titles(), asked('cancelSearch').length]).toEqual([['치과'], 1])
+})
+
+test('a page that fails is asked for again, and a new read brings back as many pages as were shown', async () => {
+  const { type, refuse, titles, model } = await searching({
+    accounts: [account('primary'), account('work')],
+    sources: [source('own'), source('team', { accountId: 'work' })],
+    events: [...meetings(7), ...meetings(3, 'team')],
+  })
+  const standing = () => [titles().length, hasMoreResults(model.state), model.state.accountErrors]
+  await type({ searchText: '회의' })
+  expect(standing()).toEqual([4, true, {}])
+  refuse('search', 'no answer', 'team')
+  await model.search.moreResults()
+  expect(standing()).toEqual([6, true, { work: 'no answer' }])
+  await model.search.moreResults()
+  expect(standing()).toEqual([9, true, {}])
+
+  model.refresh()
+  await settle()
+  expect(standing()).toEqual([9, true, {}])
+  await model.search.moreResults()
+  expect(standing()).toEqual([10, false, {}])
+})
+
+test('every word must occur in title, notes or location, in any case; results come by time', () => {
+  const entries = [
+    event('Cover', { location: '3층' }),
+    event('표지', { description: 'cover, 3층', allDay: true, start: '2026-03-12', end: '2026-03-13' }),
+    event('cover only'),
+    event('cover 3층 later', { start: march(13, '00:00'), end: march(13, '01:00') }),
+  ]
+  expect(searchEntries(entries, 'COVER 3층', undefined, '2026-03-13', 'UTC').map(({ id }) => id)).toEqual([
+    '표지',
+    'Cover',
+  ])
+})
+
+test('matches are marked literally, and a snippet begins a little before the first', () => {
+  const marked = (text: string, query: string) =>
+    highlightText(text, query)
+      .map(piece => (piece.marked ? `[${piece.text}]` : piece.text))
+      .join('')
+  expect([marked('ABc', 'ab abc'), marked('c++ (1)', 'c++ (1')]).toEqual(['[AB]c', '[c++] [(1])'])
+  expect(snippetOf(`${'x'.repeat(119)}\n\n표지${'y'.repeat(200)}`, '표지')).toBe(
+    `…${'x'.repeat(49)} 표지${'y'.repeat(108)}…`,
+  )
+})

@@ -1,0 +1,39 @@
+import { TYPING } from '../ui/keys.ts'
+import { isGestureActive } from './gestures/pointer-gesture.ts'
+import type { CalendarModel } from './model/calendar-model.ts'
+import { anyWritable } from './model/state.ts'
+
+/** The page's keys. Letters go by their position, so that they work while Hangul is being typed. */
+export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
+  if (press.defaultPrevented || press.isComposing || press.repeat || isGestureActive()) return
+  if (document.querySelector('dialog[open]')) return
+  const action = press.key === 'Escape' ? escapeAction(model) : letterAction(press, model)
+  if (!action) return
+  press.preventDefault()
+  action()
+}
+
+function escapeAction(model: CalendarModel): (() => unknown) | null {
+  const { editor, searching, tasksOpen } = model.state
+  // An open menu closes itself.
+  if (document.querySelector(':popover-open')) return null
+  if (editor) return () => model.editor.close()
+  if (searching) return model.toggleSearch
+  return tasksOpen ? () => model.set({ tasksOpen: false }) : null
+}
+
+function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknown) | null {
+  const typing =
+    press.target instanceof Element && press.target.closest(TYPING)?.matches(':not([type=checkbox])')
+  if (press.metaKey || press.ctrlKey || press.altKey || typing) return null
+  const canAdd = !model.state.readError && anyWritable(model.state)
+  const actions: Record<string, (() => unknown) | null> = {
+    KeyT: model.goToToday,
+    KeyD: () => model.changeView('day'),
+    KeyW: () => model.changeView('week'),
+    KeyM: () => model.changeView('month'),
+    KeyN: canAdd ? () => model.editor.open(null) : null,
+    Slash: model.toggleSearch,
+  }
+  return actions[press.key === '/' ? 'Slash' : press.code] ?? null
+}

@@ -1,0 +1,81 @@
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { t } from '#shared/language/translate.ts'
+import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { readTaskLayer } from '../item-lists/item-lists.ts'
+import { type Navigation, useNavigation } from '../navigation/navigation.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
+import { followChanges } from '../ui/reading.ts'
+import { useLatest } from '../ui/use-latest.ts'
+import type { CalendarViewProps } from './CalendarView.tsx'
+import { type CalendarHost, CalendarModel } from './model/calendar-model.ts'
+import type { CalendarVisit } from './model/visits.ts'
+
+const POLL_MS = 60_000
+
+/** Makes the page's model and connects it to the window: props, history, leave checks, draft and timers. */
+export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () => void) {
+  const { status, itemRev, workspaces, focus, onFlushReady } = props
+  const navigation = useNavigation()!
+  const latest = useLatest({ props, navigation, beforeNavigation })
+
+  const [model] = useState(() => {
+    const host: CalendarHost = {
+      memory: props.memory,
+      width: () => window.innerWidth,
+      navigate(calendarEntry) {
+        latest.current.beforeNavigation()
+        return latest.current.navigation.navigate({ calendarEntry })
+      },
+      clearRouteEntry() {
+        const { visit, replace } = latest.current.navigation
+        if (visit.route.calendarEntry) replace({ calendarEntry: null })
+      },
+      onEdited: () => latest.current.props.onEdited(),
+      onCalendarChanged: () => latest.current.props.onCalendarChanged(),
+      onOpenItem: id => latest.current.props.onOpenItem(id),
+      onOpenWorkspace: id => latest.current.props.onOpenWorkspace(id),
+    }
+    const { schedule, items, calendar } = orvanel
+    const api = { schedule, items, calendar, readTaskLayer }
+    return new CalendarModel(api, host, { status, itemRev, visit: visitOf(navigation) })
+  })
+  const state = useSyncExternalStore(model.store.subscribe, model.store.get)
+
+  useLayoutEffect(() => model.start(), [model])
+  useLayoutEffect(() => model.set({ status, itemRev }), [model, status, itemRev])
+  useLayoutEffect(() => model.visits.enter(visitOf(navigation)), [model, navigation])
+  useEffect(() => model.keepVeskFilter(workspaces.map(({ id }) => id)))
+
+  useEffect(() => {
+    if (!focus) return
+    latest.current.props.onFocusDone(focus.id)
+    model.focus.show(focus)
+  }, [model, focus, latest])
+
+  useEffect(() => {
+    const poll = () => document.hidden || model.poll()
+    const timer = setInterval(poll, POLL_MS)
+    const unsubscribe = followChanges({ onFocus: true }, poll)
+    return () => {
+      clearInterval(timer)
+      unsubscribe()
+    }
+  }, [model])
+
+  useLeaveCheck(model.leaveRefusal, { onFlushReady, flush: model.canLeave })
+  const editor = state.editor?.dirty ? state.editor : null
+  const movements = state.moves
+  const draft = useMemo(
+    () => (editor || movements.length > 0 ? { editor, movements } : null),
+    [editor, movements],
+  )
+  useLocalDraft(t('drafts.calendar'), draft)
+
+  return { model, state }
+}
+
+const visitOf = ({ visit, restoring }: Navigation): CalendarVisit => ({
+  memory: visit.memory,
+  restoring,
+  entry: visit.route.calendarEntry,
+})
