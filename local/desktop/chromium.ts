@@ -9,6 +9,8 @@ export const headless =
   process.env.DESKTOP_HEADLESS === '1' ||
   Boolean(process.env.VITEST) ||
   (process.platform === 'linux' && !process.env.DISPLAY)
+/** Headless windows are drawn as on a real display of this pixel ratio, with scrollbars. For pictures and layout tests. */
+export const displayScale = (headless && Number(process.env.DESKTOP_DISPLAY_SCALE)) || undefined
 export const screenSize = { width: 1920, height: 1080 }
 /** Set by the `lang` switch of the command line before the first window opens. */
 export const locale = { name: 'en-US' }
@@ -103,6 +105,12 @@ async function launch() {
     executablePath,
     headless,
     viewport: null,
+    // Playwright takes a pixel ratio only with a viewport; each window then sets its own size.
+    ...(displayScale && {
+      viewport: screenSize,
+      deviceScaleFactor: displayScale,
+      ignoreDefaultArgs: ['--hide-scrollbars'],
+    }),
     locale: locale.name,
     colorScheme: null,
     acceptDownloads: true,

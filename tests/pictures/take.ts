@@ -1,5 +1,6 @@
-// npm run pictures [name …]: the app's screens, light and dark, into pictures/. Every file beside this one that exports
-// `pictures` adds to them; entry.ts shows how. With `signedIn` beside them, the app starts with an account's data open.
+// npm run pictures [name …]: the app's screens, light and dark and at 2×, into pictures/. Every file beside this one
+// that exports `pictures` adds to them; entry.ts shows how.
+// With `signedIn` beside them, the app starts with an account's data open.
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -37,7 +38,7 @@ for (const file of readdirSync(import.meta.dirname).filter(file => file !== 'tak
   const cloud = await startCloud({ folder: join(data.path, 'cloud'), calendar: calendarServer(google) })
   const app = await startApp({
     userData: join(data.path, 'app'),
-    env: { ...cloud.environment, ...google.environment },
+    env: { ...cloud.environment, ...google.environment, DESKTOP_DISPLAY_SCALE: '2' },
   })
   try {
     if (signedIn) await signIn(app, cloud, 'jiwoo@example.com', '한지우')
