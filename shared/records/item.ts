@@ -78,7 +78,7 @@ export const BLANK_ITEM = {
 export const UNTITLED = '제목 없음'
 
 /** Whether the calendar owes the item an event: it does for a live one-off task with a date. */
-export const projectable = (item: Item): boolean =>
+export const projectable = (item: Pick<Item, 'deletedAt' | 'kind' | 'recur' | 'dueDate'>): boolean =>
   item.deletedAt === null && item.kind === 'task' && item.recur === null && item.dueDate !== null
 
 /** Where in a note a task was taken from. */

@@ -1,4 +1,4 @@
-import type { Item } from '#shared/records/item.ts'
+import { type Item, projectable } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 
 /** The event of a dated task: all day without a start time. */
@@ -28,9 +28,9 @@ export type ProjectedTimebox = Pick<Timebox, 'id' | 'start' | 'end' | 'deletedAt
 
 /** The event that an item should have, or null. A finished task keeps its event. */
 export function itemSpec(item: ProjectedItem): ItemProjectionSpec | null {
-  if (!isLiveOneOffTask(item) || !item.dueDate) return null
-  const { id: itemId, workspaceId, title, dueDate: date, startTime, endTime } = item
-  return { itemId, workspaceId, title, date, startTime, endTime }
+  if (!projectable(item)) return null
+  const { id: itemId, workspaceId, title, dueDate, startTime, endTime } = item
+  return { itemId, workspaceId, title, date: dueDate!, startTime, endTime }
 }
 
 /** The event that a timebox should have, or null. */
