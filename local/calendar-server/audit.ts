@@ -2,10 +2,7 @@ import { isLive } from '#main/calendar/google/app-calendar.ts'
 import { hasStatus } from '#main/calendar/google/http.ts'
 import { eventsPath } from '#main/calendar/google/paths.ts'
 import type { EventsQuery, GoogleEvent } from '#main/calendar/google/types.ts'
-import { itemWhen } from '#main/calendar/plan/item-event.ts'
-import { localInput } from '#shared/dates/wall-clock.ts'
 import type { Outbox, Source } from './outbox.ts'
-import type { Wanted } from './wanted.ts'
 import type { WriterClients } from './writer.ts'
 
 /**
@@ -13,6 +10,7 @@ import type { WriterClients } from './writer.ts'
  * without a request each, and of two events for one source, one is deleted.
  */
 export async function audit(outbox: Outbox, { ledger, plan, http, timeZone }: WriterClients) {
+  const kept = []
   for (const client of [ledger, plan]) {
     const calendarId = await client.ensureCalendar()
     const query = { maxResults: 2500 } satisfies EventsQuery
@@ -25,22 +23,16 @@ export async function audit(outbox: Outbox, { ledger, plan, http, timeZone }: Wr
       const source = sourceOf(event)
       return source ? { ...source, event } : []
     })
-    const kept = []
     for (const copies of Map.groupBy(sourced, ({ kind, id }) => `${kind} ${id}`).values()) {
       const knownId = outbox.get(copies[0]!)?.eventId
       const { kind, id, event } = copies.find(copy => copy.event.id === knownId) ?? copies[0]!
       for (const copy of copies) {
         if (copy.event !== event) await ledger.deleteEvent(calendarId, copy.event.id!)
       }
-      kept.push({
-        kind,
-        id,
-        eventId: event.id!,
-        shows: (wanted: NonNullable<Wanted>) => shows(event, wanted, timeZone),
-      })
+      kept.push({ kind, id, event })
     }
-    outbox.found(kept)
   }
+  outbox.found(kept, timeZone)
 }
 
 function sourceOf(event: GoogleEvent): Source | undefined {
@@ -49,19 +41,4 @@ function sourceOf(event: GoogleEvent): Source | undefined {
   if (orvanelSessionId) return { kind: 'session', id: orvanelSessionId }
   if (orvanelTimeboxId) return { kind: 'timebox', id: orvanelTimeboxId }
   return orvanelItemId ? { kind: 'item', id: orvanelItemId } : undefined
-}
-
-function shows(event: GoogleEvent, wanted: NonNullable<Wanted>, timeZone: string): boolean {
-  if ((event.summary ?? '') !== wanted.title) return false
-  if ('sessionId' in wanted) return (event.description ?? '') === wanted.description
-  if ((event.extendedProperties?.private?.orvanelWorkspaceId ?? null) !== wanted.workspaceId) return false
-  const when = itemWhen(wanted, timeZone, false)
-  return (['start', 'end'] as const).every(side => {
-    const { date, dateTime, timeZone: zone } = when[side]
-    const shown = event[side]?.dateTime
-    if (!dateTime || !shown) return event[side]?.date === date && dateTime === shown
-    return zone
-      ? `${localInput(shown, zone)}:00` === dateTime
-      : Math.abs(Date.parse(shown) - Date.parse(dateTime)) < 1000
-  })
 }

@@ -42,8 +42,8 @@ class CalendarServer implements CalendarService {
   forget(accountId: string) {
     void this.#calendars.get(accountId)?.stop()
     this.#calendars.delete(accountId)
-    for (const table of ['calendar_accounts', 'calendar_settings', 'calendar_changes', 'calendar_events']) {
-      this.#deps.store.run(`DELETE FROM ${table} WHERE user_id = ?`, accountId)
+    for (const table of ['accounts', 'settings', 'changes', 'former', 'events']) {
+      this.#deps.store.run(`DELETE FROM calendar_${table} WHERE user_id = ?`, accountId)
     }
   }
 

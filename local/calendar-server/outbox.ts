@@ -1,5 +1,7 @@
+import type { GoogleEvent } from '#main/calendar/google/types.ts'
 import type { CalendarMapping } from '#main/calendar/server/remote-calendar.ts'
 import type { Store, Value } from '../cloud/store.ts'
+import { type Former, lastWritten } from './outdated.ts'
 import { type Kind, TABLE_OF_KIND } from './schema.ts'
 import type { Owner } from './settings.ts'
 import { isRunning, type Wanted, wantedEvent } from './wanted.ts'
@@ -124,12 +126,16 @@ export class Outbox {
   }
 
   /**
-   * Before a write, whose answer may be lost: what the event shows is unknown from here on, and an event that is
-   * being deleted has to be looked up again. The attempt counts as a failure until it is settled.
+   * Before a write, whose answer may be lost: the fields that it changes are unknown from here on, and an event that
+   * is being deleted has to be looked up again. The attempt counts as a failure until it is settled.
    */
   begin(entry: Entry) {
     const eventId = entry.wanted === NO_EVENT ? null : entry.eventId
-    this.#update(entry, 'written = NULL, event_id = ?, failures = failures + 1', eventId)
+    const wanted = JSON.parse(entry.wanted!)
+    const written = JSON.parse(entry.written ?? NO_EVENT)
+    const unchanged = written && Object.entries(written).filter(([field, value]) => wanted?.[field] === value)
+    const known = unchanged && JSON.stringify(Object.fromEntries(unchanged))
+    this.#update(entry, 'written = ?, event_id = ?, failures = failures + 1', known, eventId)
   }
 
   forgetEvent(source: Source) {
@@ -146,21 +152,59 @@ export class Outbox {
     }
   }
 
-  /** Notes events that Google has listed; `shows` tells whether one already is as it should be. */
-  found(events: (Source & { eventId: string; shows(wanted: NonNullable<Wanted>): boolean })[]) {
+  /** Takes over the events that Google has listed, and owes those that are outdated or missing. */
+  found(listed: (Source & { event: GoogleEvent })[], timeZone: string) {
     this.#store.transaction(() => {
       this.collect()
-      for (const event of events) {
-        const text = this.get(event)?.wanted
-        const wanted: Wanted | undefined = text ? JSON.parse(text) : this.#wanted(event)
-        this.#setEvent(event, event.eventId)
-        if (wanted === undefined) continue
-        const json = JSON.stringify(wanted)
-        if (wanted && event.shows(wanted)) {
-          this.#update(event, 'wanted = ?, written = ?, owed_since = NULL', json, json)
-        } else this.#update(event, 'wanted = ?, written = NULL, owed_since = ?', json, Date.now())
+      for (const { event, ...source } of listed) this.#compare(source, event, timeZone)
+
+      const { userId, google } = this.#owner
+      const listedIds = new Set(listed.map(({ event }) => event.id))
+      const known = this.#store.all<Entry>(
+        `${ENTRY} WHERE user_id = ? AND google = ? AND event_id IS NOT NULL AND wanted <> '${NO_EVENT}'`,
+        userId,
+        google,
+      )
+      for (const entry of known) {
+        if (listedIds.has(entry.eventId) || this.#staysDeleted(entry)) continue
+        this.#update(entry, 'event_id = NULL, owed_since = ?', Date.now())
       }
     })
+  }
+
+  /** After the last audit, no event is compared with earlier values any more. */
+  forgetFormers() {
+    this.#store.run('DELETE FROM calendar_former WHERE user_id = ?', this.#owner.userId)
+  }
+
+  #compare(source: Source, event: GoogleEvent, timeZone: string) {
+    const entry = this.get(source)
+    this.#setEvent(source, event.id!)
+    // A change since the server's own last write is owed, whatever the event shows.
+    if (entry?.written && entry.written !== entry.wanted) return
+    const wanted: Wanted | undefined = entry?.wanted ? JSON.parse(entry.wanted) : this.#wanted(source)
+    if (wanted === undefined) return
+
+    const formers = this.#formers(source)
+    if (wanted && 'timeboxId' in wanted) {
+      formers.push(...this.#formers({ kind: 'item', id: wanted.itemId }).map(({ title }) => ({ title })))
+    }
+    const last = wanted && lastWritten(event, wanted, formers, timeZone)
+    const [json, written] = [JSON.stringify(wanted), last && JSON.stringify(last)]
+    const owedSince = written === json ? null : Date.now()
+    this.#update(source, 'wanted = ?, written = ?, owed_since = ?', json, written, owedSince)
+  }
+
+  /** A ledger event that the user deleted does. If its session was in the trash, a device may have deleted it. */
+  #staysDeleted(source: Source): boolean {
+    return source.kind === 'session' && !this.#formers(source).some(({ status }) => status === 'discarded')
+  }
+
+  #formers({ kind, id }: Source): Former[] {
+    const sql = 'SELECT shown FROM calendar_former WHERE user_id = ? AND kind = ? AND id = ?'
+    return this.#store
+      .all<{ shown: string }>(sql, this.#owner.userId, kind, id)
+      .map(({ shown }) => JSON.parse(shown))
   }
 
   #wanted({ kind, id }: Source) {

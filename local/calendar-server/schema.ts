@@ -10,6 +10,29 @@ const noteChange = (kind: string, table: string, event: string, row: string) => 
     INSERT INTO calendar_changes VALUES (${row}.user_id, '${kind}', ${row}.id) ON CONFLICT DO NOTHING;
   END;`
 
+/** The columns that an event shows, by their names in `Former`. */
+const SHOWN_COLUMNS: Record<Kind, Record<string, string>> = {
+  session: { title: 'workspace_name', description: 'log', status: 'status' },
+  item: { title: 'title', date: 'due_date', startTime: 'start_time', endTime: 'end_time' },
+  timebox: { start: 'start_at', end: 'end_at' },
+}
+
+function noteFormer(kind: Kind, table: string): string {
+  const columns = Object.entries(SHOWN_COLUMNS[kind])
+  const changed = columns.map(([, column]) => `new.${column} IS NOT old.${column}`).join(' OR ')
+  const values = columns.map(([name, column]) => `'${name}', old.${column}`).join(', ')
+  return `
+  CREATE TRIGGER IF NOT EXISTS ${table}_calendar_former AFTER UPDATE ON ${table}
+  WHEN (${changed}) AND NOT EXISTS (
+    SELECT 1 FROM calendar_settings WHERE user_id = old.user_id AND key = 'audits' AND value ->> 'nextAt' IS NULL
+  ) BEGIN
+    INSERT INTO calendar_former VALUES (old.user_id, '${kind}', old.id, json_object(${values})) ON CONFLICT DO NOTHING;
+  END;
+  CREATE TRIGGER IF NOT EXISTS ${table}_calendar_former_delete AFTER DELETE ON ${table} BEGIN
+    DELETE FROM calendar_former WHERE user_id = old.user_id AND kind = '${kind}' AND id = old.id;
+  END;`
+}
+
 /**
  * What the calendar server adds to the cloud's store. `google` is the id of the OAuth client: the stand-in and the
  * real Google each have their own grants and event ids.
@@ -34,6 +57,15 @@ export const CALENDAR_SCHEMA = `
     UNIQUE (user_id, kind, id)
   ) STRICT;
 
+  -- Earlier values of rows, kept until the last audit. They tell an outdated event from one that was edited in Google.
+  CREATE TABLE IF NOT EXISTS calendar_former (
+    user_id TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    id TEXT NOT NULL,
+    shown TEXT NOT NULL,
+    PRIMARY KEY (user_id, kind, id, shown)
+  ) STRICT, WITHOUT ROWID;
+
   CREATE TABLE IF NOT EXISTS calendar_events (
     user_id TEXT NOT NULL,
     google TEXT NOT NULL,
@@ -41,7 +73,7 @@ export const CALENDAR_SCHEMA = `
     id TEXT NOT NULL,
     event_id TEXT,
     wanted TEXT, -- JSON of what the event should show, 'null' for no event; NULL until the row is uploaded
-    written TEXT, -- the same for what it is known to show
+    written TEXT, -- the same for what was last written, without the fields whose write may have failed
     owed_since INTEGER, -- NULL when nothing is owed
     failures INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (user_id, google, kind, id)
@@ -55,6 +87,7 @@ export const CALENDAR_SCHEMA = `
       noteChange(kind, table, 'INSERT', 'new'),
       noteChange(kind, table, 'UPDATE', 'new'),
       noteChange(kind, table, 'DELETE', 'old'),
+      noteFormer(kind as Kind, table),
     ])
     .join('')}
 `

@@ -10,6 +10,8 @@ import { ME, openServer, PATIENCE, sessionRow, type TestServer, taskRow, timebox
 
 const WRITE = /^(POST|PATCH|DELETE) .*\/events/
 const DELETED = { deleted_at: '2026-03-05T00:00:00.000Z' }
+const TRASHED = { status: 'discarded' }
+const RESTORED = { status: 'completed' }
 
 let server: TestServer
 
@@ -103,16 +105,18 @@ test('the events of a task and its timebox follow the task', async () => {
 
 test('the move takes over what devices wrote, and writes only what is missing, stale or doubled', async () => {
   const device = await deviceClients()
-  const [kept, renamed, doubled, trashed, deleted] = [
-    {},
-    { workspace_name: '새 이름' },
-    {},
-    { status: 'discarded' },
-    {},
-  ].map(columns => put('sessions', sessionRow(columns as Row)))
+  const [kept, renamed, doubled, trashed, deleted] = [{}, {}, {}, { status: 'discarded' }, {}].map(columns =>
+    put('sessions', sessionRow(columns as Row)),
+  )
   const notUploaded = sessionRow()
-  for (const session of [kept, renamed, doubled, doubled, trashed, notUploaded])
-    await device.writeSession(session!)
+  for (const session of [kept, renamed, doubled, trashed, notUploaded]) await device.writeSession(session!)
+  put('sessions', { id: renamed!.id, workspace_name: '새 이름' })
+  server.me.insert(device.calendarId, {
+    start: { dateTime: doubled!.started_at },
+    end: { dateTime: doubled!.stopped_at },
+    summary: '논문',
+    extendedProperties: { private: { orvanelSessionId: doubled!.id } },
+  })
   const deletedId = await device.writeSession(deleted!)
   server.me.delete(device.calendarId, deletedId)
   put('sessions', sessionRow({ workspace_name: '안 쓴 것' }))
@@ -124,7 +128,8 @@ test('the move takes over what devices wrote, and writes only what is missing, s
     ['10:00', '09:00'],
     ['09:00', null],
   ] as const) {
-    const task = put('items', taskRow({ start_time: stored }))
+    const task = put('items', taskRow({ start_time: written }))
+    put('items', { id: task.id, start_time: stored })
     await device.plan.createItemEvent({ ...shown, itemId: task.id, startTime: written })
   }
   const block = put('task_timeboxes', timeboxRow(put('items', taskRow({ due_date: null })).id))
@@ -159,19 +164,75 @@ test('the move takes over what devices wrote, and writes only what is missing, s
   expect(server.ledger()).toHaveLength(4)
 })
 
-test('an event that a device creates just after the move, beside the server, is removed', async () => {
+/** Lets the next audit after the move happen, and waits for what it finds owed. */
+async function nextAudit() {
+  server.sent()
+  server.cloud.passTime(60 * 60_000)
+  const listings = () => server.google.requests.filter(({ query }) => query.maxResults === '2500')
+  await expect.poll(listings, PATIENCE).toHaveLength(2)
+  // The writer takes this up only after the audit.
+  await upload('items', { ...(await upload('items', taskRow())), ...DELETED })
+}
+
+test('what the user edited in Google outlasts the move, its audits and a failed write', async () => {
+  const { me, google, ledger, plan } = server
   const device = await deviceClients()
   const session = put('sessions', sessionRow())
+  const eventId = await device.writeSession(session)
+  me.patch(device.calendarId, eventId, { description: '회의 메모' })
+  put('sessions', { id: session.id, workspace_name: '새 이름' })
+  const task = put('items', taskRow({ due_date: null }))
+  put('items', { id: task.id, due_date: '2026-03-04' })
+  const spec = { workspaceId: null, title: '교정', date: '2026-03-04', startTime: null, endTime: null }
+  const edited = { summary: '교정 (3층)', start: { date: '2026-03-06' }, end: { date: '2026-03-07' } }
+  const taskEventId = await device.plan.createItemEvent({ ...spec, itemId: task.id })
+  me.patch(await device.plan.ensureCalendar(), taskEventId, edited)
+
   await server.move()
-  const [own] = server.ledger()
-  await device.writeSession(session)
-  await server.restart()
-  server.cloud.passTime(60_000)
-  await expect.poll(server.ledger, PATIENCE).toEqual([own])
+  expect([ledger(), plan()]).toMatchObject([[{ summary: '새 이름', description: '회의 메모' }], [edited]])
+  await nextAudit()
+  void google.faults.refuse(WRITE, 503, googleError(503, 'backendError', 'Backend Error'))
+  await upload('sessions', { id: session.id, workspace_name: '학위 논문' })
+  expect([ledger(), plan()]).toMatchObject([[{ summary: '학위 논문', description: '회의 메모' }], [edited]])
 })
 
-const TRASHED = { status: 'discarded' }
-const RESTORED = { status: 'completed' }
+test('a device that was still writing at the move doubles nothing, and what it undoes is written again', async () => {
+  const { me, ledger, plan } = server
+  const device = await deviceClients()
+  const [renamed, restored] = [put('sessions', sessionRow()), put('sessions', sessionRow(TRASHED))]
+  const task = put('items', taskRow({ due_date: null }))
+  const block = put('task_timeboxes', timeboxRow(task.id))
+  await server.move()
+  await upload('sessions', { id: renamed.id, workspace_name: '새 이름' })
+  await upload('sessions', { id: restored.id, ...RESTORED })
+  await upload('items', { id: task.id, title: '재교' })
+
+  me.delete(device.calendarId, await device.writeSession(restored))
+  await device.writeSession(renamed)
+  const times = { start: block.start_at, end: block.end_at }
+  await device.plan.createItemEvent({
+    itemId: task.id,
+    timeboxId: block.id,
+    title: '교정',
+    workspaceId: null,
+    ...times,
+  })
+  expect([titles(ledger()), titles(plan())]).toEqual([['논문'], ['교정']])
+  await server.restart()
+  await nextAudit()
+  expect([titles(ledger()), titles(plan())]).toEqual([['논문', '새 이름'], ['재교']])
+})
+
+test('a session gets its event back however often it is restored', async () => {
+  await server.move()
+  const session = await upload('sessions', sessionRow())
+  for (const answer of [200, 403, 404, 410, 200] as const) {
+    server.google.patchOfDeleted = answer
+    await upload('sessions', { ...session, ...TRASHED })
+    await upload('sessions', { ...session, ...RESTORED })
+    expect(server.ledger()).toHaveLength(1)
+  }
+})
 
 test.each<[string, Row[], Row, Row, string[]]>([
   ['creation', [TRASHED], RESTORED, {}, ['논문']],

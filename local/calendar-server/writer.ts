@@ -15,7 +15,7 @@ const LONGEST_RETRY_MS = 5 * 60_000
 
 /**
  * The waits before the audits that follow the first one. A device that began to write just before the move goes on
- * until it is done, and may create an event at the same moment as the server.
+ * until it is done, and may overwrite or delete what the server has written.
  */
 const AUDIT_WAITS_MS = [1, 5, 60].map(minutes => minutes * 60_000)
 
@@ -102,6 +102,7 @@ export class Writer {
     const wait = AUDIT_WAITS_MS[audits.done]
     const nextAt = wait === undefined ? null : clock.now() + wait
     settings.write('audits', JSON.stringify({ done: audits.done + 1, nextAt }))
+    if (nextAt === null) outbox.forgetFormers()
     return nextAt
   }
 
@@ -124,7 +125,7 @@ async function writeSession(ledger: CalendarClient, entry: Entry, wanted: Ledger
   }
   if (!eventId) return ledger.createEvent(calendarId, wanted)
 
-  const written: LedgerEventInput | null = JSON.parse(entry.written ?? 'null')
+  const written: Partial<LedgerEventInput> | null = JSON.parse(entry.written ?? 'null')
   await ledger.updateEventText(calendarId, eventId, {
     ...(wanted.title !== written?.title && { summary: wanted.title }),
     ...(wanted.description !== written?.description && { description: wanted.description }),

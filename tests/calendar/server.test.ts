@@ -84,6 +84,7 @@ test(
     await expect.poll(() => logs(me), PATIENCE).toContain('B1')
     release()
     expect(await second.page.evaluate(() => orvanel.calendar.status())).toMatchObject({ mode: 'server' })
+    expect(logs(me)).toEqual(['A1', 'B1', '버릴 기록'])
 
     google.offline = true
     await Promise.all([work(first.page, 'A2'), planTask(second.page, 'B2')])
@@ -94,7 +95,7 @@ test(
     google.offline = false
     await second.app.start()
     await work((await synced(second.app)).page, 'B3')
-    account.cloud.passTime(60_000)
+    account.cloud.passTime(0)
     await expect
       .poll(() => [logs(me), plans(me)], PATIENCE)
       .toEqual([

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { type GoogleHttp, hasStatus } from './http.ts'
 import { CALENDAR_LIST_PATH, eventPath, eventsPath } from './paths.ts'
 import type {
@@ -21,6 +22,9 @@ export interface AppCalendarName {
 
 export const LEDGER_CALENDAR: AppCalendarName = { summary: CALENDAR_SUMMARY, key: KV_CALENDAR_ID }
 export const PLAN_CALENDAR: AppCalendarName = { summary: '오르바넬 계획', key: KV_PLAN_CALENDAR_ID }
+
+/** A deleted event keeps its id, so a record has several. Once they are used up, Google chooses. */
+const DERIVED_IDS = 4
 
 export interface AppCalendarOptions extends AppCalendarName {
   http: GoogleHttp
@@ -66,6 +70,23 @@ export class AppCalendar {
     const { http } = this.options
     const event = await this.guard(() => http.request<GoogleEvent>('POST', eventsPath(calendarId), { body }))
     return event.id!
+  }
+
+  /**
+   * Creates the one event of a record, under an id derived from its `key`. Of two writers that have both searched in
+   * vain, Google then refuses the second, which updates the first one's event with `patch` instead.
+   */
+  async createOnce(calendarId: string, key: string, body: EventPatch, patch = body): Promise<string> {
+    for (let attempt = 0; attempt < DERIVED_IDS; attempt++) {
+      const id = createHash('sha256').update(`${key} ${attempt}`).digest('hex').slice(0, 32)
+      try {
+        return await this.createEvent(calendarId, { ...body, id })
+      } catch (error) {
+        if (!hasStatus(error, 409)) throw error
+      }
+      if ((await this.changeEvent('PATCH', calendarId, id, patch)) === 'changed') return id
+    }
+    return this.createEvent(calendarId, body)
   }
 
   /** The id of the live event that carries a private property with this value. */

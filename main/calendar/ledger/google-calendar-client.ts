@@ -34,7 +34,7 @@ export class GoogleCalendarClient implements CalendarClient {
   }
 
   createEvent(calendarId: string, input: LedgerEventInput): Promise<string> {
-    return this.calendar.createEvent(calendarId, toGoogleEvent(input))
+    return this.calendar.createOnce(calendarId, input.sessionId, toGoogleEvent(input))
   }
 
   updateEventTitle(calendarId: string, eventId: string, title: string): Promise<boolean> {

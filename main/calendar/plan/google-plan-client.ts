@@ -8,7 +8,7 @@ import { eventPath, eventsPath } from '../google/paths.ts'
 import type { EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
 import { itemBody, itemSpan, localStamp } from './item-event.ts'
 import type { PlanClient, PlanRuleSpec } from './plan-client.ts'
-import type { ProjectionSpec } from './projection-spec.ts'
+import { type ProjectionSpec, timeboxKey } from './projection-spec.ts'
 import { firstDate, isRRule, parseWeeklyRRule, toWeeklyRRule } from './weekly-rule.ts'
 
 export interface GooglePlanClientDeps {
@@ -102,7 +102,9 @@ export class GooglePlanClient implements PlanClient {
   }
 
   async createItemEvent(spec: ProjectionSpec): Promise<string> {
-    return this.calendar.createEvent(await this.ensureCalendar(), itemBody(spec, this.timeZone, false))
+    const key = 'timeboxId' in spec ? timeboxKey(spec.timeboxId) : spec.itemId
+    const body = (patch: boolean) => itemBody(spec, this.timeZone, patch)
+    return this.calendar.createOnce(await this.ensureCalendar(), key, body(false), body(true))
   }
 
   async updateItemEvent(eventId: string, spec: ProjectionSpec): Promise<boolean> {
