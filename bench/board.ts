@@ -1,9 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { type App, startApp } from '#tests/support/app.ts'
 import { rememberAccount } from '#tests/support/signed-in.ts'
+import { tempFolder } from '#tests/support/temp-folder.ts'
 import { worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
 import { bareFloor, scrollThrough } from './task-list.ts'
@@ -17,18 +15,7 @@ const CARDS = 300
  * page of bare lines.
  */
 export async function benchBoard(): Promise<BenchRow[]> {
-  const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
-  rememberAccount(userData)
-  const runs: Record<Vesk, Figures[]> = { small: [], large: [] }
-  try {
-    await using app = await startApp({ userData })
-    await (await app.window()).evaluate(furnish, CARDS)
-    for (let round = 0; round < 3; round++) {
-      for (const vesk of ['small', 'large'] as const) runs[vesk].push(await measure(app, vesk))
-    }
-  } finally {
-    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
-  }
+  const runs = await measureBoth()
 
   // The fastest is the least disturbed.
   const least = (vesk: Vesk, figure: keyof Figures) => Math.min(...runs[vesk].map(run => run[figure]))
@@ -54,6 +41,18 @@ type Figures = Awaited<ReturnType<typeof measure>>
 
 /** What the page notes while it is watched. */
 declare const watched: { time: Promise<number>; frames: number[]; targets: Set<Element> }
+
+async function measureBoth() {
+  using folder = tempFolder()
+  rememberAccount(folder.path)
+  await using app = await startApp({ userData: folder.path })
+  await (await app.window()).evaluate(furnish, CARDS)
+  const runs: Record<Vesk, Figures[]> = { small: [], large: [] }
+  for (let round = 0; round < 3; round++) {
+    for (const vesk of ['small', 'large'] as const) runs[vesk].push(await measure(app, vesk))
+  }
+  return runs
+}
 
 async function measure(app: App, vesk: Vesk) {
   const cards = vesk === 'large' ? CARDS : 4

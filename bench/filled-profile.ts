@@ -1,14 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { mkdirSync } from 'node:fs'
 import { profilePaths } from '#main/account/profile-paths.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { authOrigin, rememberAccount } from '#tests/support/signed-in.ts'
 
-/** A data folder of its own with someone's tasks, dated from a week ago on, every third without a date. */
-export async function filledProfile(tasks: number, { vesks = 0, tags = 0 } = {}): Promise<string> {
-  const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
+/** Fills the data folder `userData` with someone's tasks, dated from a week ago on, every third without a date. */
+export async function filledProfile(
+  userData: string,
+  tasks: number,
+  { vesks = 0, tags = 0 } = {},
+): Promise<void> {
   const userId = rememberAccount(userData)
   const { directory, database } = profilePaths(userData, { kind: 'account', authOrigin, userId })
   mkdirSync(directory, { recursive: true })
@@ -39,5 +40,4 @@ export async function filledProfile(tasks: number, { vesks = 0, tags = 0 } = {})
     await db.execute('UPDATE items SET tag_ids = json_array(?) WHERE rowid % ? = ?', [id, tags, n])
   }
   await end()
-  return userData
 }

@@ -3,7 +3,7 @@ import { ItemService } from '#main/items/item-service.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { type BenchRow, median } from './row.ts'
 
-/** Listing 10,000 items as the tasks page does, against a bare SELECT of the same rows on the same connection. */
+/** The tasks page's first read of 10,000 items, against a bare SELECT of the same rows on the same connection. */
 export async function benchItemsList(): Promise<BenchRow[]> {
   const { db, end } = await openTestAccount()
   try {
@@ -26,7 +26,7 @@ export async function benchItemsList(): Promise<BenchRow[]> {
     // By turns, so that whatever else the machine does meets both alike.
     const [listed, bare]: [number[], number[]] = [[], []]
     for (let round = 0; round < 21; round++) {
-      listed.push(await timed(() => items.list()))
+      listed.push(await timed(() => items.listChanges({ of: 'current' }, null)))
       bare.push(await timed(() => db.getAll('SELECT * FROM items WHERE deleted_at IS NULL')))
     }
     return [{ name: 'listing 10,000 items', measured: median(listed), floor: median(bare), budget: 3 }]

@@ -1,9 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
 import { startSignedIn } from '#tests/support/signed-in.ts'
+import { tempFolder } from '#tests/support/temp-folder.ts'
 import { keyPress } from './key-press.ts'
 import type { BenchRow } from './row.ts'
 
@@ -23,21 +22,17 @@ export async function benchLongText(): Promise<BenchRow[]> {
 }
 
 async function inNote() {
-  const userData = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
-  try {
-    await using app = await startSignedIn({ userData })
-    const page = await app.window()
-    await page.evaluate(
-      body => orvanel.items.create({ title: '긴 글', kind: 'note', body }),
-      Array(LINES).fill(LINE).join('\n'),
-    )
-    await page.getByRole('button', { name: '노트', exact: true }).click()
-    await page.getByRole('button', { name: '긴 글', exact: true }).click()
-    await page.getByRole('textbox', { name: '본문' }).locator('p').nth(3).click()
-    return await write(page)
-  } finally {
-    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
-  }
+  using folder = tempFolder()
+  await using app = await startSignedIn({ userData: folder.path })
+  const page = await app.window()
+  await page.evaluate(
+    body => orvanel.items.create({ title: '긴 글', kind: 'note', body }),
+    Array(LINES).fill(LINE).join('\n'),
+  )
+  await page.getByRole('button', { name: '노트', exact: true }).click()
+  await page.getByRole('button', { name: '긴 글', exact: true }).click()
+  await page.getByRole('textbox', { name: '본문' }).locator('p').nth(3).click()
+  return await write(page)
 }
 
 async function inBarePage() {

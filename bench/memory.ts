@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
 import { startApp } from '#tests/support/app.ts'
+import { tempFolder } from '#tests/support/temp-folder.ts'
 import { filledProfile } from './filled-profile.ts'
 import type { BenchRow } from './row.ts'
 
@@ -18,16 +18,13 @@ export async function benchMemory(): Promise<BenchRow[]> {
 }
 
 async function onList() {
-  const userData = await filledProfile(10_000)
-  try {
-    await using app = await startApp({ userData })
-    const page = await app.window()
-    await page.getByRole('button', { name: '작업', exact: true }).click()
-    await page.locator('.items .row').first().waitFor()
-    return await resident(app, page)
-  } finally {
-    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
-  }
+  using folder = tempFolder()
+  await filledProfile(folder.path, 10_000)
+  await using app = await startApp({ userData: folder.path })
+  const page = await app.window()
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await page.locator('.items .row').first().waitFor()
+  return await resident(app, page)
 }
 
 export async function onEmptyWindow() {

@@ -1,29 +1,24 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openSyncDatabase } from '#main/sync/open-sync-database.ts'
 import { openTestAccount, syncFiles } from '#main/sync/testing.ts'
-import type { BenchRow } from './row.ts'
+import { tempFolder } from '#tests/support/temp-folder.ts'
+import { type BenchRow, median } from './row.ts'
 
 /** Opening an account of 20,000 items as each launch does, against the sync client's bare opening of the file. */
 export async function benchOpenProfile(): Promise<BenchRow[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanel-bench-'))
-  const file = join(folder, 'orvanel.sqlite')
-  try {
-    await fill(file)
-    return [
-      {
-        name: 'opening a profile of 20,000 items',
-        measured: await median(async () => (await openTestAccount(file)).end),
-        floor: await median(async () => {
-          const sync = await openSyncDatabase({ file, ...syncFiles })
-          return () => sync.close()
-        }),
-      },
-    ]
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
+  using folder = tempFolder()
+  const file = join(folder.path, 'orvanel.sqlite')
+  await fill(file)
+  return [
+    {
+      name: 'opening a profile of 20,000 items',
+      measured: await timeOpening(async () => (await openTestAccount(file)).end),
+      floor: await timeOpening(async () => {
+        const sync = await openSyncDatabase({ file, ...syncFiles })
+        return () => sync.close()
+      }),
+    },
+  ]
 }
 
 async function fill(file: string) {
@@ -37,7 +32,7 @@ async function fill(file: string) {
 }
 
 /** The time that `open` takes, without the closing it answers. */
-async function median(open: () => Promise<() => Promise<void>>): Promise<number> {
+async function timeOpening(open: () => Promise<() => Promise<void>>): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < 7; round++) {
     const started = performance.now()
@@ -45,5 +40,5 @@ async function median(open: () => Promise<() => Promise<void>>): Promise<number>
     times.push(performance.now() - started)
     await close()
   }
-  return times.sort((a, b) => a - b)[3]!
+  return median(times)
 }

@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { App } from '#local/desktop/launch.ts'
 import { startApp } from '#tests/support/app.ts'
+import { tempFolder } from '#tests/support/temp-folder.ts'
 import { filledProfile } from './filled-profile.ts'
 import { keyPress, worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
@@ -13,35 +13,32 @@ import type { BenchRow } from './row.ts'
  * bare field.
  */
 export async function benchTaskList(): Promise<BenchRow[]> {
-  const userData = await filledProfile(5000, { vesks: 20, tags: 50 })
-  try {
-    await using app = await startApp({ userData })
-    const page = await app.window()
-    await page.getByRole('button', { name: '작업', exact: true }).click()
-    await page.locator('.items .row').first().waitFor()
-    const scrolling = await scrollThrough(page, '.items-body')
-    await page.getByRole('button', { name: '+ 작업 추가' }).click()
-    const typing = await keyPress(page)
-    await page.keyboard.press('Escape')
+  using folder = tempFolder()
+  await filledProfile(folder.path, 5000, { vesks: 20, tags: 50 })
+  await using app = await startApp({ userData: folder.path })
+  const page = await app.window()
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await page.locator('.items .row').first().waitFor()
+  const scrolling = await scrollThrough(page, '.items-body')
+  await page.getByRole('button', { name: '+ 작업 추가' }).click()
+  const typing = await keyPress(page)
+  await page.keyboard.press('Escape')
 
-    const floor = await bareFloor()
-    return [
-      {
-        name: 'a key press in a list of 5,000 tasks',
-        measured: typing,
-        floor: floor.typing,
-        budget: 'frame',
-      },
-      {
-        name: 'a frame while 5,000 tasks scroll',
-        measured: scrolling,
-        floor: floor.scrolling,
-        budget: 'frame',
-      },
-    ]
-  } finally {
-    rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
-  }
+  const floor = await bareFloor()
+  return [
+    {
+      name: 'a key press in a list of 5,000 tasks',
+      measured: typing,
+      floor: floor.typing,
+      budget: 'frame',
+    },
+    {
+      name: 'a frame while 5,000 tasks scroll',
+      measured: scrolling,
+      floor: floor.scrolling,
+      budget: 'frame',
+    },
+  ]
 }
 
 export async function bareFloor() {

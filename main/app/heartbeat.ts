@@ -1,6 +1,6 @@
 import { type ProfileGate, runProfileWork } from '#main/ipc/profile-gate.ts'
-import { logFailure } from '#main/log.ts'
 import type { Services } from '#main/profile/services.ts'
+import { logFailure } from '#shared/log.ts'
 
 const RETRY_INTERVAL_MS = 5 * 60 * 1000
 

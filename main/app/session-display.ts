@@ -1,7 +1,7 @@
 import type { ActivityService } from '#main/activity/activity-service.ts'
-import { logFailure } from '#main/log.ts'
 import type { RhythmService } from '#main/rhythms/rhythm-service.ts'
 import type { SessionService } from '#main/sessions/session-service.ts'
+import { logFailure } from '#shared/log.ts'
 import type { RhythmRun } from '#shared/records/rhythm.ts'
 import type { Session } from '#shared/records/session.ts'
 

@@ -1,8 +1,8 @@
 import { powerMonitor } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
-import { logFailure } from '#main/log.ts'
 import type { Services } from '#main/profile/services.ts'
 import { wireSyncEvents } from '#main/sync/events.ts'
+import { logFailure } from '#shared/log.ts'
 
 export interface SyncWiringDeps {
   services: Services

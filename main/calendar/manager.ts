@@ -1,5 +1,5 @@
-import { logFailure } from '#main/log.ts'
 import { refusal } from '#shared/language/refusal.ts'
+import { logFailure } from '#shared/log.ts'
 import type { CalendarStatus, ScheduleAccount } from '#shared/records/calendar.ts'
 import type { DedupeReport, ProbeStep } from './connection.ts'
 import { dedupeCalendars } from './dedupe.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { logFailure } from '../ui/log.ts'
 import { type OpenItem, unsavedInput } from './open-item.ts'
 
 /** Keeps what isn't saved yet as a draft on this device. */

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { logFailure } from '../ui/log.ts'
+import { logFailure } from '#shared/log.ts'
 import { DraftWriter } from './draft-writer.ts'
 import { liveDrafts } from './leave.ts'
 

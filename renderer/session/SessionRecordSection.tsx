@@ -1,5 +1,5 @@
 import { t } from '#shared/language/translate.ts'
-import { logFailure } from '../ui/log.ts'
+import { logFailure } from '#shared/log.ts'
 import { useRead } from '../ui/use-read.ts'
 import { SessionRecordActions } from './SessionRecordActions.tsx'
 import './session.css'

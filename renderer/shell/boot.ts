@@ -1,7 +1,7 @@
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import { isReady } from '../account/ready.ts'
 import { failureText } from '../ui/ipc-error.ts'
-import { logFailure } from '../ui/log.ts'
 import type { Lists } from './lists.ts'
 import { patchRoute, type WindowStore } from './window-state.ts'
 

@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/error-message.ts'
 import { refusalText } from '#shared/language/refusal.ts'
-import { logFailure } from '../ui/log.ts'
+import { logFailure } from '#shared/log.ts'
 import { quietly } from './follow.ts'
 import type { Lists } from './lists.ts'
 import type { WindowStore } from './window-state.ts'

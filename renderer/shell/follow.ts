@@ -1,10 +1,10 @@
 import { dateKey } from '#shared/dates/date-key.ts'
+import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { isReady } from '../account/ready.ts'
 import type { Checks } from '../navigation/checks.ts'
-import { logFailure } from '../ui/log.ts'
 import type { Lists } from './lists.ts'
 import { busy, type WindowStore } from './window-state.ts'
 

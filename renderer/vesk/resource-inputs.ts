@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
+import { logFailure } from '#shared/log.ts'
 import { type ResourceView, targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
-import { logFailure } from '../ui/log.ts'
 import type { Guarded } from './use-error-line.ts'
 
 /** The launch arguments that count on this device. */

@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { folderForTest } from '#tests/support/test-folder.ts'
 import { type Cloud, startCloud } from '../cloud.ts'
 
 const ME = 'haneul@example.com'
@@ -15,13 +13,10 @@ const prompt = { purpose: '글쓰기', time: '밤', style: 'photo', mood: '' }
 let folder: string
 let cloud: Cloud
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'cloud-'))
+  folder = folderForTest()
   cloud = await startCloud({ folder })
 })
-afterEach(async () => {
-  await cloud.stop()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => cloud.stop())
 
 async function ask(path: string, body?: object, email = ME) {
   const answer = await fetch(cloud.config.apiUrl + path, {
