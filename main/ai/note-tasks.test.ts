@@ -40,6 +40,18 @@ test('only the offered range is sent, after consent, and a lost answer is charge
   expect([offer.body.includes('비밀'), charged()]).toEqual([false, [1]])
 })
 
+test('passages that were paid for in the offer’s last minute can still be added', async () => {
+  const { noteTasks, offer, meanwhile, pass } = await withNote()
+  const { id } = await noteTasks.quote(offer.id)
+  pass(9)
+  const [chosen] = await meanwhile(
+    PATH,
+    () => noteTasks.suggest(offer.id, id),
+    () => pass(2),
+  )
+  expect(await noteTasks.apply(offer.id, [choice(offer.candidates[chosen!]!)])).toHaveLength(1)
+})
+
 test('an answer must name the offered sentences, each once', async () => {
   const { noteTasks, cloud, offer } = await withNote()
   const { id } = await noteTasks.quote(offer.id)

@@ -111,7 +111,10 @@ export class DesktopNoteTasks {
       await check()
       const answer = await requestAi(this.deps, PATH, { ...ai, input: noteTaskInput(context) }, check)
       await check()
-      return readChosen(answer, context)
+      const chosen = readChosen(answer, context)
+      // The answer is paid for, and is of use only while tasks can still be added.
+      this.offers.renew(offer)
+      return chosen
     })
   }
 

@@ -6,7 +6,7 @@ const MAX_OFFERS = 16
 /** An offer as the main process holds it between showing it for consent and sending it. */
 export type Held<Offer> = Offer & {
   readonly owner: string
-  readonly expires: number
+  expires: number
   /** It is being sent. */
   pending: boolean
 }
@@ -32,6 +32,11 @@ export class Offers<Offer extends object> {
     const held = { ...offer, owner, expires: this.clock.now().getTime() + LIFETIME_MS, pending: false }
     this.held.set(key, held)
     return held
+  }
+
+  /** Gives an offer its ten minutes again. */
+  renew(held: Held<Offer>): void {
+    held.expires = this.clock.now().getTime() + LIFETIME_MS
   }
 
   get(key: string): Held<Offer> | undefined {

@@ -43,6 +43,19 @@ test('an answer that arrives after the sign-out is not passed on, and nothing mo
   await expect(ask()).rejects.toThrow('AI를 사용하려면 오르바넬에 로그인하세요')
 })
 
+test('without a token, only someone whose sign-in has ended is told to sign in again', async () => {
+  const { deps, status } = await openTestAi()
+  const refreshEndsAs = (state: typeof status.state) => {
+    const accessToken = async () => {
+      status.state = state
+      return null
+    }
+    return requestUsage({ ...deps, account: () => ({ status: () => status, accessToken }) }, PATH)
+  }
+  await expect(refreshEndsAs('signed-in')).rejects.toThrow('연결을 확인하고')
+  await expect(refreshEndsAs('needs-login')).rejects.toThrow('다시 로그인하세요')
+})
+
 test('an answer is read up to its limit in bytes, across chunks', async () => {
   const bytes = Buffer.from('"한글"')
   const chunked = () =>

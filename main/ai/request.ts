@@ -1,5 +1,5 @@
 import { readAiUsage } from '#shared/ai/usage.ts'
-import { refusal } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { AiUsage } from '#shared/records/ai.ts'
 import { fieldsOf, isTextUpTo, parseJson } from '#shared/records/reading.ts'
@@ -7,8 +7,8 @@ import { fieldsOf, isTextUpTo, parseJson } from '#shared/records/reading.ts'
 const TIMEOUT_MS = 20_000
 /** A background's data URL, and room for the rest of its answer. */
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024 + 16 * 1024
-const NOT_OFFERED = 'AI 기능을 준비 중입니다'
-const NOT_CONFIRMED = 'AI 요청을 확인하지 못했습니다. 다시 확인해 주세요'
+const NOT_OFFERED = refusalText('aIFeaturesAreNotAvailableYet')
+const NOT_CONFIRMED = refusalText('couldNotConfirmTheAIRequest')
 
 export interface AiDeps {
   /** The account manager, which is made after the profile's services. */
@@ -41,7 +41,9 @@ export async function requestAi(
   const sameAccount = () => signedInUser(deps) === owner
   if (!deps.origin) throw new RequestError(404, NOT_OFFERED)
   const token = await deps.account()?.accessToken()
-  if (!token || !sameAccount()) throw refusal('signInToOrvanelAgain')
+  if (!sameAccount()) throw refusal('signInToOrvanelAgain')
+  // Still signed in, so the token has expired and couldn't be refreshed: the device is offline.
+  if (!token) throw refusal('couldNotReachTheAIServer')
   await beforeSend?.()
   if (!sameAccount()) throw refusal('theAccountHasChanged')
 
@@ -95,7 +97,7 @@ export function signedInUser({ account }: AiDeps): string | undefined {
 
 export function requireSignedIn(deps: AiDeps): string {
   const user = signedInUser(deps)
-  if (!user) throw new Error('AI를 사용하려면 오르바넬에 로그인하세요')
+  if (!user) throw refusal('signInToOrvanelToUseAI')
   return user
 }
 

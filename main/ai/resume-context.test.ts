@@ -78,6 +78,17 @@ test('the last three records are the vesk’s own and its share of group session
   ])
 })
 
+test('records that come back from the server with six decimals read the same', async () => {
+  const { db, vesk, groupSession, addTask, context } = await open()
+  await groupSession('shared', 100, ['other', vesk])
+  await addTask('표지', { workspaceId: vesk })
+  const before = await context()
+  const longer = (column: string) => `${column} = replace(${column}, 'Z', '000Z')`
+  await db.execute(`UPDATE sessions SET ${longer('started_at')}, ${longer('stopped_at')}`)
+  await db.execute(`UPDATE items SET ${longer('updated_at')}`)
+  expect(await context()).toEqual(before)
+})
+
 test('materials are what was really seen, each once, with its newest excerpt', async () => {
   const { session, saw, activity, context } = await open()
   await session('s', 0)

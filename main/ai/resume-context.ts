@@ -6,7 +6,7 @@ import type { SqliteTaskStateRepo } from '#main/task-states/task-state-repositor
 import { clip } from '#shared/ai/clip.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ResumeContext, ResumeItem, ResumeMaterial, ResumeSession } from '#shared/records/ai.ts'
-import { isTextUpTo } from '#shared/records/reading.ts'
+import { canonicalInstant, isTextUpTo } from '#shared/records/reading.ts'
 import { liveState, statusOf, type TaskState } from '#shared/records/task-state.ts'
 import {
   type RecentItem,
@@ -65,7 +65,9 @@ export async function resumeContext(
 type WholeItem = Omit<ResumeItem, 'truncated'>
 
 function wholeItem(row: RecentItem, workspaceId: string, states: TaskState[]): WholeItem {
-  const { id, kind, title, body, updatedAt, recur } = row
+  const { id, kind, title, body, recur } = row
+  // An item that comes back from the server unchanged must not change the revision.
+  const updatedAt = canonicalInstant(row.updatedAt)
   const stated = { kind, workspaceId, stateId: row.stateId, done: row.done === 1 }
   const status = kind === 'note' ? null : recur ? 'recurring' : statusOf(stated, states)
   const state = stated.done ? undefined : liveState(stated, states)

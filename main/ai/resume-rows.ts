@@ -2,6 +2,7 @@
 // a vesk with years of records costs what a new one does.
 import type { Queryable } from '#main/database/queryable.ts'
 import { readSegments } from '#main/sessions/session-reader.ts'
+import { canonicalInstant } from '#shared/records/reading.ts'
 import type { Segment } from '#shared/records/session.ts'
 
 export interface RecentSession {
@@ -52,9 +53,13 @@ const COMPLETED = `
    WHERE status = 'completed' AND stopped_at IS NOT NULL`
 
 /** The vesk's own completed sessions and those of groups that spent time in it, the latest stop first. */
-export function recentSessions(db: Queryable, workspaceId: string, limit: number): Promise<RecentSession[]> {
+export async function recentSessions(
+  db: Queryable,
+  workspaceId: string,
+  limit: number,
+): Promise<RecentSession[]> {
   // No group session older than the last of a full list of own ones can count. `instr` spares parsing the others.
-  return db.getAll<RecentSession>(
+  const rows = await db.getAll<RecentSession>(
     `WITH asked (vesk) AS (VALUES (?)),
      own AS (
        ${COMPLETED} AND workspace_id = (SELECT vesk FROM asked)
@@ -71,6 +76,11 @@ export function recentSessions(db: Queryable, workspaceId: string, limit: number
      SELECT * FROM own UNION SELECT * FROM grouped ORDER BY stoppedAt DESC, id DESC LIMIT ${limit}`,
     [workspaceId],
   )
+  return rows.map(row => ({
+    ...row,
+    startedAt: canonicalInstant(row.startedAt),
+    stoppedAt: canonicalInstant(row.stoppedAt),
+  }))
 }
 
 /** The stretches of a group session that were spent in the vesk; null for a session of the vesk alone. */

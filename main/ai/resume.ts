@@ -63,7 +63,7 @@ export class DesktopResume {
   async generate(workspaceId: string, offerId: string): Promise<ResumeResult> {
     const owner = this.owner()
     const offer = this.offers.live(workspaceId, owner)
-    if (!offer || offer.id !== offerId) throw new Error('전송할 자료와 사용량을 다시 확인하세요')
+    if (!offer || offer.id !== offerId) throw refusal('reviewTheMaterialsAndCreditsAgain')
     this.refuseWhileGenerating(workspaceId)
 
     return whilePending(offer, async () => {

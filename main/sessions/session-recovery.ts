@@ -1,5 +1,5 @@
 import { UNTITLED } from '#shared/records/item.ts'
-import { fieldsOf, isInstant, parseJson } from '#shared/records/reading.ts'
+import { canonicalInstant, fieldsOf, isInstant, parseJson } from '#shared/records/reading.ts'
 import type { Session } from '#shared/records/session.ts'
 import { type SessionRow, toSession } from './session-reader.ts'
 import { openSegment } from './session-times.ts'
@@ -29,13 +29,11 @@ export function salvageSession(stored: SessionRow): Session {
 
 const repaired = (row: SessionRow): SessionRow => ({
   ...row,
-  startedAt: canonical(row.startedAt),
-  stoppedAt: row.stoppedAt && canonical(row.stoppedAt),
-  discardedAt: row.discardedAt && canonical(row.discardedAt),
+  startedAt: canonicalInstant(row.startedAt),
+  stoppedAt: row.stoppedAt && canonicalInstant(row.stoppedAt),
+  discardedAt: row.discardedAt && canonicalInstant(row.discardedAt),
   taskIntervals: row.taskIntervals && withTitles(row.taskIntervals),
 })
-
-const canonical = (text: string): string => (isInstant(text) ? new Date(text).toISOString() : text)
 
 function withTitles(text: string): string {
   const list = parseJson(text)

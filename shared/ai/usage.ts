@@ -1,7 +1,6 @@
+import { refusal } from '../language/refusal.ts'
 import type { AiUsage } from '../records/ai.ts'
 import { fieldsOf, isInstant, isText, isTextUpTo } from '../records/reading.ts'
-
-export const UNREADABLE_USAGE = 'AI 사용량을 확인하지 못했습니다'
 
 export function readAiUsage(value: unknown): AiUsage {
   const { enabled, limit, used, reserved, cost, quote, resetsAt, reason } = fieldsOf(value)
@@ -11,7 +10,7 @@ export function readAiUsage(value: unknown): AiUsage {
     isQuote(quote) &&
     isInstant(resetsAt) &&
     (reason === null || isTextUpTo(reason, 300))
-  if (!readable) throw new Error(UNREADABLE_USAGE)
+  if (!readable) throw refusal('couldNotCheckYourAIUsage')
   return value as AiUsage
 }
 

@@ -1402,6 +1402,8 @@ export const en = {
   'errors.accountDeletionIsNotYetCompleteCheckAgain': 'Account deletion is not yet complete. Check again.',
   'errors.accountManagementIsNotConfiguredInThisApp': 'Account management is not configured in this app.',
   'errors.accountSignInIsNotConfiguredYet': 'Account sign-in is not configured yet.',
+  'errors.aIBackgroundsAreNotAvailableYet': 'AI backgrounds are not available yet.',
+  'errors.aIFeaturesAreNotAvailableYet': 'AI features are not available yet.',
   'errors.aIVeskSuggestionsAreNotAvailableYetYouCan':
     'AI Vesk suggestions are not available yet. You can choose a Vesk yourself.',
   'errors.allowAllGoogleCalendarPermissions':
@@ -1487,6 +1489,7 @@ export const en = {
   'errors.connectGoogleEventsFirst': 'Connect access to your Google events first.',
   'errors.couldNotAddTheImage': 'Could not add the image.',
   'errors.couldNotCheckTheServerCalendarConnection': 'Could not check the server Calendar connection.',
+  'errors.couldNotCheckYourAIUsage': 'Could not check your AI usage.',
   'errors.couldNotCompleteTheCalendarSearchTryAgain': 'Could not complete the Calendar search. Try again.',
   'errors.couldNotCompleteTheSwitchToServerCalendarConnect':
     'Could not complete the switch to server Calendar. Connect again.',
@@ -1495,8 +1498,10 @@ export const en = {
     'Could not confirm that the connection was cancelled. Check your internet connection and try again.',
   'errors.couldNotConfirmThatTheServerCalendarIsReady':
     'Could not confirm that the switch to server Calendar is prepared.',
+  'errors.couldNotConfirmTheAIRequest': 'Could not confirm the AI request. Please check again.',
   'errors.couldNotConfirmTheResponseRefreshAndCheckAgain':
     'Could not confirm the response. Refresh and check again.',
+  'errors.couldNotConnectCheckAgainToContinue': 'Could not connect. Refresh to continue the same request.',
   'errors.couldNotFindTheItem': 'Could not find the item.',
   'errors.couldNotFindThePlan': 'Could not find the plan.',
   'errors.couldNotFindTheResource': 'Could not find the resource.',
@@ -1638,6 +1643,7 @@ export const en = {
   'errors.noRememberedAccountWasFound': 'No remembered account was found.',
   'errors.noSignInRecordIsAvailableToPreserve': 'No sign-in record is available to preserve.',
   'errors.noSourcesAreAvailableForASummary': 'No sources are available for a summary.',
+  'errors.notEnoughAICreditsThisMonth': 'Not enough AI credits this month.',
   'errors.notesDoNotHaveATaskStatus': 'Notes do not have a task status.',
   'errors.noVerifiedGoogleAccountInformationIsAvailable':
     'No verified Google account information is available.',
@@ -1665,6 +1671,7 @@ export const en = {
   'errors.requestANewSuggestion': 'Request a new suggestion.',
   'errors.resumeGuidanceIsBeingGenerated': 'Resume guidance is being generated.',
   'errors.reviewTheInputAndVeskListAgain': 'Review the input and Vesk list again.',
+  'errors.reviewTheMaterialsAndCreditsAgain': 'Review the materials to send and your credits again.',
   'errors.reviewTheNoteAndCreditsAgain': 'Review the note and credits again.',
   'errors.reviewTheNoteToSendAgain': 'Review the note to send again.',
   'errors.selectAShorterPassage': 'Select a shorter passage.',
@@ -1679,6 +1686,7 @@ export const en = {
   'errors.signInIsNotConfigured': 'Sign-in is not configured.',
   'errors.signInTimedOutTryAgain': 'Sign-in timed out. Try again.',
   'errors.signInToOrvanelAgain': 'Sign in to Orvanel again.',
+  'errors.signInToOrvanelToUseAI': 'Sign in to Orvanel to use AI.',
   'errors.signInToYourOrvanelAccountAgain': 'Sign in to your Orvanel account again.',
   'errors.signInWasCancelled': 'Sign-in was cancelled.',
   'errors.signOutBeforeSwitchingAccounts': 'Sign out before switching accounts.',
@@ -1754,6 +1762,7 @@ export const en = {
     'The previous series changed elsewhere. Check both series.',
   'errors.thePreviousSeriesEndConditionChangedCheckBothSeries':
     'The previous series’ end condition changed. Check both series.',
+  'errors.thePriceOrYourBalanceChanged': 'The price or your balance changed. Check your usage again.',
   'errors.thePriorityChangedReviewItBeforeTryingAgain':
     'The priority changed. Review it before trying again.',
   'errors.thereAreNoEligibleUnfinishedTasksYouCanStill':

@@ -1361,6 +1361,8 @@ export const ko = {
   'errors.accountDeletionIsNotYetCompleteCheckAgain': '계정 삭제를 아직 마치지 못했습니다. 다시 확인하세요',
   'errors.accountManagementIsNotConfiguredInThisApp': '이 앱에 계정 관리 서버가 설정되지 않았습니다',
   'errors.accountSignInIsNotConfiguredYet': '회원 로그인이 아직 설정되지 않았습니다',
+  'errors.aIBackgroundsAreNotAvailableYet': 'AI 배경 생성을 준비 중입니다',
+  'errors.aIFeaturesAreNotAvailableYet': 'AI 기능을 준비 중입니다',
   'errors.aIVeskSuggestionsAreNotAvailableYetYouCan':
     'AI 베스크 추천을 아직 사용할 수 없습니다. 베스크는 직접 고를 수 있습니다',
   'errors.allowAllGoogleCalendarPermissions':
@@ -1443,6 +1445,7 @@ export const ko = {
   'errors.connectGoogleEventsFirst': 'Google 일정 접근을 먼저 연결하세요',
   'errors.couldNotAddTheImage': '이미지를 추가하지 못했습니다',
   'errors.couldNotCheckTheServerCalendarConnection': '서버 Calendar 상태를 확인하지 못했습니다',
+  'errors.couldNotCheckYourAIUsage': 'AI 사용량을 확인하지 못했습니다',
   'errors.couldNotCompleteTheCalendarSearchTryAgain': 'Calendar 검색을 완료하지 못했습니다. 다시 시도하세요',
   'errors.couldNotCompleteTheSwitchToServerCalendarConnect':
     '서버 Calendar 전환을 마치지 못했습니다. 다시 연결하세요',
@@ -1450,8 +1453,11 @@ export const ko = {
   'errors.couldNotConfirmThatTheConnectionWasCancelled':
     '연결 취소를 확인하지 못했습니다. 인터넷 연결 후 다시 시도하세요',
   'errors.couldNotConfirmThatTheServerCalendarIsReady': '서버 Calendar 전환 준비를 확인하지 못했습니다',
+  'errors.couldNotConfirmTheAIRequest': 'AI 요청을 확인하지 못했습니다. 다시 확인해 주세요',
   'errors.couldNotConfirmTheResponseRefreshAndCheckAgain':
     '참석 응답을 확인하지 못했습니다. 새로고침한 뒤 다시 확인하세요',
+  'errors.couldNotConnectCheckAgainToContinue':
+    '연결을 확인하지 못했습니다. 다시 확인하면 같은 요청을 이어받습니다',
   'errors.couldNotFindTheItem': '항목을 찾을 수 없습니다',
   'errors.couldNotFindThePlan': '계획을 찾을 수 없습니다',
   'errors.couldNotFindTheResource': '리소스를 찾을 수 없습니다',
@@ -1588,6 +1594,7 @@ export const ko = {
   'errors.noRememberedAccountWasFound': '기억한 계정이 없습니다',
   'errors.noSignInRecordIsAvailableToPreserve': '보존할 로그인 기록이 없습니다',
   'errors.noSourcesAreAvailableForASummary': '요약에 쓸 근거가 없습니다',
+  'errors.notEnoughAICreditsThisMonth': '이번 달 AI 크레딧이 부족합니다',
   'errors.notesDoNotHaveATaskStatus': '노트는 진행 상태를 갖지 않습니다',
   'errors.noVerifiedGoogleAccountInformationIsAvailable': '확인된 Google 계정 정보가 없습니다',
   'errors.onlyAdditionalGoogleAccountsCanBeDisconnectedHere': '추가 Google 계정만 연결 해제할 수 있습니다',
@@ -1609,6 +1616,7 @@ export const ko = {
   'errors.requestANewSuggestion': '추천을 다시 확인하세요',
   'errors.resumeGuidanceIsBeingGenerated': '재개 안내를 생성 중입니다',
   'errors.reviewTheInputAndVeskListAgain': '보낼 내용과 베스크 목록을 다시 확인하세요',
+  'errors.reviewTheMaterialsAndCreditsAgain': '전송할 자료와 사용량을 다시 확인하세요',
   'errors.reviewTheNoteAndCreditsAgain': '보낼 노트와 크레딧을 다시 확인하세요',
   'errors.reviewTheNoteToSendAgain': '보낼 노트를 다시 확인하세요',
   'errors.selectAShorterPassage': '본문 범위를 더 짧게 선택하세요',
@@ -1623,6 +1631,7 @@ export const ko = {
   'errors.signInIsNotConfigured': '로그인 미설정',
   'errors.signInTimedOutTryAgain': '로그인 대기 시간이 지났습니다',
   'errors.signInToOrvanelAgain': '오르바넬에 다시 로그인하세요',
+  'errors.signInToOrvanelToUseAI': 'AI를 사용하려면 오르바넬에 로그인하세요',
   'errors.signInToYourOrvanelAccountAgain': '오르바넬 계정에 다시 로그인하세요',
   'errors.signInWasCancelled': '로그인을 취소했습니다',
   'errors.signOutBeforeSwitchingAccounts': '다른 계정으로 바꾸려면 먼저 로그아웃하세요',
@@ -1691,6 +1700,7 @@ export const ko = {
     '이전 반복이 다른 곳에서 변경되었습니다. 두 반복을 확인하세요',
   'errors.thePreviousSeriesEndConditionChangedCheckBothSeries':
     '이전 반복의 종료 조건이 변경되었습니다. 두 반복을 확인하세요',
+  'errors.thePriceOrYourBalanceChanged': '차감 기준이 변경되었습니다. 사용량을 새로 확인하세요',
   'errors.thePriorityChangedReviewItBeforeTryingAgain': '우선순위가 변경되었습니다. 다시 확인하세요',
   'errors.thereAreNoEligibleUnfinishedTasksYouCanStill':
     '추천할 미완료 작업이 없습니다. 기록 설명은 볼 수 있습니다',

@@ -47,3 +47,7 @@ export const isTextUpTo = (value: unknown, length: number): value is string =>
 /** The same for a text that isn't blank. */
 export const isFilledUpTo = (value: unknown, length: number): value is string =>
   isTextUpTo(value, length) && value.trim() !== ''
+
+/** An instant in the form that this app writes; the server's has six decimals. Any other text stays as it is. */
+export const canonicalInstant = (text: string): string =>
+  isInstant(text) ? new Date(text).toISOString() : text
