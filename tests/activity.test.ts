@@ -41,6 +41,12 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
   await status('꺼짐')
   await panel.getByLabel('세션 중 활동 기록').click()
   await status('세션 대기 중')
+  await press(panel, '창·문서 접근 권한 확인')
+  await status('손쉬운 사용')
+  await press(panel, '본문과 선택한 부분 발췌 허용')
+  await panel.getByLabel('TextEdit의 본문과').click()
+  const settings = () => page.evaluate(async () => (await orvanel.activity.state()).settings)
+  await expect.poll(settings, soon).toMatchObject({ enabled: true, contentApps: ['com.apple.textedit'] })
 
   await bringToFront(app, 'writer', '여는 글', 'https://example.com/여는-글')
   const sessionId = await startSession(page)
@@ -61,7 +67,7 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
   await page.evaluate(id => orvanel.sessions.stop(id, ''), sessionId)
   await panel.getByLabel('세션 중 활동 기록').click()
   await status('꺼짐')
-  expect(await page.evaluate(async () => (await orvanel.activity.state()).settings.paused)).toBe(false)
+  expect(await settings()).toMatchObject({ paused: false })
   const today = await stored(page)
 
   // One hour of this interval lies in the chosen day.

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
+import { focused } from './support/keyboard.ts'
 import { livedInProfile } from './support/lived-in.ts'
 import { folderForTest } from './support/test-folder.ts'
 import { LONG_STORY, patiently, soon } from './support/time.ts'
@@ -31,6 +32,12 @@ test('a record is rewritten only from its latest log, and comes back from the tr
 
   await button('기록 수정').click()
   await field.fill('본론')
+  // An edit that keeps the app from quitting is shown again, although its list was folded.
+  await button('지난 기록과 자료 3개').click()
+  await app.run(({ app }) => app.quit())
+  await panel.getByRole('alert').getByText('고치던 세션 기록이 있습니다').waitFor()
+  await expect.poll(() => focused(page), soon).toBe('세션 기록')
+
   await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '결론', '서론'), id)
   await panel.getByText('결론').waitFor()
   await field.press('Enter')
@@ -93,4 +100,45 @@ test('an item opened from a long panel is in sight beside the board', async () =
   await expect
     .poll(() => title.evaluate(field => field.getBoundingClientRect().bottom < innerHeight / 2))
     .toBe(true)
+})
+
+test('the panel reads only while it is open, holds back guidance during a slow read, and recovers from a failed one', async () => {
+  const userData = folderForTest()
+  await livedInProfile(userData, { vesks: 1, open: 2, finished: 1, sessions: 1 })
+  await using app = await startApp({ userData })
+  const page = await patiently(app)
+  const panel = page.getByRole('region', { name: '최근 기록과 자료' })
+  const button = (name: string) => panel.getByRole('button', { name })
+  // Each read waits until the story lets it answer or fail.
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    ipcMain.answer = async (...request) => {
+      if (request[0] !== 'resume:context') return answer(...request)
+      const fails = await new Promise(release => ipcMain.once('release', release))
+      if (fails) throw new Error('읽기 실패')
+      return answer(...request)
+    }
+  })
+  const waiting = () => app.run(({ ipcMain }) => ipcMain.listenerCount('release'))
+  async function release(fails = false) {
+    await expect.poll(waiting, soon).toBeGreaterThan(0)
+    await app.run(({ ipcMain }, fails) => ipcMain.emit('release', fails), fails)
+  }
+  await page.clock.install()
+  await page.getByRole('button', { name: '베스크 0' }).click()
+  await panel.waitFor()
+  await page.clock.fastForward(60_000)
+  expect(await waiting()).toBe(0)
+
+  await button('최근 기록과 자료').click()
+  await release()
+  await expect.poll(() => button('기록 요약 보기').isEnabled(), soon).toBe(true)
+  await page.clock.fastForward(60_000)
+  await expect.poll(() => button('기록 요약 보기').isEnabled(), soon).toBe(false)
+  await release(true)
+  await panel.getByRole('alert').getByText('읽기 실패').waitFor()
+  expect(await button('현재 작업·노트').count()).toBe(0)
+  await button('다시 읽기').click()
+  await release()
+  await button('현재 작업·노트').waitFor()
 })

@@ -2,6 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { ME, startAccount } from './support/account.ts'
 import type { App } from './support/app.ts'
+import { secondClick } from './support/double-click.ts'
 import { patiently, soon } from './support/time.ts'
 
 const LOST = 'AI 서버의 응답을 받지 못했습니다'
@@ -188,12 +189,22 @@ test('a background survives a refusal and a lost answer, is charged once and bec
   finish()
   await button(picker, '이 베스크에 적용').click()
   await button(picker, '이 베스크에 적용됨').waitFor()
+  await picker.locator(':focus').waitFor()
   expect(charged(BACKGROUNDS)).toBe(1)
   const room = await page.evaluate(vesk => orvanel.board.appearance(vesk), vesk)
   expect(room).toMatchObject({
     image: await picker.locator('img').getAttribute('src'),
     settings: { background: 'custom' },
   })
+
+  // In a low window, the reason for a failure is brought into view.
+  await page.setViewportSize({ width: 1280, height: 500 })
+  account.cloud.setCredits(ME, { used: 50 })
+  await button(picker, '다시 만들기 · 10 크레딧').evaluate((create: HTMLElement) => create.click())
+  await alert(picker, '차감 기준이 변경되었습니다')
+  const top = () => picker.getByRole('alert').evaluate(line => line.getBoundingClientRect().top)
+  await expect.poll(top, soon).toBeLessThan(500)
+  await page.setViewportSize({ width: 1280, height: 800 })
   await button(picker, '닫기').click()
 })
 
@@ -226,6 +237,9 @@ test('a captured line is filed where the user confirms it', async () => {
   await alert(panel, LOST)
   await agree()
   await panel.locator('button:focus', { hasText: '이 위치 적용' }).waitFor()
+  // This button has taken the place of the agree button: a double click must not confirm the suggestion unread.
+  await secondClick(capture)
+  expect(await panel.count()).toBe(1)
   await capture.keyboard.press('Enter')
   await button(capture, /교정 ×/).waitFor()
   await capture.keyboard.press('Enter')

@@ -3,8 +3,9 @@ import { t } from '#shared/language/translate.ts'
 import type { ActivityEntry, ActivityRange } from '#shared/records/activity.ts'
 import { keepSame } from '../ui/keep-same.ts'
 import { useLatest } from '../ui/use-latest.ts'
+import { readableAddress } from '../view/readable-address.ts'
 import { Excerpts } from './Excerpts.tsx'
-import { duration, instant, readableAddress } from './format.ts'
+import { duration, instant } from './format.ts'
 import { timeInRange } from './range.ts'
 
 interface EntryListProps {

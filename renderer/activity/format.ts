@@ -21,12 +21,3 @@ const dateAndTime = dateFormat({
 })
 
 export const instant = (ms: number): string => dateAndTime(new Date(ms))
-
-/** Addresses are stored percent-encoded, which makes a Korean file name unreadable. */
-export function readableAddress(url: string): string {
-  try {
-    return decodeURI(url)
-  } catch {
-    return url
-  }
-}

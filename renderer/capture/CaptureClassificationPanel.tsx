@@ -10,6 +10,7 @@ import { isFocusLost } from '../ui/focus.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { firstClick } from '../ui/pointer.ts'
 import { useWrite } from '../ui/use-write.ts'
 
 export interface CaptureClassificationPanelProps {
@@ -96,7 +97,7 @@ export function CaptureClassificationPanel({ draft, onApply, onClose }: CaptureC
             type="button"
             ref={takeLostFocus}
             className="btn main l"
-            onClick={() => onApply(offer.destinations[result.selected] ?? null)}
+            onClick={firstClick(() => onApply(offer.destinations[result.selected] ?? null))}
           >
             {t('captureClassificationPanel.applyDestination')}
           </button>

@@ -1,6 +1,7 @@
-import { type MouseEvent, useId, useMemo } from 'react'
+import { useId, useMemo } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
+import { firstClick } from '../ui/pointer.ts'
 import { canOpen, canRestore, isDeletedItem } from './actions.ts'
 import { fieldLabel, kindLabel, timeLabel } from './labels.ts'
 import { type CatalogNames, compareFields, type ShownValue } from './values.ts'
@@ -80,8 +81,3 @@ export function ConflictEntry({ conflict, catalog, onOpen, onRestore, onResolve 
 }
 
 const ValueCell = ({ text, empty }: ShownValue) => <td className={empty ? 'empty' : undefined}>{text}</td>
-
-/** The next conflict moves under the pointer, so a double click would dismiss it unread. */
-const firstClick = (action: () => void) => (click: MouseEvent) => {
-  if (click.detail < 2) action()
-}

@@ -1,6 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import type { ResumeMaterial, ResumeSession } from '#shared/records/ai.ts'
 import { Fold } from '../ui/Fold.tsx'
+import { readableAddress } from '../view/readable-address.ts'
 import { timeLabel } from './labels.tsx'
 
 interface MaterialsProps {
@@ -34,8 +35,8 @@ export const Materials = ({ session: { local, materials, materialsLimited }, onO
             )}
           </div>
           {url && (
-            <p className="empty cut" title={url}>
-              {url}
+            <p className="empty cut" title={readableAddress(url)}>
+              {readableAddress(url)}
             </p>
           )}
           {excerpt?.status === 'captured' ? (

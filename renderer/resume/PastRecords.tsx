@@ -12,10 +12,12 @@ interface PastRecordsProps {
   onOpenSource: (materialId: string) => void
   /** A record was edited, binned or restored here; change notices only tell the other windows. */
   onChanged: () => Promise<void>
+  /** An unsaved log has refused a leave, and has to be shown. */
+  onLeaveRefused: () => void
 }
 
 /** The vesk's last sessions with their logs, and what was seen during them. */
-export function PastRecords({ sessions, onOpenSource, onChanged }: PastRecordsProps) {
+export function PastRecords({ sessions, onOpenSource, onChanged, onLeaveRefused }: PastRecordsProps) {
   const [binned, setBinned] = useState<string | null>(null)
   const root = useRef<HTMLDivElement>(null)
   const refocus = useRefocus()
@@ -50,6 +52,7 @@ export function PastRecords({ sessions, onOpenSource, onChanged }: PastRecordsPr
               <SessionRecordActions
                 sessionId={session.id}
                 onEdited={onChanged}
+                onLeaveRefused={onLeaveRefused}
                 onBinned={id => {
                   setBinned(id)
                   reloadAndFocusFirst()

@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { ResumeEvidence, ResumeOffer } from '#shared/records/ai.ts'
 import { AiUsageSummary } from '../ai/AiUsageSummary.tsx'
 import { Fold } from '../ui/Fold.tsx'
+import { readableAddress } from '../view/readable-address.ts'
 
 const TEXTS = {
   select: {
@@ -102,7 +103,7 @@ const Evidence = ({ entry: { id, kind, title, url, text, truncated } }: { entry:
       <strong>{title || id}</strong>
       <span className="sum">{t(KIND_LABELS[kind])}</span>
     </div>
-    {url && <p className="resume-text">{url}</p>}
+    {url && <p className="resume-text">{readableAddress(url)}</p>}
     <p className="resume-text">{text}</p>
     {truncated && <p className="empty">{t('resumeAiPanel.onlyPartOfTheContentIsIncluded')}</p>}
   </li>

@@ -30,6 +30,7 @@ export const ResumePanel = (props: ResumePanelProps) => (
 function RecentRecords({ workspaceId, revision, onOpenItem }: ResumePanelProps) {
   const { context, checking, error, setError, reload } = useResumeContext(workspaceId, revision)
   const [itemsOpen, setItemsOpen] = useState(false)
+  const [recordsOpen, setRecordsOpen] = useState(false)
   const itemList = useRef<HTMLDivElement>(null)
 
   async function attempt(action: () => unknown) {
@@ -87,12 +88,15 @@ function RecentRecords({ workspaceId, revision, onOpenItem }: ResumePanelProps) 
               label={
                 <CountLabel text={t('resumePanel.pastRecordsAndMaterials')} count={context.sessions.length} />
               }
+              open={recordsOpen}
+              onToggle={setRecordsOpen}
               keepMounted
             >
               <PastRecords
                 sessions={context.sessions}
                 onOpenSource={id => attempt(() => orvanel.activity.openSource(id))}
                 onChanged={reload}
+                onLeaveRefused={() => setRecordsOpen(true)}
               />
             </Fold>
           </div>

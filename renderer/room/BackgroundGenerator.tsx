@@ -1,7 +1,9 @@
+import { useEffect, useRef } from 'react'
 import { canRequest } from '#shared/ai/usage.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AiUsage, BackgroundDraft } from '#shared/records/ai.ts'
 import { AiUsageSummary } from '../ai/AiUsageSummary.tsx'
+import { isFocusLost } from '../ui/focus.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { PromptFields } from './PromptFields.tsx'
@@ -30,9 +32,19 @@ export function BackgroundGenerator({
   const applied = draft?.image === appliedImage
   const ready = usage && canRequest(usage) && input?.purpose.trim() && input.time.trim()
   const failure = error || (draft?.error && stripIpcError(draft.error))
+  const root = useRef<HTMLDivElement>(null)
+
+  // Generate and Apply stay disabled after their work, so they can't take the focus back.
+  useEffect(() => {
+    if (!locked && isFocusLost()) root.current?.focus({ preventScroll: true })
+  }, [locked])
+  // The error line is at the foot of a tab that may be taller than the window.
+  useEffect(() => {
+    if (failure) root.current?.querySelector('[role="alert"]')?.scrollIntoView({ block: 'nearest' })
+  }, [failure])
 
   return (
-    <div className="made">
+    <div className="made" ref={root} tabIndex={-1}>
       <p className="sum">{t('backgroundGenerator.createAViewFromInsideAHanokThatSuits')}</p>
       {draft?.image && (
         <figure>

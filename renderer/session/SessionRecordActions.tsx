@@ -1,10 +1,12 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '#shared/language/translate.ts'
 import type { Session } from '#shared/records/session.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { firstClick } from '../ui/pointer.ts'
 import { useWrite } from '../ui/use-write.ts'
 
 export interface SessionRecordActionsProps {
@@ -12,13 +14,21 @@ export interface SessionRecordActionsProps {
   /** The record went to the trash; the way back is the caller's to offer. */
   onBinned: (id: string) => void
   onEdited?: (record: Session) => void
+  /** An unsaved edit has refused a leave: a caller that hides the actions has to show them. */
+  onLeaveRefused?: () => void
 }
 
 /** What can be done with a finished session's record: its log rewritten, or all of it binned. */
-export function SessionRecordActions({ sessionId, onBinned, onEdited }: SessionRecordActionsProps) {
+export function SessionRecordActions({
+  sessionId,
+  onBinned,
+  onEdited,
+  onLeaveRefused,
+}: SessionRecordActionsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   /** `seen` is the log from which the edit started. */
   const [editing, setEditing] = useState<{ seen: string; value: string } | null>(null)
+  const root = useRef<HTMLDivElement>(null)
   const unsaved = editing !== null && editing.value.trim() !== editing.seen
   const clearDraft = useLocalDraft(
     t('drafts.sessionRecord'),
@@ -27,7 +37,11 @@ export function SessionRecordActions({ sessionId, onBinned, onEdited }: SessionR
 
   useLeaveCheck(() => {
     if (!unsaved) return null
-    fail(t('sessionRecord.unsaved'))
+    flushSync(() => {
+      fail(t('sessionRecord.unsaved'))
+      onLeaveRefused?.()
+    })
+    root.current?.querySelector('input')?.focus()
     return t('sessionRecord.unsaved')
   })
 
@@ -48,13 +62,19 @@ export function SessionRecordActions({ sessionId, onBinned, onEdited }: SessionR
       onEdited?.(record)
     })
 
+  const moveToTrash = () =>
+    write(async () => {
+      await orvanel.sessions.trash(sessionId)
+      onBinned(sessionId)
+    })
+
   function cancel() {
     setEditing(null)
     clearError()
   }
 
   return (
-    <div className="record-acts">
+    <div className="record-acts" ref={root}>
       {editing ? (
         <>
           <LineEditor
@@ -79,17 +99,7 @@ export function SessionRecordActions({ sessionId, onBinned, onEdited }: SessionR
           <button type="button" className="btn bare" disabled={busy} onClick={edit}>
             {t('sessionRecord.edit')}
           </button>
-          <button
-            type="button"
-            className="btn bare"
-            disabled={busy}
-            onClick={() =>
-              write(async () => {
-                await orvanel.sessions.trash(sessionId)
-                onBinned(sessionId)
-              })
-            }
-          >
+          <button type="button" className="btn bare" disabled={busy} onClick={firstClick(moveToTrash)}>
             {t('sessionRecord.delete')}
           </button>
         </>

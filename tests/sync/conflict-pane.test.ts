@@ -68,6 +68,18 @@ test(
     await other.evaluate(id => orvanel.items.remove(id), list)
     await entry('필자 목록').getByRole('button', { name: '되살리기' }).waitFor()
 
+    // An acknowledgement that fails is reported, and the conflict stays.
+    await desk.app.run(({ ipcMain }) => {
+      const { answer } = ipcMain
+      ipcMain.answer = async (...request) => {
+        if (request[0] !== 'conflicts:resolve') return answer.apply(ipcMain, request)
+        ipcMain.answer = answer
+        throw new Error('저장 실패')
+      }
+    })
+    await entry('여는 글').getByRole('button', { name: '확인' }).click()
+    await pane.getByRole('alert').getByText('저장 실패').waitFor()
+
     // The second click of a double click lands on the next conflict, and must not dismiss it.
     await entry('여는 글').getByRole('button', { name: '확인' }).click()
     await expect.poll(() => focused(page)).toBe('「필자 목록」')
