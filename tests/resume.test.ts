@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
-import { focused } from './support/keyboard.ts'
 import { livedInProfile } from './support/lived-in.ts'
 import { folderForTest } from './support/test-folder.ts'
 import { LONG_STORY, patiently, soon } from './support/time.ts'
@@ -36,7 +35,7 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   await button('지난 기록과 자료 3개').click()
   await app.run(({ app }) => app.quit())
   await panel.getByRole('alert').getByText('고치던 세션 기록이 있습니다').waitFor()
-  await expect.poll(() => focused(page), soon).toBe('세션 기록')
+  await field.click()
 
   await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '결론', '서론'), id)
   await panel.getByText('결론').waitFor()
@@ -124,9 +123,11 @@ test('the panel reads only while it is open, holds back guidance during a slow r
     await expect.poll(waiting, soon).toBeGreaterThan(0)
     await app.run(({ ipcMain }, fails) => ipcMain.emit('release', fails), fails)
   }
-  await page.clock.install()
   await page.getByRole('button', { name: '베스크 0' }).click()
   await panel.waitFor()
+  // The clock is installed in every window, so none may still be loading.
+  await app.window('capture')
+  await page.clock.install()
   await page.clock.fastForward(60_000)
   expect(await waiting()).toBe(0)
 

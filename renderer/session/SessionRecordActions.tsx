@@ -41,7 +41,7 @@ export function SessionRecordActions({
       fail(t('sessionRecord.unsaved'))
       onLeaveRefused?.()
     })
-    root.current?.querySelector('input')?.focus()
+    root.current?.scrollIntoView({ block: 'nearest' })
     return t('sessionRecord.unsaved')
   })
 
