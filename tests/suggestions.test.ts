@@ -238,6 +238,7 @@ test('a captured line is filed where the user confirms it', async () => {
   await agree()
   await panel.locator('button:focus', { hasText: '이 위치 적용' }).waitFor()
   // This button has taken the place of the agree button: a double click must not confirm the suggestion unread.
+  await button(panel, '이 위치 적용').hover()
   await secondClick(capture)
   expect(await panel.count()).toBe(1)
   await capture.keyboard.press('Enter')
