@@ -60,6 +60,20 @@ test('a rule begins today in the device zone, and keeps its past and its excepti
   await expect(plans.updateRule(id, input)).rejects.toThrow('계획을 찾을 수 없습니다')
 })
 
+test('adding a rule again after a lost answer makes no second one, and any other rule is added', async () => {
+  const { plans, input, app, google, planEvents } = await openPlans()
+  void google.faults.dropAnswer(/^POST .*\/events$/)
+  await expect(plans.createRule(input)).rejects.toThrow()
+  const id = await plans.createRule({ ...input, weekdays: [3, 1] })
+  expect(planEvents().map(event => event.id)).toEqual([id])
+
+  const { id: workspaceId } = await app.workspaces.create('번역')
+  for (const change of [{ workspaceId }, { weekdays: [1] }, { startTime: '10:00' }, { endTime: '10:00' }]) {
+    await plans.createRule({ ...input, ...change })
+  }
+  expect(planEvents()).toHaveLength(5)
+})
+
 test('a rule that is refused sends nothing', async () => {
   const { plans, input, sent } = await openPlans()
   const refusals: [Partial<PlanRuleInput>, string][] = [

@@ -31,8 +31,11 @@ export class PlanService {
     return rules.map(rule => ({ ...rule, workspaceId: resolve(vesks, rule.workspaceId, rule.title) }))
   }
 
+  /** Answers the vesk's equal rule when there is one, so that adding again after a lost answer doesn't double it. */
   async createRule(input: PlanRuleInput): Promise<string> {
-    return this.deps.client.createRule(await this.toSpec(input))
+    const spec = await this.toSpec(input)
+    const existing = (await this.rules()).find(rule => sameRule(rule, spec))
+    return existing?.id ?? this.deps.client.createRule(spec)
   }
 
   async updateRule(ruleId: string, input: PlanRuleInput): Promise<void> {
@@ -73,6 +76,13 @@ export function toRuleSpec(vesk: Vesk | null, input: PlanRuleInput): PlanRuleSpe
   if (startTime === endTime) throw refusal('theStartAndEndTimesAreTheSame')
   return { title: vesk.name, workspaceId: vesk.id, weekdays, startTime, endTime }
 }
+
+/** Both list their weekdays in ascending order. */
+const sameRule = (rule: PlanRule, spec: PlanRuleSpec): boolean =>
+  rule.workspaceId === spec.workspaceId &&
+  rule.weekdays.join() === spec.weekdays.join() &&
+  rule.startTime === spec.startTime &&
+  rule.endTime === spec.endTime
 
 /** The vesk that an event names by its id, else by its title, as one made by hand in Google Calendar does. */
 export function resolve(vesks: Vesk[], workspaceId: string | null, title: string | null): string | null {
