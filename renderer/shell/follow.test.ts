@@ -141,3 +141,13 @@ test('a calendar check that failed at start-up is made up for, and the plan foll
     1, 0, 1,
   ])
 })
+
+test("today's plan that couldn't be read at start-up comes with the next calendar check", async () => {
+  const offline = () => Promise.reject(new Error('offline'))
+  const { answers, count } = await opened({ 'calendar:status': offline, 'plan:today': offline })
+  Object.assign(answers, { 'calendar:status': () => ({ state: 'connected' }), 'plan:today': () => [] })
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(count('plan:today')).toBe(1)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(count('plan:today')).toBe(0)
+})

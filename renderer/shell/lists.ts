@@ -11,6 +11,7 @@ export class Lists {
   readonly #workspacesRead = inOrder()
   readonly #planRead = inOrder()
   #activeReads = 0
+  #planFailed = false
 
   constructor(store: WindowStore) {
     this.#store = store
@@ -37,7 +38,9 @@ export class Lists {
     // The start-up's check has been made up for, or the calendar was connected somewhere else.
     if (calendarError && calendarStatus && (connected || !was)) this.#store.set({ calendarError: null })
     // Tasks appear in today's plan only once their events have been written.
-    if (was && (connected || unsynced < before.unsynced)) void this.refreshPlan()
+    const hasNewEvents = was && (connected || unsynced < before.unsynced)
+    const retriesPlan = this.#planFailed && calendarStatus?.state === 'connected'
+    if (hasNewEvents || retriesPlan) void this.refreshPlan()
   }
 
   readonly #readCalendar = this.#reader(
@@ -76,11 +79,13 @@ export class Lists {
     if (!this.#store.get().dataReady) return []
     const planDay = dateKey(new Date())
     const isNews = this.#planRead()
+    this.#planFailed = false
     try {
       const planBlocks = await orvanel.plan.today()
       if (isNews()) this.#store.set({ planBlocks, planDay })
       return planBlocks
     } catch {
+      this.#planFailed = true
       return []
     }
   }

@@ -21,6 +21,8 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
   const refocus = useRefocus()
   // Each of these actions removes the control that started it.
   const backToSummary = () => refocus(() => summary.current)
+  const backToFormOrSummary = () =>
+    refocus(() => formElement.current?.querySelector<HTMLElement>('[type=submit]') ?? summary.current)
   function edit(next: PlanForm) {
     show(next)
     refocus(() => formElement.current?.querySelector('button'))
@@ -30,7 +32,7 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
       ref={formElement}
       form={form}
       onChange={setForm}
-      onSubmit={() => submit().then(backToSummary)}
+      onSubmit={() => submit().then(backToFormOrSummary)}
       onCancel={() => show(null).then(backToSummary)}
     />
   )

@@ -32,7 +32,8 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   const saving = useRef(false)
   const [removing] = useState(() => new Set<string>())
 
-  const [load] = useState(() => async () => {
+  /** `quiet` leaves the list as it is when the read fails. */
+  const [load] = useState(() => async ({ quiet = false } = {}) => {
     const isNewest = reads.begin()
     setLoading(true)
     const outcome = await orvanel.plan.rules().then(
@@ -40,9 +41,10 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       failure => ({ rules: [], hint: failureText(failure) }),
     )
     if (!isNewest()) return outcome
+    setLoading(false)
+    if (quiet && outcome.hint) return outcome
     setRules(outcome.rules)
     setHint(outcome.hint)
-    setLoading(false)
     return outcome
   })
 
@@ -65,8 +67,16 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       onChanged()
     })
     saving.current = false
-    // If only the answer was lost, the list shows the rule before the user adds it again.
-    if (!saved) await load()
+    if (!saved) await afterFailedSave(form.id)
+  }
+
+  /** Only the answer may have been lost, or the edited rule may be gone: its form then adds it as a new one. */
+  async function afterFailedSave(id: string | null) {
+    const listed = await load({ quiet: true })
+    if (listed.hint) return
+    if (!listed.rules.some(rule => rule.id === id))
+      setForm(now => (now?.id === id ? { ...now, id: null } : now))
+    onChanged()
   }
 
   async function remove(id: string) {

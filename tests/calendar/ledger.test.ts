@@ -126,20 +126,38 @@ test('a weekly plan is made by keyboard, and its form gets over what goes wrong 
   await expect.poll(() => focusedText(page)).toBe('계획 1개')
   await page.getByRole('button', { name: /09:00–18:00.*논문/ }).waitFor()
 
-  // Offline the list is empty, but the form stays where it can be cancelled; the summary reads the list again.
+  // A save that fails offline is reported once, and leaves the form and the focus where they are.
   const rule = settings.getByRole('button', { name: /09:00–18:00/ })
   await rule.click()
   google.offline = true
   await button(settings, '저장').click()
   await settings.getByRole('alert').getByText('Google에 연결하지 못했습니다').waitFor()
-  await button(settings, '계획 확인 필요').waitFor()
+  await button(settings, '계획 1개').waitFor()
+  expect([await settings.getByText('Google에 연결하지 못했습니다').count(), await focusedText(page)]).toEqual(
+    [1, '저장'],
+  )
   await button(settings, '취소').click()
+
+  // After a failed read, the summary reads the list again.
+  await rule.hover()
+  await button(settings, '계획 삭제').click()
+  await button(settings, '계획 확인 필요').waitFor()
   google.offline = false
   await button(settings, '계획 확인 필요').click()
   await button(settings, '계획 1개').click()
 
-  const plans = me.calendarNamed('오르바넬 계획')!.id
-  me.delete(plans, me.events(plans)[0]!.id!)
+  // The calendar is deleted during an edit: today's plan follows, and the form adds the rule again.
+  const plans = () => me.calendarNamed('오르바넬 계획')!.id
+  await rule.click()
+  me.deleteCalendar(plans())
+  await button(settings, '저장').click()
+  await page.getByText('오늘 계획 없음').waitFor()
+  await expect.poll(() => focusedText(page)).toBe('추가')
+  await page.keyboard.press('Enter')
+  await button(settings, '계획 1개').waitFor()
+  await page.getByRole('button', { name: /09:00–18:00.*논문/ }).waitFor()
+
+  me.delete(plans(), me.events(plans())[0]!.id!)
   await rule.hover()
   await button(settings, '계획 삭제').click()
   await page.getByText('오늘 계획 없음').waitFor()
