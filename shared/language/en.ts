@@ -1517,6 +1517,8 @@ export const en = {
   'errors.couldNotOpenTheSignInCallbackPort': 'Could not open the sign-in callback port.',
   'errors.couldNotOpenYourBrowserForSignIn': 'Could not open your browser for sign-in.',
   'errors.couldNotPrepareAccountDeletion': 'Could not prepare account deletion.',
+  'errors.couldNotReachTheCalendarServer':
+    'Could not reach the calendar server. Check your internet connection and try again.',
   'errors.couldNotReachGoogle': 'Could not reach Google. Check your internet connection and try again.',
   'errors.couldNotReachTheAIServer': 'The AI server did not answer. Check your connection and try again.',
   'errors.couldNotReadActivityTheTimerIsStillRunning': 'Could not read activity. The timer is still running.',

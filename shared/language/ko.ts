@@ -1472,6 +1472,8 @@ export const ko = {
   'errors.couldNotOpenTheSignInCallbackPort': '로그인 콜백 포트를 열 수 없습니다',
   'errors.couldNotOpenYourBrowserForSignIn': '로그인 브라우저를 열 수 없습니다',
   'errors.couldNotPrepareAccountDeletion': '계정 삭제를 준비하지 못했습니다',
+  'errors.couldNotReachTheCalendarServer':
+    'Calendar 서버에 연결하지 못했습니다. 인터넷 연결을 확인하고 다시 시도하세요',
   'errors.couldNotReachGoogle': 'Google에 연결하지 못했습니다. 인터넷 연결을 확인하고 다시 시도하세요',
   'errors.couldNotReachTheAIServer': 'AI 서버의 응답을 받지 못했습니다. 연결을 확인하고 다시 시도하세요',
   'errors.couldNotReadActivityTheTimerIsStillRunning': '활동을 읽지 못했습니다. 타이머는 계속 동작합니다.',

@@ -1,4 +1,4 @@
-import { refusalText } from '#shared/language/refusal.ts'
+import { fetchOrRefuse } from '../fetch-or-refuse.ts'
 
 export const CONSENT_URL = 'https://accounts.google.com/o/oauth2/v2/auth'
 export const TOKEN_URL = 'https://oauth2.googleapis.com/token'
@@ -35,15 +35,8 @@ export function googleAddress(address: string, standIn?: string): string {
 /** `fetch` for Google's addresses. A request that gets no answer fails with a sentence for the user. */
 export const googleFetch =
   (standIn?: string): Fetch =>
-  async (address, init) => {
-    try {
-      return await fetch(googleAddress(address, standIn), init)
-    } catch (cause) {
-      const timedOut = cause instanceof Error && cause.name === 'TimeoutError'
-      if (init?.signal?.aborted && !timedOut) throw cause
-      throw new Error(refusalText('couldNotReachGoogle'), { cause })
-    }
-  }
+  (address, init) =>
+    fetchOrRefuse('couldNotReachGoogle', googleAddress(address, standIn), init)
 
 /** The signal of one request: the caller's, if any, and the time-out. */
 export const withTimeout = (signal?: AbortSignal): AbortSignal =>

@@ -39,6 +39,15 @@ test('a rule id cannot lead to another route', async () => {
   expect(sent).toEqual(['DELETE https://api.example.com/calendar/rules/..%2Fconnect'])
 })
 
+test('a server that cannot be reached is named, and a cancellation keeps its reason', async () => {
+  const remote = clientAt('http://127.0.0.1:1')
+  await expect(remote.listRules()).rejects.toThrow('Calendar 서버에 연결하지 못했습니다')
+  const abort = new AbortController()
+  const status = remote.status(abort.signal)
+  abort.abort(new Error('취소'))
+  await expect(status).rejects.toThrow('취소')
+})
+
 const RESULTS = '{"calendarId":"가","page":{"entries":[]}}\n{"calendarId":"나","error":"실패"}\n'
 const DONE = '{"done":true}\n'
 const INCOMPLETE = 'Calendar 검색을 완료하지 못했습니다. 다시 시도하세요'

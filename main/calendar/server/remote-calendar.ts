@@ -15,6 +15,7 @@ import type {
   SeriesChange,
   SeriesInfo,
 } from '#shared/records/calendar.ts'
+import { fetchOrRefuse } from '../fetch-or-refuse.ts'
 import { queryText } from '../google/http.ts'
 import { checkedId } from '../google/paths.ts'
 import type { MigrationAccess } from '../manager.ts'
@@ -204,7 +205,8 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   private async response(method: string, path: string, options: RequestOptions = {}): Promise<Response> {
     const { query, body, signal } = options
     signal?.throwIfAborted()
-    const response = await fetch(`${this.deps.url.replace(/\/$/, '')}/calendar${path}${queryText(query)}`, {
+    const address = `${this.deps.url.replace(/\/$/, '')}/calendar${path}${queryText(query)}`
+    const response = await fetchOrRefuse('couldNotReachTheCalendarServer', address, {
       method,
       headers: {
         authorization: `Bearer ${await this.deps.accessToken()}`,
