@@ -1,5 +1,6 @@
 export interface Codec {
-  encode(value: unknown): string
+  /** `bytesAsText` replaces the base64 of binary data. */
+  encode(value: unknown, bytesAsText?: (bytes: Uint8Array) => string): string
   decode(text: string): unknown
 }
 
@@ -38,7 +39,7 @@ export function makeCodec(): Codec {
   const uncloneable = () => new Error('An object could not be cloned.')
 
   return {
-    encode(value) {
+    encode(value, bytesAsText = toText) {
       const seen = new Map<object, number>()
       const walk = (v: unknown): unknown => {
         if (v === null || typeof v === 'string' || typeof v === 'boolean') return v
@@ -52,10 +53,10 @@ export function makeCodec(): Codec {
         seen.set(v, seen.size)
         if (Array.isArray(v)) return ['a', ...Array.from(v, walk)]
         if (v instanceof Date) return ['d', v.getTime()]
-        if (v instanceof ArrayBuffer) return ['b', 'ArrayBuffer', toText(new Uint8Array(v))]
+        if (v instanceof ArrayBuffer) return ['b', 'ArrayBuffer', bytesAsText(new Uint8Array(v))]
         if (ArrayBuffer.isView(v)) {
           const kind = Object.keys(views).find(name => v instanceof views[name]!)
-          return ['b', kind, toText(new Uint8Array(v.buffer, v.byteOffset, v.byteLength))]
+          return ['b', kind, bytesAsText(new Uint8Array(v.buffer, v.byteOffset, v.byteLength))]
         }
         if (v instanceof Map) return ['m', ...Array.from(v, ([key, x]) => [walk(key), walk(x)])]
         if (v instanceof Set) return ['s', ...Array.from(v, walk)]

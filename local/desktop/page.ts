@@ -14,8 +14,35 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
   const post = page.__desktopOut as ((piece: string) => void) | undefined
   delete page.__desktopOut
   if (window !== window.top || !post) return
+
+  // Electron copies binary data in a moment. Turning megabytes into text at once would freeze the page, so that is
+  // done piece by piece between its other tasks, and later messages wait behind it.
+  const BYTES = `bytes-${Math.random()}`
+  const PIECE = 49_152 // a multiple of 3, so that the pieces of base64 join
+  let backlog: Promise<void> | null = null
+  const sendSlowly = async (texts: string[], binaries: Uint8Array[]) => {
+    for (const [index, bytes] of binaries.entries()) {
+      post(`+${texts[index]}`)
+      for (let at = 0; at < bytes.length; at += PIECE) {
+        post(`+${bytes.subarray(at, at + PIECE).toBase64()}`)
+        await scheduler.postTask(() => {})
+      }
+    }
+    for (const piece of cut(texts.at(-1)!)) post(piece)
+  }
   const send = (...frame: unknown[]): void => {
-    for (const piece of cut(codec.encode(frame))) post(piece)
+    const binaries: Uint8Array[] = []
+    const text = codec.encode(frame, bytes => {
+      binaries.push(bytes) // the bridge has copied them already
+      return BYTES
+    })
+    // Without binary data it has been sent when the call returns.
+    if (!backlog && binaries.length === 0) return void sendSlowly([text], [])
+    const sent = Promise.resolve(backlog).then(() => sendSlowly(text.split(BYTES), binaries))
+    backlog = sent
+    void sent.then(() => {
+      if (backlog === sent) backlog = null
+    })
   }
 
   let count = 0
@@ -83,6 +110,7 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
         },
       )
     const plain = Object.prototype.toString.call(v) === '[object Object]'
+    if (v instanceof Uint8Array) return v.slice()
     if (!plain && !Array.isArray(v)) return v === Object(v) ? codec.decode(codec.encode(v)) : v
     const [from, copy] = [v as Record<string, unknown>, (plain ? {} : []) as Record<string, unknown>]
     seen.set(v, copy)

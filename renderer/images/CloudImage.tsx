@@ -51,7 +51,11 @@ export function CloudImage({ image, expanded = false, onOpen }: CloudImageProps)
   }
 
   return (
-    <div ref={frame} className="picture-frame" style={{ aspectRatio: `${width} / ${height}` }}>
+    <div
+      ref={frame}
+      className={`picture-frame ${src ? 'is-loaded' : ''}`}
+      style={{ aspectRatio: `${width} / ${height}` }}
+    >
       {content()}
     </div>
   )
