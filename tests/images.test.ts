@@ -133,6 +133,18 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   const again = (await synced(app)).page
   await enter(again)
   await expect.poll(() => pictures(again).locator('img').count(), PATIENCE).toBe(3)
+
+  // Quitting asks too, and doesn't wait for an upload that hangs.
+  const hanging = cloud.faults.hold(UPLOAD)
+  await pastePicture(again, file)
+  await hanging
+  const quitting = app.quit()
+  await again.getByText('붙여 넣은 이미지는 원본 파일이 없을 수 있어요').waitFor()
+  // The window may be gone before the click is confirmed.
+  await button(again, '그만 올리기')
+    .dispatchEvent('click')
+    .catch(() => {})
+  expect(await quitting).toBe(0)
   expect(cloud.rows(ME, 'images')).toHaveLength(3)
 }, 180_000)
 

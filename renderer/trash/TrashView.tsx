@@ -1,12 +1,14 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { followChanges } from '../ui/reading.ts'
+import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { useNear } from '../ui/use-near.ts'
 import type { TrashRow } from './read-trash.ts'
 import { TrashEntry } from './TrashEntry.tsx'
-import { useTrash } from './use-trash.ts'
+import { TrashModel } from './trash-model.ts'
 import { VeskChooser } from './VeskChooser.tsx'
 import './trash.css'
 
@@ -19,7 +21,15 @@ const PAGE = 30
 
 /** What was deleted in the last thirty days: sessions, tasks, notes and pictures. */
 export function TrashView({ workspaces }: TrashViewProps) {
-  const { rows, now, error, notice, busy, restore, purge } = useTrash()
+  const [trash] = useState(() => new TrashModel(orvanel))
+  const { rows, now, readError, actionError, notice, busy } = useSyncExternalStore(trash.subscribe, trash.get)
+  const error = actionError || readError
+  useEffect(() => {
+    trash.load()
+    return followChanges({ tables: ['sessions', 'items', 'images'] }, trash.load)
+  }, [trash])
+  useKeptFocus(busy)
+
   const [shown, setShown] = useState(PAGE)
   /** The key of the picture row whose vesk chooser is open. */
   const [choosing, setChoosing] = useState<string | null>(null)
@@ -29,7 +39,7 @@ export function TrashView({ workspaces }: TrashViewProps) {
     const veskName = veskNames.get(row.record.workspaceId)
     const needsVesk = row.kind === 'image' && veskName === undefined
     const restoreInto = async (workspaceId: string) => {
-      if (await restore(row, workspaceId)) setChoosing(null)
+      if (await trash.restore(row, workspaceId)) setChoosing(null)
     }
     return (
       <TrashEntry
@@ -38,8 +48,8 @@ export function TrashView({ workspaces }: TrashViewProps) {
         veskName={veskName}
         now={now}
         chooser={choosing === row.key && <VeskChooser workspaces={workspaces} onRestore={restoreInto} />}
-        onRestore={() => (needsVesk ? setChoosing(row.key) : restore(row))}
-        onPurge={() => purge([row])}
+        onRestore={() => (needsVesk ? setChoosing(row.key) : trash.restore(row))}
+        onPurge={() => trash.purge([row])}
       />
     )
   }
@@ -55,7 +65,7 @@ export function TrashView({ workspaces }: TrashViewProps) {
               label={t('trashView.emptyTrash')}
               armedLabel={t('trashView.confirmEmpty')}
               disabled={busy}
-              onConfirm={() => purge(rows)}
+              onConfirm={() => trash.purge(rows)}
             />
           )}
         </header>

@@ -11,7 +11,7 @@ export type TrashRow = { key: string; binned: string; purgeAt: string } & (
 )
 
 export type TrashApi = {
-  [Topic in 'sessions' | 'items' | 'images']: Pick<OrvanelApi[Topic], 'trashed'>
+  [Topic in 'sessions' | 'items' | 'images']: Pick<OrvanelApi[Topic], 'trashed' | 'restore' | 'purge'>
 }
 
 /** Everything in the trash, newest first. At the same instant: sessions, then items, then pictures. */

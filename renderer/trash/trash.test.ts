@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { readTrash, type TrashApi } from './read-trash.ts'
 import { remaining, sessionTimes } from './trash-labels.ts'
+import { TrashModel } from './trash-model.ts'
 
 test('the newest deletion comes first; at the same instant sessions, then items, then pictures', async () => {
   const listing = (...records: object[]) => ({ trashed: async () => records })
@@ -15,6 +16,55 @@ test('the newest deletion comes first; at the same instant sessions, then items,
   }
   const keys = (await readTrash(api as unknown as TrashApi)).map(row => row.key)
   expect(keys).toEqual(['image:b', 'session:a', 'item:a', 'image:a', 'session:b', 'session:c'])
+})
+
+/** A trash of an item, a session and a picture, in that order. The picture's row outlasts its purge. */
+async function openTrash() {
+  let items = [{ id: 'item', deletedAt: '3' }]
+  const api = {
+    items: {
+      trashed: vi.fn(async () => items),
+      async purge() {
+        items = []
+      },
+    },
+    sessions: { trashed: async () => [{ id: 'session', discardedAt: '2' }], purge: vi.fn() },
+    images: {
+      trashed: async () => [{ id: 'image', deletedAt: '1' }],
+      purge: vi.fn(async () => ({ purged: ['image'], skipped: [] as string[], pending: [] })),
+    },
+  }
+  const trash = new TrashModel(api as unknown as TrashApi)
+  await trash.load()
+  return { api, trash, rows: trash.state.rows!, kinds: () => trash.state.rows?.map(row => row.kind) }
+}
+
+test('a read that answers late doesn’t bring back what was purged', async () => {
+  const { api, trash, rows, kinds } = await openTrash()
+  const late = Promise.withResolvers<{ id: string; deletedAt: string }[]>()
+  api.items.trashed.mockReturnValueOnce(late.promise)
+  const reading = trash.load()
+  await trash.purge([rows[0]!])
+  late.resolve([{ id: 'item', deletedAt: '3' }])
+  await reading
+  expect(kinds()).toEqual(['session', 'image'])
+})
+
+test('emptying stops at the first refusal, and shows what is left', async () => {
+  const { api, trash, rows, kinds } = await openTrash()
+  api.sessions.purge.mockRejectedValue(new Error('캘린더 일정을 지우는 중입니다'))
+  expect(await trash.purge(rows)).toBe(false)
+  expect([kinds(), trash.state.actionError]).toEqual([['session', 'image'], '캘린더 일정을 지우는 중입니다'])
+  expect(api.images.purge).not.toHaveBeenCalled()
+})
+
+test('a skipped picture stays with a notice; a purged one goes before its row does', async () => {
+  const { api, trash, rows, kinds } = await openTrash()
+  api.images.purge.mockResolvedValueOnce({ purged: [], skipped: ['image'], pending: [] })
+  await trash.purge([rows[2]!])
+  expect([kinds()?.length, trash.state.notice]).toEqual([3, expect.stringContaining('다른 기기에서 바뀐')])
+  await trash.purge([rows[2]!])
+  expect([kinds(), trash.state.notice]).toEqual([['item', 'session'], ''])
 })
 
 test.each([
