@@ -88,6 +88,10 @@ test('events and series are read, written and answered through the server', asyn
   const changed = await remote.update(ME, event.id, event.etag, { ...MEETING, title: '면담' })
   await expect(remote.remove(ME, event.id, event.etag)).rejects.toThrow('일정이 다른 곳에서 변경되었습니다')
   expect((await remote.search(ME, { query: '면담' })).entries).toEqual([changed])
+  const empty = { ...MEETING, end: MEETING.start }
+  await expect(remote.update(ME, event.id, changed.etag, empty)).rejects.toThrow(
+    '종료는 시작 이후로 정하세요',
+  )
   await remote.remove(ME, event.id, changed.etag)
 
   await remote.create(ME, randomUUID(), { ...MEETING, repeat: { frequency: 'DAILY', interval: 1, count: 3 } })
@@ -132,7 +136,7 @@ test('a second account outlives a restart, and a batch search covers both', asyn
       new AbortController().signal,
     )
   await search('gone@example.com', calendarId)
-  await expect(search(ME, ME)).rejects.toThrow('요청을 처리하지 못했습니다')
+  await expect(search(ME, ME)).rejects.toThrow('중복된 캘린더입니다')
   expect(results).toMatchObject([
     { error: expect.any(String) },
     { calendarId, page: { entries: [{ title: '회의' }] } },

@@ -10,3 +10,7 @@ export const refusalText = (name: RefusalName): string => ko[`errors.${name}`]
 
 /** An error that tells the user why a service did nothing; English windows find its text by the same entry. */
 export const refusal = (name: RefusalName): Error => new Error(refusalText(name))
+
+/** Whether a value from outside is one of these sentences. */
+export const isRefusalText = (value: unknown): value is string =>
+  Object.entries(ko).some(([key, text]) => text === value && key.startsWith('errors.'))

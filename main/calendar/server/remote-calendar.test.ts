@@ -26,6 +26,7 @@ test.each([
   [403, 'Google 일정 접근 권한을 다시 연결하세요'],
   [410, '삭제가 시작된 계정입니다'],
   [412, '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 확인하세요'],
+  [422, 'Calendar 서버 요청을 처리하지 못했습니다. 잠시 후 다시 시도하세요'],
   [500, 'Calendar 서버 요청을 처리하지 못했습니다. 잠시 후 다시 시도하세요'],
 ])('status %i reads "%s"', async (status, message) => {
   const { remote } = answering(() => Response.json({ error: 'not for the user' }, { status }))

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type RefusalName, refusal } from '#shared/language/refusal.ts'
+import { isRefusalText, type RefusalName, refusal } from '#shared/language/refusal.ts'
 import type {
   AttendanceReply,
   CalendarEntry,
@@ -15,6 +15,7 @@ import type {
   SeriesChange,
   SeriesInfo,
 } from '#shared/records/calendar.ts'
+import { fieldsOf } from '#shared/records/reading.ts'
 import { fetchOrRefuse } from '../fetch-or-refuse.ts'
 import { queryText } from '../google/http.ts'
 import { checkedId } from '../google/paths.ts'
@@ -216,9 +217,17 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
       signal: AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
     })
     if (response.ok) return response
-    await response.body?.cancel()
-    throw refusal(REFUSALS[response.status] ?? 'theCalendarServerRequestFailedTryAgainShortly')
+    throw await failureOf(response)
   }
+}
+
+/** A 422 is a refusal that the user has to act on. Its reason is shown if it is one of the app's own sentences. */
+async function failureOf(response: Response): Promise<Error> {
+  if (response.status === 422) {
+    const { error } = fieldsOf(await response.json().catch(() => null))
+    if (isRefusalText(error)) return new Error(error)
+  } else await response.body?.cancel()
+  return refusal(REFUSALS[response.status] ?? 'theCalendarServerRequestFailedTryAgainShortly')
 }
 
 function isSafeOrigin(address: string): boolean {
