@@ -81,7 +81,7 @@ test('a task is recommended after consent, for one charge, and never for records
   await button(guidance, '기록 요약 보기').click()
   await consent.getByText('요약할 때 참고할 작업: 표지 시안').waitFor()
   await button(consent, /^동의하고/).click()
-  await button(guidance, /근거 1개/).click()
+  await button(guidance, '현재 작업·노트 · 근거 1개').click()
   await button(guidance, '원본 열기').click()
   expect(await page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('표지 시안')
   await button(page, '닫기').click()
