@@ -14,7 +14,7 @@ afterAll(async () => {
   await app?.close()
 })
 
-test('work begins: the other apps go, the room opens, the menu bar counts, and nobody is watched', async () => {
+test('work begins: the other apps go, the vesk opens, the menu bar counts, and nobody is watched', async () => {
   const main = await app.window()
   const { results, session } = await main.evaluate(async () => {
     const { id } = await orvanel.workspaces.create('집필')

@@ -22,17 +22,17 @@ test('a vesk is named in Hangul, and the way to the tasks and back goes by keybo
   expect(await name.inputValue()).toBe('봄호 편집')
   await page.keyboard.insertText('집')
   await page.keyboard.press('Enter')
-  const room = page.getByRole('heading', { name: '봄호 편집' })
-  await room.waitFor()
+  const heading = page.getByRole('heading', { name: '봄호 편집' })
+  await heading.waitFor()
 
   await page.getByRole('button', { name: '작업', exact: true }).press('Enter')
   await page.getByRole('heading', { level: 1 }).and(page.getByText('작업')).waitFor()
   expect(await focused(page)).toBe('작업')
   await page.keyboard.press('Meta+[')
-  await room.waitFor()
+  await heading.waitFor()
   await expect.poll(() => focused(page)).toBe('봄호 편집')
   await page.keyboard.press('Meta+]')
-  await room.waitFor({ state: 'detached' })
+  await heading.waitFor({ state: 'detached' })
 
   const trash = page.getByRole('button', { name: '휴지통' })
   await trash.focus()
@@ -227,7 +227,7 @@ test('every page fits the smallest window and a large screen, and names its cont
   }
 })
 
-test('a menu that has room neither above nor below its button stays within a low window', async () => {
+test('a menu that has space neither above nor below its button stays within a low window', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {

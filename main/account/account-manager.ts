@@ -1,5 +1,6 @@
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
+import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createBackEnd, watchedFetch } from './back-end.ts'
 import type { AuthConfig } from './configuration.ts'
@@ -296,10 +297,10 @@ export class AccountManager {
       this.current.error = refusalText('couldNotSaveTheDeletionStatusOnThisDevice')
     }
     this.phase('preparing')
-    await this.options.prepareLeave(false).catch(() => {})
+    await this.options.prepareLeave(false).catch(logFailure('saving input before closing the account'))
     this.fenceAuth()
     this.current.state = 'deleted'
-    await this.options.beforeDurableChange().catch(() => {})
+    await this.options.beforeDurableChange().catch(logFailure('stopping the work of a closed account'))
     void dispose(client)
     if (!marked) return this.phase('idle')
     this.commitRestart()
@@ -328,7 +329,7 @@ export class AccountManager {
       if (!record.deletion) await this.requestDeletion()
       this.current.state = 'deleting'
       this.fenceAuth()
-      await beforeDurableChange().catch(() => {})
+      await beforeDurableChange().catch(logFailure('stopping the work of a closed account'))
     }
     this.fenceAuth()
     this.commitRestart()

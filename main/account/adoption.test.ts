@@ -143,7 +143,7 @@ const state = (name: string, n = 0): [string, Row] => [
   { id: id(100 + n), workspace_id: vesk, name, ...stamps },
 ]
 const image: Row = { storage_attempt: 'x', name: 'x', mime: 'image/png', width: 1, height: 1, bytes: 1 }
-const room: [string, Row] = ['workspaces', { id: vesk, name: '논문', ...stamps }]
+const veskRow: [string, Row] = ['workspaces', { id: vesk, name: '논문', ...stamps }]
 const interval = [{ itemId: id(99), title: '없는 일', startedAt: at, stoppedAt: later }]
 
 test.each<[string, [string, Row][]]>([
@@ -157,29 +157,35 @@ test.each<[string, [string, Row][]]>([
   ],
   [
     'images 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (클라우드 이미지는',
-    [room, ['images', { id: id(8), workspace_id: vesk, ...image, ...stamps }]],
+    [veskRow, ['images', { id: id(8), workspace_id: vesk, ...image, ...stamps }]],
   ],
   [
     'workspaces 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (끝 이름이 겹칩니다)',
-    [['workspaces', { ...room[1], todo_label: 'Done' }]],
+    [['workspaces', { ...veskRow[1], todo_label: 'Done' }]],
   ],
   [
     'task_states 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (상태 이름이 겹칩니다)',
-    [room, state('할 일')],
+    [veskRow, state('할 일')],
   ],
-  ['task_states 11건', [room, ...Array.from({ length: 11 }, (_, n) => state(`상태 ${n}`, n))]],
+  ['task_states 11건', [veskRow, ...Array.from({ length: 11 }, (_, n) => state(`상태 ${n}`, n))]],
   [
     'task_states 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (지워진 베스크의 상태)',
-    [['workspaces', { ...room[1], deleted_at: at }], state('검토')],
+    [['workspaces', { ...veskRow[1], deleted_at: at }], state('검토')],
   ],
-  ['vesk_cards 3건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (position)', [room, card(1), card(2), card(3)]],
+  [
+    'vesk_cards 3건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (position)',
+    [veskRow, card(1), card(2), card(3)],
+  ],
   [
     'items 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (작업 상태)',
-    [room, ['items', { id: task, kind: 'task', title: '', workspace_id: vesk, state_id: id(77), ...stamps }]],
+    [
+      veskRow,
+      ['items', { id: task, kind: 'task', title: '', workspace_id: vesk, state_id: id(77), ...stamps }],
+    ],
   ],
   [
     'sessions 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (작업 수행 구간)',
-    [room, ['sessions', finished({ task_intervals: JSON.stringify(interval) })]],
+    [veskRow, ['sessions', finished({ task_intervals: JSON.stringify(interval) })]],
   ],
   [
     'task_views 1건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (보기 설정)',

@@ -1,5 +1,6 @@
 import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { Services } from '#main/profile/services.ts'
+import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { Departure } from './departure.ts'
 
@@ -20,7 +21,8 @@ export function accountNews(deps: AccountNewsDeps): (status: AccountStatus) => v
     const { phase, state } = status
     if (phase !== 'idle' || isClosed(status)) services?.activity.interrupt()
     services?.deviceSync.apply(status)
-    if (phase === 'idle' && state === 'signed-in') queueMicrotask(() => checkClosed().catch(() => {}))
+    if (phase === 'idle' && state === 'signed-in')
+      queueMicrotask(() => checkClosed().catch(logFailure('checking the account')))
     if (departure.holdsBack(status)) return
     if (phase === 'idle') gate.resume()
     if (phase === 'restarting') {

@@ -18,6 +18,7 @@ import { captureShortcut } from '#main/windows/options.ts'
 import { isThere } from '#main/windows/page.ts'
 import { restrictPermissions } from '#main/windows/permissions.ts'
 import type { UiLanguage } from '#shared/language/locale.ts'
+import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createAccount } from './account.ts'
 import { accountFacade } from './account-facade.ts'
@@ -92,7 +93,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     shown() {
       if (!services) return
       const checked = account.start().then(() => account.checkClosed())
-      checked.catch(() => {})
+      checked.catch(logFailure('starting the account'))
     },
   })
   const account = createAccount({

@@ -33,8 +33,8 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   const stopEvents = wireSyncEvents(deviceSync, (event, detail) => {
     if ('connected' in detail) {
       if (detail.connected && !wasConnected) {
-        account.checkClosed().catch(() => {})
-        images.flushPurges().catch(() => {})
+        account.checkClosed().catch(logFailure('checking the account'))
+        images.flushPurges().catch(logFailure('purging pictures'))
       }
       wasConnected = detail.connected
     }
@@ -44,7 +44,7 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   const stopSnapshots = deviceSync.onStatus(recordSnapshots)
   powerMonitor.on('resume', () => {
     deviceSync.reconnect()
-    account.checkClosed().catch(() => {})
+    account.checkClosed().catch(logFailure('checking the account'))
   })
   return () => {
     stopEvents()

@@ -14,8 +14,8 @@ export class ChromeAgent implements BrowserAgent, BrowserWindows {
     this.profilesOf = profilesOf
   }
 
-  async foldOthers(room: readonly Resource[]): Promise<void> {
-    const profiles = room.filter(isChromium).map(chromeProfileOf)
+  async foldOthers(resources: readonly Resource[]): Promise<void> {
+    const profiles = resources.filter(isChromium).map(chromeProfileOf)
     // A browser without a named profile may be any of them.
     if (profiles.includes(null)) return
     await this.bridge.foldAllBut(profiles as ProfileName[])

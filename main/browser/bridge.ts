@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { logFailure } from '#shared/log.ts'
 
 export const BRIDGE_PORTS = [17325, 17326, 17327, 17328, 17329]
 const ACK_TIMEOUT_MS = 1_500
@@ -96,7 +97,7 @@ export class BrowserBridge {
       const timer = setTimeout(end, CLAIM_TIMEOUT_MS, false)
       this.claiming = { ...profile, succeed: () => end(true) }
       this.expectProfile(profile, CLAIM_TIMEOUT_MS)
-      raise().catch(() => {})
+      raise().catch(logFailure('raising a browser profile'))
     })
   }
 

@@ -83,7 +83,7 @@ test.each(['https://example.com', `chrome-extension://${'a'.repeat(32)}`])(
   },
 )
 
-test('a session start folds every profile but those of its room', async () => {
+test('a session start folds every profile but those of its vesk', async () => {
   const work = await connect('Work')
   const home = await connect('Home')
   const agent = new ChromeAgent(bridge, () => [])

@@ -46,6 +46,7 @@ import { GroupService } from '#main/vesks/group-service.ts'
 import { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
 import { WorkspaceService } from '#main/vesks/workspace-service.ts'
 import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
+import { logFailure } from '#shared/log.ts'
 import type { Here } from '#shared/records/workspace.ts'
 import { profileTrash } from './trash.ts'
 
@@ -291,7 +292,7 @@ async function listen(bridge: BrowserBridge, kv: SqliteKvRepo): Promise<void> {
   try {
     const port = await bridge.listen()
     if (port === null) console.error('[orvanel] bridge: no free port in', BRIDGE_PORTS)
-    await kv.set('bridgePort', String(port ?? 'none')).catch(() => {})
+    await kv.set('bridgePort', String(port ?? 'none')).catch(logFailure('storing the bridge port'))
   } catch (error) {
     console.error('[orvanel] bridge failed to listen:', error)
   }

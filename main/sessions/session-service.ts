@@ -9,6 +9,7 @@ import type { SqliteGroupRepo } from '#main/vesks/group-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
 import { errorMessage } from '#shared/error-message.ts'
 import { refusal } from '#shared/language/refusal.ts'
+import { logFailure } from '#shared/log.ts'
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 import {
   type AllocationEdit,
@@ -335,7 +336,7 @@ export class SessionService {
 
     let shadeError: string | undefined
     if (opening.length > 0) {
-      await browser.foldOthers(usable).catch(() => {})
+      await browser.foldOthers(usable).catch(logFailure('folding other browser profiles'))
       shadeError = await shade.hideOthers().then(
         () => undefined,
         failure => errorMessage(failure) || '알 수 없는 이유',

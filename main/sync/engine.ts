@@ -1,4 +1,5 @@
 import type { PowerSyncDatabase, SyncOptions } from '@powersync/node'
+import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import type { TableName } from '#shared/records/tables.ts'
@@ -64,7 +65,7 @@ export class SyncEngine {
 
   async disconnect(): Promise<void> {
     this.connected = false
-    await this.deps.db.disconnect().catch(() => {})
+    await this.deps.db.disconnect().catch(logFailure('disconnecting from sync'))
   }
 
   async status(): Promise<SyncStatus> {

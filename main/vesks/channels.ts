@@ -82,7 +82,7 @@ export function veskChannels({
         async (workspaceId: string, resourceId: string, args: string) => {
           const vesk = await workspaces.setResourceArgs(workspaceId, resourceId, args)
           const resource = vesk.resources.find(({ id }) => id === resourceId)
-          if (resource) identifyProfile(resource).catch(() => {})
+          if (resource) identifyProfile(resource).catch(logFailure('identifying a browser profile'))
           return vesk
         },
         { changes: VESKS },

@@ -59,7 +59,7 @@ export function restoreWindowContent(window: BrowserWindow, saved: unknown, work
   if (!isSize(contentWidth) || !isSize(contentHeight)) return
   const frame = window.getBounds()
   const [innerWidth = frame.width, innerHeight = frame.height] = window.getContentSize()
-  const limited = (size: number, min: number, room: number) => Math.round(Math.max(min, Math.min(size, room)))
+  const limited = (size: number, min: number, max: number) => Math.round(Math.max(min, Math.min(size, max)))
   window.setContentSize(
     limited(contentWidth, MIN.width, work.width - (frame.width - innerWidth)),
     limited(contentHeight, MIN.height, work.height - (frame.height - innerHeight)),

@@ -34,7 +34,7 @@ const known = new Map<string, KnownRoom>()
 /** The room of a vesk: its background, with the page on it. Each vesk has a room of its own. */
 export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskRoomProps) {
   const [model] = useState(() => new RoomModel(orvanel, workspaceId, known.get(workspaceId)))
-  const state = useSyncExternalStore(model.store.subscribe, model.store.get)
+  const state = useSyncExternalStore(model.subscribe, model.get)
   const [visit, setVisit] = useVisitState<Partial<Pick<RoomAppearance, 'detail'>>>(`room:${workspaceId}`, {})
   const [pickerOpen, setPickerOpen] = useState(false)
   const { saved, settings: shown, error } = state
@@ -48,7 +48,7 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
     document.addEventListener('visibilitychange', onVisibility)
     window.addEventListener('beforeunload', flush)
     return () => {
-      const { saved, image } = model.store.get()
+      const { saved, image } = model.get()
       known.set(workspaceId, { saved, image })
       document.removeEventListener('visibilitychange', onVisibility)
       window.removeEventListener('beforeunload', flush)

@@ -45,37 +45,33 @@ const stored = async () => (await app.board.appearance(vesk)).settings
 
 test('a room nobody has changed is the courtyard, and nothing is written until something changes', async () => {
   const room = await openRoom()
-  expect(room.store.get().settings).toEqual(DEFAULT_ROOM_APPEARANCE)
+  expect(room.state.settings).toEqual(DEFAULT_ROOM_APPEARANCE)
   await room.change({ background: 'photo' })
   expect([await room.flush(), saves, await stored()]).toEqual([true, 0, null])
 
   for (const shade of [17, 25, 40]) room.show({ shade })
-  expect(unsavedLook(room.store.get())).toMatchObject({ settings: { shade: 40 }, seen: { shade: 16 } })
+  expect(unsavedLook(room.state)).toMatchObject({ settings: { shade: 40 }, seen: { shade: 16 } })
   await Promise.all([room.save(), room.save()])
-  expect([saves, (await stored())?.shade, unsavedLook(room.store.get())]).toEqual([1, 40, null])
+  expect([saves, (await stored())?.shade, unsavedLook(room.state)]).toEqual([1, 40, null])
 })
 
 test('a look that could not be stored stays on the screen and holds up leaving until it is', async () => {
   const room = await openRoom()
   server.save = () => Promise.reject(new Error('저장 공간이 부족합니다'))
   await room.change({ background: 'sage' })
-  expect(room.store.get()).toMatchObject({
+  expect(room.state).toMatchObject({
     settings: { background: 'sage' },
     error: '저장 공간이 부족합니다',
   })
   expect(await room.flush()).toBe(false)
   server.save = async () => {}
-  expect([await room.flush(), room.store.get().error, (await stored())?.background]).toEqual([
-    true,
-    null,
-    'sage',
-  ])
+  expect([await room.flush(), room.state.error, (await stored())?.background]).toEqual([true, null, 'sage'])
 })
 
 test('what is stored but cannot be read survives whatever is clicked', async () => {
   await app.kv.set(`board-appearance:${vesk}`, '{"from":"a later version"}')
   const room = await openRoom()
-  expect(room.store.get().error).toContain('기존 설정은 보존했습니다')
+  expect(room.state.error).toContain('기존 설정은 보존했습니다')
   await room.change({ background: 'night' })
   await room.pick()
   expect([await room.flush(), saves]).toEqual([true, 0])
@@ -103,14 +99,14 @@ test('a picture is hung up alone: nothing else changes meanwhile, and a flush wa
     return chosen.promise
   }
   const picking = room.pick()
-  expect(room.store.get().picking).toBe(true)
+  expect(room.state.picking).toBe(true)
   await room.change({ background: 'clay' })
   await expect(room.applyGenerated()).rejects.toThrow('배경 변경을 마친 뒤 다시 시도해 주세요')
   const flushed = room.flush()
   chosen.resolve(OWN)
   await picking
   expect(await flushed).toBe(true)
-  expect(room.store.get()).toMatchObject({ image: OWN, picking: false, settings: { background: 'custom' } })
+  expect(room.state).toMatchObject({ image: OWN, picking: false, settings: { background: 'custom' } })
   expect((await stored())?.background).toBe('custom')
 })
 
@@ -122,5 +118,5 @@ test('a generated picture is hung up over a stored look, and not stored twice', 
   expect(await stored()).toMatchObject({ background: 'custom', shade: 5 })
   server.apply = () => Promise.reject(new Error('적용할 생성 이미지가 없습니다'))
   await expect(room.applyGenerated()).rejects.toThrow('적용할 생성 이미지가 없습니다')
-  expect(room.store.get().picking).toBe(false)
+  expect(room.state.picking).toBe(false)
 })

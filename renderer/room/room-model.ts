@@ -1,9 +1,10 @@
 import { t } from '#shared/language/translate.ts'
 import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { Flush } from '../navigation/checks.ts'
 import { failureText } from '../ui/ipc-error.ts'
-import { Store } from '../ui/store.ts'
+import { Model } from '../ui/model.ts'
 
 export interface RoomState {
   settings: RoomAppearance
@@ -32,49 +33,39 @@ interface RoomApi {
 export type KnownRoom = Pick<RoomState, 'saved' | 'image'>
 
 /** How one vesk's room looks on this device, and the writes that keep it. */
-export class RoomModel {
-  readonly store: Store<RoomState>
+export class RoomModel extends Model<RoomState> {
   host!: RoomHost
   readonly #api: RoomApi
   readonly #workspaceId: string
-  /** Writes go one after another; each says whether its look is stored. */
-  #writes = Promise.resolve(true)
-  #hanging: Promise<unknown> | null = null
+  readonly #writes = new SerialQueue()
+  #picking: Promise<unknown> | null = null
 
   constructor(api: RoomApi, workspaceId: string, { saved, image }: KnownRoom = { saved: null, image: null }) {
     const settings = saved ?? DEFAULT_ROOM_APPEARANCE
-    this.store = new Store<RoomState>({ settings, saved, image, error: null, picking: false })
+    super({ settings, saved, image, error: null, picking: false })
     this.#api = api
     this.#workspaceId = workspaceId
   }
 
-  get #state(): RoomState {
-    return this.store.get()
-  }
-
-  #set(change: Partial<RoomState>): void {
-    this.store.set({ ...this.#state, ...change })
-  }
-
   /** Whether the look may change now. */
   get #open(): boolean {
-    return this.#state.saved !== null && !this.host.removed && !this.#hanging
+    return this.state.saved !== null && !this.host.removed && !this.#picking
   }
 
   async load(): Promise<void> {
-    if (this.#state.saved) return
+    if (this.state.saved) return
     try {
       const { settings, image } = await this.#api.board.appearance(this.#workspaceId)
       const saved = settings ?? DEFAULT_ROOM_APPEARANCE
-      this.#set({ settings: saved, saved, image, error: null })
+      this.set({ settings: saved, saved, image, error: null })
     } catch (failure) {
-      this.#set({ error: failureText(failure) })
+      this.set({ error: failureText(failure) })
     }
   }
 
   /** Shows a change without storing it yet, as a slider does while it moves. */
   show(patch: Partial<RoomAppearance>): void {
-    this.#set({ settings: { ...this.#state.settings, ...patch, tasks: 'lists' } })
+    this.set({ settings: { ...this.state.settings, ...patch, tasks: 'lists' } })
   }
 
   readonly change = async (patch: Partial<RoomAppearance>): Promise<void> => {
@@ -89,68 +80,67 @@ export class RoomModel {
 
   /** Stores the look of this moment; true once it is stored. */
   readonly save = (): Promise<boolean> => {
-    const { settings } = this.#state
-    this.#writes = this.#writes.then(() => this.#write(settings))
-    return this.#writes
+    const { settings } = this.state
+    return this.#writes.run(() => this.#write(settings))
   }
 
   async #write(settings: RoomAppearance): Promise<boolean> {
-    const { saved } = this.#state
+    const { saved } = this.state
     if (!saved || this.host.removed) return true
     try {
       if (!same(settings, saved)) {
         await this.#api.board.saveAppearance(this.#workspaceId, settings)
-        this.#set({ saved: settings })
+        this.set({ saved: settings })
       }
-      this.#set({ error: null })
+      this.set({ error: null })
       return true
     } catch (failure) {
-      this.#set({ error: failureText(failure) })
+      this.set({ error: failureText(failure) })
       return false
     }
   }
 
   /** Settles what is under way; true when the look on the screen is stored. */
   readonly flush = async (): Promise<boolean> => {
-    await this.#hanging?.catch(() => {})
-    await this.#writes
+    await this.#picking?.catch(() => {})
+    await this.#writes.idle()
     return this.save()
   }
 
   /** Lets the user choose a picture of their own. */
   readonly pick = async (): Promise<void> => {
     if (!this.#open) return
-    await this.#hang(async () => {
+    await this.#whilePicking(async () => {
       const image = await this.#api.board.pickBackground(this.#workspaceId)
       if (image === null || this.host.removed) return
-      this.#set({ image })
+      this.set({ image })
       this.show({ background: 'custom' })
       await this.save()
-    }).catch(failure => this.#set({ error: failureText(failure) }))
+    }).catch(failure => this.set({ error: failureText(failure) }))
   }
 
-  /** Hangs up the picture that was made for this vesk; whoever asks shows why it can't be. */
+  /** Makes the generated picture this vesk's background. The caller shows a failure. */
   readonly applyGenerated = async (): Promise<void> => {
     if (!this.#open) throw new Error(t('veskRoom.finishChangingTheBackgroundBeforeTryingAgain'))
-    await this.#hang(async () => {
+    await this.#whilePicking(async () => {
       if (!(await this.save())) throw new Error(t('veskRoom.saveTheCurrentBackgroundSettingsFirst'))
       const image = await this.#api.backgroundAi.apply(this.#workspaceId)
       if (this.host.removed) return
-      this.#set({ image })
+      this.set({ image })
       this.show({ background: 'custom' })
       // The main process has stored this look together with the picture.
-      this.#set({ saved: this.#state.settings })
+      this.set({ saved: this.state.settings })
     })
   }
 
-  #hang(work: () => Promise<void>): Promise<void> {
-    this.#set({ picking: true })
-    const hanging = work().finally(() => {
-      this.#hanging = null
-      this.#set({ picking: false })
+  #whilePicking(work: () => Promise<void>): Promise<void> {
+    this.set({ picking: true })
+    const picking = work().finally(() => {
+      this.#picking = null
+      this.set({ picking: false })
     })
-    this.#hanging = hanging
-    return hanging
+    this.#picking = picking
+    return picking
   }
 }
 

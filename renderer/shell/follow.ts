@@ -124,7 +124,7 @@ export class Follower {
     )
   }
 
-  /** The window stands still from here on. */
+  /** Stops the window's reads until the leave is over. */
   beginLeave(): void {
     this.#leaving = true
     this.#store.set({ preparing: true })

@@ -3,6 +3,7 @@ import type { PlanBlock } from '#shared/records/calendar.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { refreshCatalog } from '../catalog/catalog.ts'
 import { currentVisit } from '../navigation/history.ts'
+import { NewestRead } from '../ui/reading.ts'
 import { patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Reads what the main window lists. Nothing is read before the account's data may be. */
@@ -10,8 +11,8 @@ export class Lists {
   readonly #store: WindowStore
   readonly #workspacesRead = inOrder()
   readonly #planRead = inOrder()
-  #activeReads = 0
   #planFailed = false
+  readonly #activeRead = new NewestRead()
 
   constructor(store: WindowStore) {
     this.#store = store
@@ -67,10 +68,10 @@ export class Lists {
   readonly refreshActive = async (): Promise<void> => {
     const { dataReady, preparing } = this.#store.get()
     if (!dataReady || preparing) return
-    const read = ++this.#activeReads
+    const isNewest = this.#activeRead.begin()
     const session = await orvanel.sessions.active()
     const now = this.#store.get()
-    if (read !== this.#activeReads || now.preparing) return
+    if (!isNewest() || now.preparing) return
     if (session && session.id === now.session?.id) this.#keep({ session })
   }
 
@@ -86,6 +87,7 @@ export class Lists {
       return planBlocks
     } catch {
       this.#planFailed = true
+      // Expected while offline or not connected.
       return []
     }
   }
@@ -100,7 +102,7 @@ export class Lists {
     }
   }
 
-  /** Takes over what is news: a list that reads as before stays the same one, and nothing is drawn again. */
+  /** Stores only the fields that changed, so that an equal list keeps its identity and nothing re-renders. */
   #keep(answer: Partial<WindowState>): void {
     const before = this.#store.get()
     const news = Object.entries(answer).filter(
@@ -116,7 +118,10 @@ function defaultSelection(state: WindowState): Partial<WindowState> {
   return patchRoute(state, { selectedId: (workspaces[0] ?? groups[0])?.id ?? null })
 }
 
-/** Tells reads that answer late: each may count unless one that was asked after it has already. */
+/**
+ * Orders overlapping reads. Unlike with `NewestRead`, an older answer counts until a newer one has arrived: whoever
+ * awaits a refresh finds its result in the store.
+ */
 function inOrder() {
   let asked = 0
   let counted = 0

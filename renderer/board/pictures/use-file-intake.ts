@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { isImagePasteTarget } from '../../images/paste-target.ts'
 
-/** Takes files that are dropped on the board, or on the empty room below it. True while some are dragged over it. */
+/** Takes files that are dropped on the board, or on the empty space below it. True while some are dragged over it. */
 export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: File[]) => void): boolean {
   const [over, setOver] = useState(false)
   const receive = useEffectEvent(onFiles)
