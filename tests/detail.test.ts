@@ -210,6 +210,6 @@ test('a syllable that is being composed survives its own saving and what is writ
   await other.getByRole('button', { name: '플로팅 닫기' }).click()
 
   // Undo takes back what was typed here, and not what came from there.
-  await page.keyboard.press('Control+z')
+  await page.keyboard.press('ControlOrMeta+z')
   await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울\n수선화')
 })

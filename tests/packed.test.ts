@@ -74,9 +74,20 @@ function expectPacked(resources: string, unpacked: string[]): void {
   expect(files.filter(file => /linux.*\.(node|so)$/.test(file))).toEqual([])
   expect(unpacked.filter(file => !existsSync(join(resources, 'app.asar.unpacked', file)))).toEqual([])
   const licenses = readFileSync(join(resources, 'licenses.txt'), 'utf8')
-  for (const name of ['pretendard', '@fontsource/gowun-batang', 'react', 'prosemirror-view']) {
-    expect(licenses).toMatch(new RegExp(`^${name} .*\\n\\n[^-]`, 'm'))
-  }
+  const shipped = files.flatMap(
+    file => /node_modules\/((?:@[^/]+\/)?[^/]+)\/package\.json$/.exec(file)?.[1] ?? [],
+  )
+  expect(shipped).toContain('electron-updater')
+  const bundled = [
+    'pretendard',
+    '@fontsource/gowun-batang',
+    'react',
+    'prosemirror-view',
+    'rrule-temporal',
+    'ws',
+  ]
+  const hasText = (name: string) => new RegExp(`^${name} .*\\n\\n[^-]`, 'm').test(licenses)
+  expect([...shipped, ...bundled].filter(name => !hasText(name))).toEqual([])
 }
 
 /** Answers the packed app's resources folder. */

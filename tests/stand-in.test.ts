@@ -268,9 +268,9 @@ test('a second launch wakes the first and ends', async () => {
   await expect.poll(() => invoke('seen')).toContain('second hello')
 })
 
-/** Processes of this test's own app: their command line names its folder. */
+/** Processes of this test's own app: their command line names its folder. Only Linux lists them in /proc. */
 const processes = (): string[] =>
-  readdirSync('/proc').filter(pid => {
+  (process.platform === 'linux' ? readdirSync('/proc') : []).filter(pid => {
     try {
       return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(app.userData)
     } catch {

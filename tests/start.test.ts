@@ -17,14 +17,18 @@ test('the app opens on its entry screen, quits when asked, and starts again on d
   expect(readFileSync(files[0]!, 'utf8')).toBe('{"language": "en-')
 })
 
-test.each([
-  [
-    'a data folder that cannot be written',
-    { ORVANEL_USER_DATA: '/dev/null/orvanel' },
-    /data folder \/dev\/null/,
-  ],
-  ['no Chromium', { PATH: dirname(process.execPath), CHROMIUM: '' }, /Chromium .*: install/],
-])('%s: one clear line', async (_name, env, line) => {
+test('a data folder that cannot be written: one clear line', () =>
+  expectOneLine(
+    { ORVANEL_USER_DATA: join(import.meta.filename, 'orvanel') },
+    /data folder .*start\.test\.ts/,
+  ))
+
+// Elsewhere a browser is found without the PATH.
+test.runIf(process.platform === 'linux')('no Chromium: one clear line', () =>
+  expectOneLine({ PATH: dirname(process.execPath), CHROMIUM: '' }, /Chromium .*: install/),
+)
+
+async function expectOneLine(env: Record<string, string>, line: RegExp): Promise<void> {
   const failure = await startApp({ env }).then(
     () => '',
     (error: Error) => error.message,
@@ -32,4 +36,4 @@ test.each([
   const [ended, ...output] = failure.trim().split('\n')
   expect(ended).toContain('(1)')
   expect(output).toEqual([expect.stringMatching(line)])
-})
+}

@@ -146,7 +146,8 @@ export class App {
 
   /** Asks the app to quit, as the system does, and answers its exit code; waits as long as a window refuses. */
   async quit(): Promise<number | null> {
-    this.#child?.kill('SIGTERM')
+    // Not by a signal, which on Windows would kill it. The call fails when the app ends before it has answered.
+    this.run(({ app }) => void app.quit()).catch(() => {})
     return this.ended()
   }
 

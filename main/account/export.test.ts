@@ -77,7 +77,7 @@ test('nothing is removed through a link', async () => {
   const { files } = profile()
   const elsewhere = folderForTest()
   rmSync(join(folder, 'profiles'), { recursive: true })
-  symlinkSync(elsewhere, join(folder, 'profiles'))
+  symlinkSync(elsewhere, join(folder, 'profiles'), 'junction')
   await expect(removeAccountFiles(folder, principal)).rejects.toThrow('계정 저장 경로를 확인하지 못했습니다')
   expect(files.slice(1).map(existsSync)).toEqual([true, true, true])
 })

@@ -80,16 +80,16 @@ test.each([
     () => write({ version: 1, principal, sdk: { 'orvanel-auth': session({ provider_token: 'g' }) } }),
   ],
   ['a closed mark that says no', () => write({ version: 1, principal, sdk: {}, closed: false })],
-  [
-    'a link',
-    () => {
-      write({ version: 1, principal, sdk: {} })
-      renameSync(file, `${file}.real`)
-      symlinkSync(`${file}.real`, file)
-    },
-  ],
 ])('%s is not read', (_, damage) => {
   damage()
+  expect(() => storage.read()).toThrow('로그인 정보 확인 필요')
+})
+
+// Windows lets only administrators link to a file.
+test.skipIf(process.platform === 'win32')('a link is not read', () => {
+  write({ version: 1, principal, sdk: {} })
+  renameSync(file, `${file}.real`)
+  symlinkSync(`${file}.real`, file)
   expect(() => storage.read()).toThrow('로그인 정보 확인 필요')
 })
 

@@ -16,7 +16,7 @@ test.each([
 ])('%s takes up the session, once', (_, profile, version, sessionId) => {
   writeFileSync(file, 'left over', { mode: 0o644 })
   rememberUpdateSession(file, marker)
-  expect(statSync(file).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600)
   expect(takeUpdateSession(file, profile, version)).toBe(sessionId)
   expect(existsSync(file)).toBe(false)
   expect(takeUpdateSession(file, profile, version)).toBeUndefined()

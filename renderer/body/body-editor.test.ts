@@ -23,6 +23,9 @@ afterAll(async () => {
   expect(errors).toEqual([])
 })
 
+const [TO_END, BY_WORD] =
+  process.platform === 'darwin' ? ['Meta+ArrowDown', 'Alt'] : ['Control+End', 'Control']
+
 const surface = () => page.getByRole('textbox', { name: 'body', exact: true })
 const notice = () => page.getByRole('alert')
 const press = async (...keys: string[]) => {
@@ -41,7 +44,7 @@ async function openKey(key: string, editable = true) {
   await page.evaluate(([key, editable]) => window.editorPage.show(key, editable), [key, editable] as const)
   if (!editable) return
   await surface().click()
-  await press('Control+End')
+  await press(TO_END)
 }
 
 const lastKey = async () => (await page.evaluate(() => window.editorPage.changes.at(-1))) ?? ''
@@ -84,7 +87,7 @@ describe('typing', () => {
     await compose('ㄱ', '그', '글')
     await press('Enter')
     await compose('ㅂ', '보', '봄')
-    await press('Control+a')
+    await press('ControlOrMeta+a')
     await compose('ㅇ', '여', '열')
     await compose('ㄹ', '르', '름')
     expect(await written()).toBe('열름')
@@ -104,9 +107,9 @@ describe('typing', () => {
     await compose('ㄹ', '르', '름')
     expect(await written()).toBe('- 봄\n- 여름')
     // A pause, as on a busy machine, begins a step of its own.
-    await press('Control+z', 'Control+z', 'Control+z')
+    await press('ControlOrMeta+z', 'ControlOrMeta+z', 'ControlOrMeta+z')
     expect(await lastKey()).toBe(docKey(markdownToDoc('- 봄')))
-    await press('Control+Shift+z', 'Control+Shift+z', 'Control+Shift+z')
+    await press('ControlOrMeta+Shift+z', 'ControlOrMeta+Shift+z', 'ControlOrMeta+Shift+z')
     expect(await written()).toBe('- 봄\n- 여름')
   })
 
@@ -123,9 +126,9 @@ describe('typing', () => {
     expect(await written()).toBe('one \ntwo')
     expect(await blockIds()).toEqual(['l0', expect.stringMatching(/^[0-9a-f]{8}$/)])
     expect(await page.evaluate(() => window.editorPage.changes.length)).toBe(before + 1)
-    await press('Control+z')
+    await press('ControlOrMeta+z')
     expect(await written()).toBe('one two')
-    await press('Control+Shift+z')
+    await press('ControlOrMeta+Shift+z')
     expect(await written()).toBe('one \ntwo')
     expect(new Set(await blockIds()).size).toBe(2)
   })
@@ -159,7 +162,7 @@ describe('typing', () => {
     [
       'an empty line between lists',
       '1. one\n\n1. two',
-      ['ArrowUp', 'Control+Backspace', 'Enter', 'x'],
+      ['ArrowUp', `${BY_WORD}+Backspace`, 'Enter', 'x'],
       '1. one\n2. x\n1. two',
     ],
     ['the next item into this one', '- one\n- two', ['ArrowUp', 'End', 'Delete'], '- onetwo'],
@@ -211,7 +214,7 @@ describe('what comes from elsewhere', () => {
 
   it('gets new ids where it repeats a block', async () => {
     await open('one')
-    await press('Control+a', 'Control+c', 'ArrowRight', 'Enter', 'Control+v')
+    await press('ControlOrMeta+a', 'ControlOrMeta+c', 'ArrowRight', 'Enter', 'ControlOrMeta+v')
     expect(await written()).toBe('one\none')
     expect(new Set(await blockIds()).size).toBe(2)
   })
@@ -251,7 +254,7 @@ describe('what comes from elsewhere', () => {
     await type('?')
     expect(await written()).toBe('ONE and more\ntwo!?')
     // One step or two, by how much time has passed between the letters.
-    await press('Control+z', 'Control+z')
+    await press('ControlOrMeta+z', 'ControlOrMeta+z')
     expect(await written()).toBe('ONE and more\ntwo')
   })
 
@@ -275,7 +278,7 @@ describe('links', () => {
 
   it('are set on typed addresses, and refused ones stay in the field', async () => {
     await open('see ')
-    await press('Control+k')
+    await press('ControlOrMeta+k')
     await field().fill(`https://a.com/${'x'.repeat(2048)}`)
     await press('Enter')
     expect(await notice().innerText()).toBe('웹 또는 이메일 주소를 입력하세요')
@@ -286,12 +289,12 @@ describe('links', () => {
     await press('Enter')
     expect(await written()).toBe('see [a.com/b](https://a.com/b)')
 
-    await press('Control+k')
+    await press('ControlOrMeta+k')
     expect(await field().inputValue()).toBe('https://a.com/b')
     await field().fill('me@a.com')
     await press('Enter')
     expect(await written()).toBe('see [a.com/b](mailto:me@a.com)')
-    await press('Control+k')
+    await press('ControlOrMeta+k')
     await field().fill('')
     await press('Enter')
     expect(await written()).toBe('see a.com/b')
@@ -302,7 +305,7 @@ describe('links', () => {
     ['ftp://a.com/b', 'ftp://a.com/b'],
   ])('are pasted over a selection, when a body may link there: %s', async (address, after) => {
     await open('word')
-    await press('Control+a')
+    await press('ControlOrMeta+a')
     await paste(address, 'text/plain')
     expect(await written()).toBe(after)
   })
@@ -324,7 +327,7 @@ describe('links', () => {
 describe('what is copied', () => {
   it('has a line for each line in other apps', async () => {
     await open('# a\n\n- b\n  - c')
-    await press('Control+a')
+    await press('ControlOrMeta+a')
     const copied = await surface().evaluate(editor => {
       const clipboardData = new DataTransfer()
       editor.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }))
@@ -338,7 +341,7 @@ describe('what is copied', () => {
     for (let round = 0; round < 15; round++) {
       const key = docKey(samples.doc())
       await openKey(key)
-      await press('Control+a', 'Control+x', 'Control+v')
+      await press('ControlOrMeta+a', 'ControlOrMeta+x', 'ControlOrMeta+v')
       expect(bodyContent(await lastKey())).toBe(bodyContent(key))
     }
   }, 60_000)
@@ -346,14 +349,14 @@ describe('what is copied', () => {
 
 it('highlights in the colour used last, by the toolbar and by key', async () => {
   await open('one two')
-  await press('Control+Shift+ArrowLeft', 'Control+Shift+h')
+  await press(`${BY_WORD}+Shift+ArrowLeft`, 'ControlOrMeta+Shift+h')
   expect(await lastKey()).toContain('"color":"yellow"')
   await page.getByRole('button', { name: '초록 하이라이트' }).click()
   expect(await page.getByRole('button', { name: '초록 하이라이트' }).getAttribute('title')).toMatch(/⌘⇧H$/)
   expect(await lastKey()).toContain('"color":"green"')
-  await press('Control+Shift+h')
+  await press('ControlOrMeta+Shift+h')
   expect(await lastKey()).not.toContain('highlight')
-  await press('Control+Shift+h')
+  await press('ControlOrMeta+Shift+h')
   expect(await lastKey()).toContain('"color":"green"')
   await page.getByRole('button', { name: '하이라이트 지우기' }).click()
   expect(await lastKey()).not.toContain('highlight')
@@ -363,7 +366,7 @@ it('names the selected passage in the markdown copy', async () => {
   await open('# one\n- two **three**\n\n')
   const selected = () => page.evaluate(() => window.editorPage.handle?.selectionInCopy())
   expect(await selected()).toBeNull()
-  await press('Control+a')
+  await press('ControlOrMeta+a')
   expect(await selected()).toEqual({ copy: '# one\n- two **three**', start: 2, end: 21 })
 })
 
