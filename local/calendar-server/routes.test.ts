@@ -151,7 +151,7 @@ test('only the owner can read the grants; deleting the account drops them and le
   await server.move()
   if (process.platform !== 'win32') {
     for (const file of readdirSync(server.folder))
-      if (process.platform !== 'win32') expect(statSync(join(server.folder, file)).mode & 0o077).toBe(0)
+      expect(statSync(join(server.folder, file)).mode & 0o077).toBe(0)
   }
   const { receipt } = await post(server, '/account/deletion/prepare', { confirm: '계정 삭제' })
   expect(await post(server, '/account/deletion/commit', {}, `Deletion ${receipt}`)).toEqual({

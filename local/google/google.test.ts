@@ -342,7 +342,7 @@ test('examples and grants outlive a restart, in files that only their owner can 
   const { refresh_token } = google.grant(ME)
   if (process.platform !== 'win32') {
     for (const file of readdirSync(folder.path))
-      if (process.platform !== 'win32') expect(statSync(join(folder.path, file)).mode & 0o077).toBe(0)
+      expect(statSync(join(folder.path, file)).mode & 0o077).toBe(0)
   }
   await google.stop()
 

@@ -161,3 +161,24 @@ test('a read that fails loses no change', async () => {
   await app.db.execute("UPDATE items SET tag_ids = NULL WHERE id = 'b'")
   expect((await window.readItems()).map(({ title }) => title)).toEqual(['renamed', 'b'])
 })
+
+test('a vesk that another device removes for good takes its list along, and leaves its items without a vesk', async () => {
+  const account = await openTestAccount()
+  onTestFinished(account.end)
+  const app = await openTestItems(account.db)
+  const [workspaceId, at] = [randomUUID(), app.clock.now().toISOString()]
+  const row = { name: '업무', sort_order: 0, created_at: at, updated_at: at }
+  await download(account.sync, [{ table: 'workspaces', id: workspaceId, row }])
+  await app.items.create({ title: '보고서', workspaceId })
+  const window = openWindow(app)
+  expect([await window.readItems(workspaceId), await window.readItems()]).toMatchObject([
+    [{}],
+    [{ workspaceId }],
+  ])
+
+  // No statement names the item: its foreign key changes it.
+  await account.db.execute('DELETE FROM ps_updated_rows')
+  await download(account.sync, [{ table: 'workspaces', id: workspaceId }])
+  expect(await window.readItems(workspaceId)).toEqual([])
+  expect(await window.readItems()).toMatchObject([{ title: '보고서', workspaceId: null }])
+})

@@ -86,8 +86,8 @@ export class Lists {
       if (isNews()) this.#store.set({ planBlocks, planDay })
       return planBlocks
     } catch {
-      this.#planFailed = true
       // Expected while offline or not connected.
+      this.#planFailed = true
       return []
     }
   }
