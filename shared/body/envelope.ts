@@ -1,6 +1,7 @@
 import { refusal } from '#shared/language/refusal.ts'
 import { canonicalDoc, isEmptyDoc, storedDoc, withoutIds } from './document.ts'
 import { sha256Hex, utf8Length } from './hash.ts'
+import { InlineReader } from './inline-reader.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { docToMarkdown } from './markdown-writer.ts'
 
@@ -20,11 +21,18 @@ export function encodeBody(value: unknown): BodyPair {
   const doc = storedDoc(canonicalDoc(value))
   if (isEmptyDoc(doc)) return emptyBody
 
-  const body = docToMarkdown(doc)
-  const bodyDoc = JSON.stringify({ v: BODY_DOC_VERSION, doc, bodyHash: sha256Hex(body) })
-  if (utf8Length(bodyDoc) <= BODY_DOC_MAX_BYTES) return { body, bodyDoc }
+  const docJson = JSON.stringify(doc)
+  const hasEnvelope = fitsEnvelope(docJson)
+  const body = docToMarkdown(doc, new InlineReader({ hasEnvelope }))
+  if (hasEnvelope) return { body, bodyDoc: envelope(docJson, sha256Hex(body)) }
 
   // Too large for an envelope, which is no loss when the copy alone says it all.
   if (withoutIds(storedDoc(markdownToDoc(body))) === withoutIds(doc)) return { body, bodyDoc: null }
   throw refusal('bodyTooLong')
 }
+
+export const fitsEnvelope = (docJson: string): boolean =>
+  utf8Length(envelope(docJson, sha256Hex(''))) <= BODY_DOC_MAX_BYTES
+
+const envelope = (docJson: string, bodyHash: string) =>
+  `{"v":${BODY_DOC_VERSION},"doc":${docJson},"bodyHash":"${bodyHash}"}`

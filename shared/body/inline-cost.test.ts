@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest'
 import { copyText } from './copy-range.ts'
 import { decide } from './decode.ts'
+import { textBlocks } from './document.ts'
 import { encodeBody } from './envelope.ts'
-import { markdownToDoc } from './markdown-reader.ts'
+import { parseInlineLine } from './inline-reader.ts'
+import { inlineSource, markdownToDoc } from './markdown-reader.ts'
 import { docToPlain } from './plain-text.ts'
 
 const typed = (text: string) => ({
@@ -34,4 +36,16 @@ it('stops parsing where a whole body has used its budget, and saves that body un
   const shown = read(copy).split('\n')
   expect([shown[0], shown.at(-1)]).toEqual([`${'a '.repeat(200)}0`, lines.at(-1)])
   expect(encodeBody(markdownToDoc(copy)).body).toBe(copy)
+})
+
+it.each([
+  (n: number) => `- 자료 ${n} https://example.com/articles/2026/${n}/some_long-title?from=list`,
+  (n: number) => `**결정 ${n}** 다음 주까지 *초고*를 쓰고 \`build\`를 확인한다`,
+  (n: number) =>
+    n % 100 === 99 ? `**${n}**` : `INFO user_id=${n} request_id=abc_${n} path=/api/v1/get_items ${n}`,
+])('keeps the formatting of an ordinary note that is too long for an envelope: %#', line => {
+  const lines = Array.from({ length: 4000 }, (_, n) => line(n))
+  const doc = markdownToDoc(lines.join('\n'))
+  expect(textBlocks(doc).at(-1)!.content).toEqual(parseInlineLine(inlineSource(lines.at(-1)!).text))
+  expect(encodeBody(doc)).toEqual({ body: lines.join('\n'), bodyDoc: null })
 })

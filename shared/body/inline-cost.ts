@@ -1,10 +1,13 @@
+import type { TextNode } from './document.ts'
+import { utf8Length } from './hash.ts'
+
 /**
  * Budgets for the inline parser, which takes quadratic time on some lines. What is beyond them is plain text.
  * They decide what a copy means, so they are counted from the text alone and never measured: every process and
  * device must come to the same result. A unit is about a microsecond.
  */
 export const LINE_BUDGET = 20_000
-export const BODY_BUDGET = 150_000
+const BODY_BUDGET = 150_000
 
 const CALL = 20
 const CHARACTER = 0.5
@@ -33,4 +36,41 @@ export function parseCost(text: string): number {
     for (const run of word.match(PUNCTUATION) ?? []) cost += run.length ** 2 * PUNCTUATION_PAIR
   }
   return cost
+}
+
+/** About what a paragraph, and each run of text in it, takes in an envelope. */
+const PARAGRAPH_BYTES = 50
+const RUN_BYTES = 50
+/** More runs in a line earn nothing, so that dense markup can't pay for itself. */
+const EARNING_RUNS = 12
+/** Ordinary formatting costs less than this for each byte of the document that it yields. */
+const UNITS_PER_BYTE = 0.5
+
+/**
+ * What the lines of one body may cost together. A body without an envelope has only its copy, and must keep its
+ * formatting however long it is: its budget grows with the formatted lines that were read.
+ */
+export class BodyBudget {
+  readonly #grows: boolean
+  #spent = 0
+  #earned = 0
+
+  constructor({ hasEnvelope = false } = {}) {
+    this.#grows = !hasEnvelope
+  }
+
+  get usedUp(): boolean {
+    return this.#spent > Math.max(BODY_BUDGET, this.#earned)
+  }
+
+  spend(cost: number): void {
+    this.#spent += cost
+  }
+
+  /** For a line that was parsed into these runs. */
+  earn(line: string, runs: readonly TextNode[]): void {
+    if (!this.#grows || !runs.some(run => run.marks)) return
+    const bytes = PARAGRAPH_BYTES + utf8Length(line) + RUN_BYTES * Math.min(runs.length, EARNING_RUNS)
+    this.#earned += bytes * UNITS_PER_BYTE
+  }
 }

@@ -1,5 +1,5 @@
 import { appendText, canonicalMarks, type Mark, type TextNode } from './document.ts'
-import { BODY_BUDGET, LINE_BUDGET, parseCost } from './inline-cost.ts'
+import { BodyBudget, LINE_BUDGET, parseCost } from './inline-cost.ts'
 import { endOf, type MarkdownNode, type ParsedLine, parseLines, startOf } from './inline-parser.ts'
 import { safeHref } from './link-address.ts'
 
@@ -32,12 +32,16 @@ export const parseInlineLine = (line: string): readonly TextNode[] => new Inline
 
 /**
  * Reads the lines of one body, each of them once: a merge meets most lines three times. A line beyond its own budget
- * is plain text, and so are all lines from the one that exceeds the body's.
+ * is plain text, and so are those that follow once the body's is used up.
  */
 export class InlineReader {
   #known = new Map<string, readonly TextNode[]>()
   #unparsed = new Set<string>()
-  #spent = 0
+  readonly #budget: BodyBudget
+
+  constructor(body?: { hasEnvelope: boolean }) {
+    this.#budget = new BodyBudget(body)
+  }
 
   read(line: string): readonly TextNode[] {
     if (isPlain(line)) return line ? [{ type: 'text', text: line }] : []
@@ -56,9 +60,8 @@ export class InlineReader {
     let batchCost = 0
     for (const line of new Set(lines)) {
       if (isPlain(line) || this.#known.has(line)) continue
-      const cost = this.#spent > BODY_BUDGET ? Number.POSITIVE_INFINITY : lineCost(line)
-      if (cost <= LINE_BUDGET) this.#spent += cost
-      if (cost > LINE_BUDGET || this.#spent > BODY_BUDGET) {
+      const cost = this.#budget.usedUp ? Number.POSITIVE_INFINITY : lineCost(line)
+      if (cost > LINE_BUDGET) {
         this.#unparsed.add(line)
         this.#known.set(line, [{ type: 'text', text: line }])
         continue
@@ -66,15 +69,19 @@ export class InlineReader {
       batch.push(line)
       batchCost += cost
       if (batchCost < COST_AT_ONCE) continue
-      this.#parse(batch)
+      this.#parse(batch, batchCost)
       batch = []
       batchCost = 0
     }
-    if (batch.length) this.#parse(batch)
+    if (batch.length) this.#parse(batch, batchCost)
   }
 
-  #parse(lines: readonly string[]): void {
-    for (const [index, pieces] of readPieces(lines).entries()) this.#known.set(lines[index]!, toNodes(pieces))
+  #parse(lines: readonly string[], cost: number): void {
+    this.#budget.spend(cost)
+    for (const [index, runs] of readPieces(lines).map(toNodes).entries()) {
+      this.#known.set(lines[index]!, runs)
+      this.#budget.earn(lines[index]!, runs)
+    }
   }
 }
 
@@ -86,9 +93,10 @@ const COST_AT_ONCE = 2000
 /** Text without anything that could be markup or a link: most lines, which need no parser. */
 const isPlain = (text: string) => !MARKUP.test(text)
 
-const MARKUP = /[\\`*_<@\0\r\n]|\]\(|==|:\/\/|www\./i
-/** Also the two ends of a link, which are no markup without its middle. */
-const MAY_BE_MARKUP = new RegExp(`${MARKUP.source}|[[)]`, 'gi')
+/** An underscore inside a word is none. */
+const MARKUP = /[\\`*<@\0\r\n]|(?<![a-z\d])_|_(?![a-z\d])|\]\(|==|:\/\/|www\./i
+/** Also the two ends of a link, which are no markup without its middle, and every underscore. */
+const MAY_BE_MARKUP = new RegExp(`${MARKUP.source}|[[)_]`, 'gi')
 
 /** Characters with the same marks that follow each other in the source; `from` and `to` as for one of them. */
 interface Piece {

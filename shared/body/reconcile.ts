@@ -7,6 +7,7 @@ import {
   storedDoc,
   withoutIds,
 } from './document.ts'
+import { fitsEnvelope } from './envelope.ts'
 import { shortHash } from './hash.ts'
 import { InlineReader } from './inline-reader.ts'
 import { markdownToDoc } from './markdown-reader.ts'
@@ -19,9 +20,10 @@ const LARGEST_TABLE = 4_000_000
  * their ids and all formatting, the others come from the copy. `lossy` when that cost formatting.
  */
 export function reconcileDoc(old: BodyDocument, copy: string): { doc: BodyDocument; lossy: boolean } {
-  const reader = new InlineReader()
+  const oldJson = JSON.stringify(old)
+  const reader = new InlineReader({ hasEnvelope: fitsEnvelope(oldJson) })
   // Every device that merges the same two gives the new blocks the same ids.
-  const read = markdownToDoc(copy, `r${shortHash(`${JSON.stringify(old)}\0${copy}`)}-`, reader)
+  const read = markdownToDoc(copy, `r${shortHash(`${oldJson}\0${copy}`)}-`, reader)
   const written = ({ content }: BodyDocument) => content.map(block => blockMarkdown(block, reader))
   const pairs = matches(written(old), written(read))
 
