@@ -47,7 +47,9 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     if (!transaction) return
     // The client counts transactions and queue rows apart: the sign keeps one from passing for the other.
     const id = transaction.transactionId ?? -transaction.crud[0]!.clientId
-    await this.deps.numbers.markUsed(id)
+    const { numbers } = this.deps
+    const firstAttempt = numbers.neverSent(id)
+    await numbers.markUsed(id)
     const { data, error } = await this.deps.rpc('orvanel_apply', {
       p_device_id: this.deps.deviceId,
       p_tx_id: id,
@@ -68,6 +70,11 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
       console.error('[orvanel] sync upload rejected:', error.code)
       this.rejected += 1
     } else if (Object(data).already_applied === true) {
+      if (firstAttempt) {
+        // The server means another transaction: the database was restored from a copy older than that one.
+        await numbers.renumberQueued(database)
+        return this.uploadData(database)
+      }
       console.warn('[orvanel] sync upload already applied:', id)
       this.alreadyApplied += 1
     }

@@ -142,6 +142,7 @@ test.each([
 test.each([
   ['its file, while the clock went back', ['phone.sqlite'], -3600_000],
   ['its whole folder, a minute later', ['phone.sqlite', 'phone.sqlite.uploaded'], 60_000],
+  ['its whole folder, while the clock went back', ['phone.sqlite', 'phone.sqlite.uploaded'], -3600_000],
 ])('a device that gets an earlier copy of %s loses nothing that it writes then', async (_, names, shift) => {
   const files = names.map(name => join(folder, name))
   async function launch(...vesks: number[]) {
@@ -153,6 +154,8 @@ test.each([
   }
   await launch(1)
   for (const file of files.filter(existsSync)) copyFileSync(file, `${file}.copy`)
+  // With the clock behind the count, the lost launch and the next one begin at the same number.
+  if (shift < 0) vi.setSystemTime(Date.now() + shift)
   await launch(2, 3, 4)
   for (const file of files.filter(existsSync)) copyFileSync(`${file}.copy`, file)
   rmSync(`${files[0]}-wal`, { force: true })

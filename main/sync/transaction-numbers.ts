@@ -1,20 +1,25 @@
 import { readFile } from 'node:fs/promises'
+import type { CommonPowerSyncDatabase } from '@powersync/node'
 import type { Queryable } from '#main/database/queryable.ts'
 import { writeFileAtomically } from '#main/files/write-atomically.ts'
 
 const CLOCK_EPOCH = Date.UTC(2026, 0)
 /** The server's numbers end at 2^31. A clock beyond half of that (the year 2060) is wrong, and is ignored. */
 const CLOCK_LIMIT = 2 ** 30
+/** How far the count jumps when it has run into numbers that were used before. */
+const JUMP = 1000
 
 /**
  * Keeps the sync client from giving a transaction a number that this device has uploaded before: the server would
  * take it for a retry and ignore it. The client counts inside the database, so its count goes back when an earlier
  * copy is restored. Each launch therefore counts on from the highest number noted in a file beside the database,
  * or, in case that file was restored too, from the clock's seconds. Queued transactions keep their numbers.
+ * When the clock fails too, the server's answer to a first attempt shows it, and `renumberQueued` is the way out.
  */
 export class TransactionNumbers {
   private readonly file: string
   private noted = 0
+  private firstOfLaunch = Number.POSITIVE_INFINITY
 
   constructor(databaseFile: string) {
     this.file = `${databaseFile}.uploaded`
@@ -29,6 +34,20 @@ export class TransactionNumbers {
       this.noted + 1,
       seconds < CLOCK_LIMIT ? seconds : 0,
     ])
+    this.firstOfLaunch = (await db.getAll<{ next: number }>('SELECT next_tx AS next FROM ps_tx'))[0]!.next
+  }
+
+  /** Whether this transaction can't have reached the server. One of an earlier launch may have, before a restore. */
+  neverSent(number: number): boolean {
+    return number >= this.firstOfLaunch && number > this.noted
+  }
+
+  /** Moves the queue and the count on. Only for a queue of which nothing was applied. */
+  async renumberQueued(database: CommonPowerSyncDatabase): Promise<void> {
+    await database.writeTransaction(async tx => {
+      await tx.execute(`UPDATE ps_crud SET tx_id = tx_id + ${JUMP}`)
+      await tx.execute(`UPDATE ps_tx SET next_tx = next_tx + ${JUMP}`)
+    })
   }
 
   /** Must finish before the number is sent. */
