@@ -50,6 +50,13 @@ async function open() {
   }
 }
 
+test('a group session whose instants came back from the server with six decimals is read', async () => {
+  const { db, vesk, groupSession, context } = await open()
+  await groupSession('shared', 100, ['other', vesk])
+  await db.execute("UPDATE sessions SET started_at = replace(started_at, 'Z', '000Z')")
+  expect((await context()).sessions).toMatchObject([{ id: 'shared' }])
+})
+
 test('the last three records are the vesk’s own and its share of group sessions', async () => {
   const { vesk, session, groupSession, saw, context } = await open()
   await session('oldest', 0)

@@ -87,11 +87,17 @@ export async function recentSessions(
 export function segmentsIn(session: RecentSession, workspaceId: string): Segment[] | null {
   if (session.groupId === null) return null
   const segments = readSegments(session.segments ?? '[]')
-  if (segments[0]?.startedAt !== session.startedAt || segments.at(-1)?.stoppedAt !== session.stoppedAt) {
+  if (
+    !sameInstant(segments[0]!.startedAt, session.startedAt) ||
+    !sameInstant(segments.at(-1)!.stoppedAt, session.stoppedAt)
+  ) {
     throw new Error('세션과 시간 배분이 일치하지 않습니다')
   }
   return segments.filter(segment => segment.workspaceId === workspaceId)
 }
+
+/** The server writes a row's instants with six decimals, and leaves those inside its lists as they were sent. */
+const sameInstant = (a: string | null, b: string) => a !== null && Date.parse(a) === Date.parse(b)
 
 /** What the session's device saw during it, each page or window once, the latest first. */
 export async function recentMaterials(
