@@ -12,10 +12,13 @@ import {
 } from './deletion.ts'
 import { type AccountPrincipal, normalizeUserId, toAccountUser } from './identity.ts'
 import { type AccountDeletion, type AccountRecord, SESSION_KEY } from './record.ts'
+import { requireToken } from './require-token.ts'
 import { AuthorizeError, type authorizeAccount } from './sign-in.ts'
 import { AccountMismatchError, type SecureAccountStorage } from './storage.ts'
 
 const LOCAL_SIGN_OUT_MS = 3_000
+/** How long a caller waits for a renewal that has already failed once. The client itself tries for 30 seconds. */
+const RENEWAL_GRACE_MS = 2_000
 
 export interface AccountManagerOptions {
   storage: SecureAccountStorage
@@ -51,6 +54,8 @@ export class AccountManager {
   private attempt: AbortController | null = null
   private flight: Promise<void> | null = null
   private checkingClosed: Promise<void> | null = null
+  /** Resolved from a renewal that got no answer until one succeeds. */
+  private renewalLost = Promise.withResolvers<void>()
 
   constructor(options: AccountManagerOptions) {
     this.options = options
@@ -86,7 +91,10 @@ export class AccountManager {
     const client = createBackEnd(config, {
       storage: this.clientStorage(),
       autoRefreshToken: true,
-      fetch: watchedFetch(config, () => this.authFailed()),
+      fetch: watchedFetch(config, {
+        refused: () => this.authFailed(),
+        lost: () => this.renewalLost.resolve(),
+      }),
     })
     this.client = client
     const { data } = client.auth.onAuthStateChange((event, session) =>
@@ -135,13 +143,15 @@ export class AccountManager {
     return this.checkingClosed
   }
 
-  /** A usable token of the signed-in account, or null. */
+  /** A usable token of the signed-in account, or null: also while it has expired and the server is out of reach. */
   async accessToken(): Promise<string | null> {
     const { client } = this
     if (!client || this.stopped || this.fenced || this.current.state !== 'signed-in') return null
     try {
-      const { data } = await client.auth.getSession()
-      return data.session?.access_token ?? null
+      return await Promise.race([
+        client.auth.getSession().then(({ data }) => data.session?.access_token ?? null),
+        this.renewalLost.promise.then(() => wait(RENEWAL_GRACE_MS)).then(() => null),
+      ])
     } catch {
       return null
     }
@@ -163,6 +173,8 @@ export class AccountManager {
     id: string,
     signal: AbortSignal,
   ): Promise<{ id: string; deleted_at: string | null } | null> {
+    // Offline with an expired token, the client would keep the user waiting for its renewal.
+    await requireToken(this, 'signInToOrvanelAgain')
     const { data, error } = await this.liveClient()
       .from(table)
       .select('id,deleted_at')
@@ -340,8 +352,7 @@ export class AccountManager {
   private async requestDeletion(): Promise<void> {
     const { apiOrigin, storage } = this.options
     if (!apiOrigin) throw refusal('accountManagementIsNotConfiguredInThisApp')
-    const token = await this.accessToken()
-    if (!token) throw refusal('signInAgainToDeleteYourAccount')
+    const token = await requireToken(this, 'signInAgainToDeleteYourAccount')
     storage.setDeletion(await prepareDeletion(apiOrigin, token))
   }
 
@@ -377,6 +388,7 @@ export class AccountManager {
 
   private sessionChanged(event: string, userId: string | undefined): void {
     if (this.stopped || this.current.phase === 'restarting') return
+    if (event === 'TOKEN_REFRESHED') this.renewalLost = Promise.withResolvers()
     try {
       const { storage } = this.options
       const remembered = storage.read()?.principal

@@ -37,30 +37,30 @@ export const createBackEnd = (
 
 /**
  * Sends the client's requests. What doesn't get through counts as "unavailable", which the client may retry;
- * `signInFailed` hears of a session that the back end refuses to renew.
+ * `renewal` hears of a session that the back end refuses to renew, and of each attempt that settles nothing.
  */
 export const watchedFetch =
-  ({ publishableKey }: AuthConfig, signInFailed: () => void): typeof fetch =>
+  ({ publishableKey }: AuthConfig, renewal: { refused(): void; lost(): void }): typeof fetch =>
   async (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input)
     const signingIn = url.pathname.startsWith('/auth/v1/')
     // Without a session the client would send its public key, and the server would answer "not allowed": for
     // device sync that is a reason to give the change up.
     const anonymous = new Headers(init?.headers).get('authorization') === `Bearer ${publishableKey}`
-    if (!signingIn && anonymous) return new Response('{}', { status: 503 })
+    if (!signingIn && anonymous) return unavailable()
     const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
     const signal = init?.signal ? AbortSignal.any([limit, init.signal]) : limit
-    let response: Response
-    try {
-      response = await fetch(input, { ...init, redirect: 'error', signal })
-    } catch {
-      return new Response('{}', { status: 503 })
-    }
+    const response = await fetch(input, { ...init, redirect: 'error', signal }).catch(unavailable)
     if (!signingIn || response.ok) return response
     const renewing =
       url.pathname === '/auth/v1/token' && url.searchParams.get('grant_type') === 'refresh_token'
-    const refused = [400, 401, 403].includes(response.status)
-    if (renewing && refused) signInFailed()
-    // The client would give the session up for any other 4xx too, a rate limit for one.
-    return new Response('{}', { status: renewing && !refused ? 503 : response.status })
+    if (renewing && ![400, 401, 403].includes(response.status)) {
+      renewal.lost()
+      // The client would give the session up for any other 4xx too, a rate limit for one.
+      return unavailable()
+    }
+    if (renewing) renewal.refused()
+    return new Response('{}', { status: response.status })
   }
+
+const unavailable = () => new Response('{}', { status: 503 })

@@ -185,7 +185,7 @@ describe('uploading', () => {
   test('twenty failed uploads are kept, until one is discarded', async () => {
     vi.spyOn(account, 'accessToken').mockResolvedValue(null)
     const failed = await Promise.all(Array.from({ length: 20 }, () => add()))
-    expect(failed[0]).toMatchObject({ error: refusalText('signInToOrvanelAgain') })
+    expect(failed[0]).toMatchObject({ error: refusalText('couldNotReachOrvanel') })
     await expect(add()).rejects.toThrow(refusalText('imageRetained'))
     await store.discard((failed[0] as { retryToken: string }).retryToken)
     expect((await add()).state).toBe('failed')

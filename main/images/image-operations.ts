@@ -1,4 +1,5 @@
 import type { AccountManager } from '#main/account/account-manager.ts'
+import { requireToken } from '#main/account/require-token.ts'
 import { refusal } from '#shared/language/refusal.ts'
 
 export type ImageAccount = Pick<AccountManager, 'status' | 'accessToken' | 'imageRow' | 'downloadImage'>
@@ -81,10 +82,11 @@ export class ImageOperations {
       return account
     }
     const accessToken = async () => {
-      const token = await online().accessToken()
-      online()
-      if (!token) throw refusal('signInToOrvanelAgain')
-      return token
+      try {
+        return await requireToken(online(), 'signInToOrvanelAgain')
+      } finally {
+        online()
+      }
     }
     return {
       signal,

@@ -1520,6 +1520,8 @@ export const en = {
   'errors.couldNotReachTheCalendarServer':
     'Could not reach the calendar server. Check your internet connection and try again.',
   'errors.couldNotReachGoogle': 'Could not reach Google. Check your internet connection and try again.',
+  'errors.couldNotReachOrvanel':
+    'Could not reach the Orvanel server. Check your internet connection and try again shortly.',
   'errors.couldNotReachTheAIServer': 'The AI server did not answer. Check your connection and try again.',
   'errors.couldNotReadActivityTheTimerIsStillRunning': 'Could not read activity. The timer is still running.',
   'errors.couldNotReadCalendar': 'Could not read Calendar.',

@@ -1475,6 +1475,8 @@ export const ko = {
   'errors.couldNotReachTheCalendarServer':
     'Calendar 서버에 연결하지 못했습니다. 인터넷 연결을 확인하고 다시 시도하세요',
   'errors.couldNotReachGoogle': 'Google에 연결하지 못했습니다. 인터넷 연결을 확인하고 다시 시도하세요',
+  'errors.couldNotReachOrvanel':
+    '오르바넬 서버에 연결하지 못했습니다. 인터넷 연결을 확인하고 잠시 후 다시 시도하세요',
   'errors.couldNotReachTheAIServer': 'AI 서버의 응답을 받지 못했습니다. 연결을 확인하고 다시 시도하세요',
   'errors.couldNotReadActivityTheTimerIsStillRunning': '활동을 읽지 못했습니다. 타이머는 계속 동작합니다.',
   'errors.couldNotReadCalendar': 'Calendar 조회에 실패했습니다',

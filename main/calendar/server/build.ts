@@ -1,7 +1,7 @@
 import type { AccountManager } from '#main/account/account-manager.ts'
 import type { AuthConfig } from '#main/account/configuration.ts'
+import { requireToken } from '#main/account/require-token.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import { refusal } from '#shared/language/refusal.ts'
 import { mappings } from './mappings.ts'
 import { RemoteCalendar } from './remote-calendar.ts'
 import { CalendarRoute, selectCalendarServer } from './route.ts'
@@ -10,7 +10,7 @@ import { type ServerCalendarDeps, ServerCalendarManager } from './server-manager
 export interface CalendarServerDeps extends Pick<ServerCalendarDeps, 'kv' | 'legacy' | 'openUrl'> {
   db: Queryable
   config: Pick<AuthConfig, 'apiUrl' | 'powersyncUrl'> | null
-  account(): Pick<AccountManager, 'start' | 'accessToken'> | null
+  account(): Pick<AccountManager, 'start' | 'status' | 'accessToken'> | null
 }
 
 /** The way to the profile's calendar server; null when it has none. */
@@ -19,11 +19,10 @@ export async function buildCalendarServer({ db, config, account, kv, legacy, ope
   if (!origin) return null
   const remote = new RemoteCalendar({
     url: origin,
-    async accessToken() {
-      await account()?.start()
-      const token = await account()?.accessToken()
-      if (!token) throw refusal('signInToYourOrvanelAccountAgain')
-      return token
+    accessToken() {
+      // Not awaited: offline a start takes half a minute, and the token waits for it as far as it has to.
+      void account()?.start()
+      return requireToken(account(), 'signInToYourOrvanelAccountAgain')
     },
   })
   const route = new CalendarRoute({ remote, kv, origin })
