@@ -144,7 +144,7 @@ test.each([
   ['its whole folder, a minute later', ['phone.sqlite', 'phone.sqlite.uploaded'], 60_000],
   ['its whole folder, while the clock went back', ['phone.sqlite', 'phone.sqlite.uploaded'], -3600_000],
 ])('a device that gets an earlier copy of %s loses nothing that it writes then', async (_, names, shift) => {
-  const files = names.map(name => join(folder, name))
+  const files = [...names, 'phone.sqlite-wal'].map(name => join(folder, name))
   async function launch(...vesks: number[]) {
     const phone = await device()
     for (const n of vesks) await phone.addVesk(`${n}`, VESK.replace('2', `${n}`))
@@ -153,12 +153,13 @@ test.each([
     await phone.end()
   }
   await launch(1)
-  for (const file of files.filter(existsSync)) copyFileSync(file, `${file}.copy`)
+  const copied = files.filter(existsSync)
+  for (const file of copied) copyFileSync(file, `${file}.copy`)
   // With the clock behind the count, the lost launch and the next one begin at the same number.
   if (shift < 0) vi.setSystemTime(Date.now() + shift)
   await launch(2, 3, 4)
-  for (const file of files.filter(existsSync)) copyFileSync(`${file}.copy`, file)
-  rmSync(`${files[0]}-wal`, { force: true })
+  for (const name of ['phone.sqlite-wal', 'phone.sqlite-shm']) rmSync(join(folder, name), { force: true })
+  for (const file of copied) copyFileSync(`${file}.copy`, file)
   vi.setSystemTime(Date.now() + shift)
   await launch(5, 6, 7)
   expect(cloud.rows(ME, 'workspaces').map(row => row.name)).toEqual([...'1234567'])
