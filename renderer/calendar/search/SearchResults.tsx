@@ -1,7 +1,18 @@
-import { type CSSProperties, Fragment, type KeyboardEvent, memo, type Ref, useMemo } from 'react'
+import {
+  type CSSProperties,
+  Fragment,
+  type KeyboardEvent,
+  memo,
+  type Ref,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useNear } from '../../ui/use-near.ts'
 import { key, startDay, wallClockOf } from '../entries/entry.ts'
 import { entryName, type LookOf, monthTitle, type SourceLook } from '../entries/labels.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
@@ -16,6 +27,9 @@ interface SearchResultsProps extends PageProps {
   lookOf: LookOf
 }
 
+/** A common word finds thousands of tasks, so results are rendered this many at a time, as they near the view. */
+const BATCH = 200
+
 export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps) {
   const { searchRequest: request, loading, busy, editor } = state
   const { entries } = model
@@ -24,6 +38,8 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
     () => (request ? searchEntries(entries, request.query, request.first, request.end, zone) : []),
     [entries, request, zone],
   )
+  const [rendered, setRendered] = useState({ request, count: BATCH })
+  const count = rendered.request === request ? rendered.count : BATCH
   const monthOf = (entry?: CalendarEntry) => entry && startDay(entry, zone).slice(0, 7)
   const selected = editor?.entry && key(editor.entry)
 
@@ -41,7 +57,7 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
           </p>
         </div>
       )}
-      {results.map((entry, at) => (
+      {results.slice(0, count).map((entry, at) => (
         <Fragment key={key(entry)}>
           {monthOf(entry) !== monthOf(results[at - 1]) && <h2>{monthTitle(startDay(entry, zone))}</h2>}
           <Result
@@ -54,6 +70,13 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
           />
         </Fragment>
       ))}
+      {results.length > count && (
+        <Remaining
+          key={count}
+          rows={results.length - count}
+          onNear={() => setRendered({ request, count: count + BATCH })}
+        />
+      )}
       {hasMoreResults(state) && (
         <button
           type="button"
@@ -66,6 +89,16 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
       )}
     </div>
   )
+}
+
+/** Keeps the space of the results that aren't rendered yet. */
+function Remaining({ rows, onNear }: { rows: number; onNear: () => void }) {
+  const space = useRef<HTMLDivElement>(null)
+  const near = useNear(space)
+  useEffect(() => {
+    if (near) onNear()
+  }, [near, onNear])
+  return <div ref={space} style={{ height: `calc(${rows} * var(--result-height))` }} />
 }
 
 interface ResultProps {

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { startApp } from '../support/app.ts'
+import { button } from '../support/items-page.ts'
+import { livedInProfile } from '../support/lived-in.ts'
+import { folderForTest } from '../support/test-folder.ts'
+
+test('a search that finds hundreds of tasks renders them as they are scrolled to', async () => {
+  const userData = folderForTest()
+  await livedInProfile(userData, { vesks: 1, open: 0, finished: 600, sessions: 0 })
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await button(page, '캘린더').click()
+  await page.getByRole('button', { name: '일정 검색' }).click()
+  await page.getByRole('searchbox').fill('회의')
+
+  const [results, hits] = [page.locator('.cal-results'), page.locator('.cal-hit')]
+  await hits.first().waitFor()
+  const found = Number(/\d+/.exec((await results.locator('.sum').textContent())!)![0])
+  expect(found).toBeGreaterThan(400)
+  expect(await hits.count()).toBe(200)
+
+  await hits.last().focus()
+  await hits.nth(200).waitFor({ state: 'attached' })
+  await page.keyboard.press('ArrowDown')
+  await hits.nth(200).and(page.locator(':focus')).waitFor()
+
+  await results.evaluate(list => list.scrollTo(0, list.scrollHeight))
+  await hits.nth(found - 1).waitFor({ state: 'attached' })
+})
