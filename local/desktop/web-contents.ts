@@ -11,6 +11,7 @@ import { Notification } from './notification.ts'
 import { pageSource } from './page.ts'
 import { posed } from './pose.ts'
 import type { Session } from './session.ts'
+import { zoomPage } from './zoom.ts'
 
 export interface WebFrameMain {
   url: string
@@ -121,9 +122,7 @@ export class WebContents extends EventEmitter {
   /** Electron's scale: each level is a fifth larger than the one before. */
   setZoomLevel(level: number): void {
     this.#zoom = level
-    this.do(({ page }) =>
-      page.evaluate(zoom => document.documentElement.style.setProperty('zoom', String(zoom)), 1.2 ** level),
-    )
+    this.do(pane => zoomPage(pane, 1.2 ** level))
   }
   getZoomLevel(): number {
     return this.#zoom
@@ -134,6 +133,11 @@ export class WebContents extends EventEmitter {
   }
 
   // ---- not part of Electron
+
+  /** A headless page's size is fixed by the zoom, so it is zoomed again after its window was resized. */
+  keepZoom(): void {
+    if (headless && this.#zoom !== 0) this.setZoomLevel(this.#zoom)
+  }
 
   /** Runs a command when all earlier ones are through; none of them runs once the window is gone. */
   do(step: (pane: Pane) => Promise<unknown>): void {

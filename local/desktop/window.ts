@@ -137,6 +137,7 @@ export class BrowserWindow extends EventEmitter {
       webPreferences.preload,
     )
     this.id = this.webContents.id
+    this.on('resize', () => this.webContents.keepZoom())
     this.webContents.on('ready-to-show', () => this.emit('ready-to-show'))
     all.add(this)
     this.webContents.open()

@@ -116,7 +116,7 @@ function CardMenu({ card, first, last, close }: CardMenuProps) {
       {kind === 'section' && section && (
         <>
           {item(t('common.rename'), () => model.rename.start(section))}
-          {item(t('veskBoard.removeSection'), () => model.deleteSection(section), false, 'late')}
+          {item(t('veskBoard.removeSection'), () => model.askToDeleteSection(section), false, 'late')}
         </>
       )}
       {(kind === 'task_view' || kind === 'note_view') &&

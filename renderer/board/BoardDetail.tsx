@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, use
 import { useNavigation } from '../navigation/navigation.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { isCancel } from '../ui/keys.ts'
+import { useSkipCovered } from '../ui/use-skip-covered.ts'
 
 interface BoardDetailProps {
   /** Over a dimmed window; otherwise the board beside it stays in use. It may change while the dialog is open. */
@@ -21,6 +22,8 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
   const pressedBeside = useRef(false)
   const navigating = useNavigation()?.navigating ?? false
   const close = useEffectEvent(onClose)
+
+  useSkipCovered(dialog, '.at-side + .cards')
 
   const [before] = useState(() => opener ?? document.activeElement)
 

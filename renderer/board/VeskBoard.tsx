@@ -24,6 +24,7 @@ import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from '
 import { BoardModel, type KnownBoard } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { CardGrid } from './CardGrid.tsx'
+import { DeleteSectionDialog } from './DeleteSectionDialog.tsx'
 import { PlacementChoice } from './PlacementChoice.tsx'
 import { BoardPictures } from './pictures/BoardPictures.tsx'
 import { useBodyScroll } from './use-body-scroll.ts'
@@ -87,7 +88,6 @@ export function VeskBoard(props: VeskBoardProps) {
         {
           api: orvanel,
           readItems,
-          confirm: question => window.confirm(question),
           focused: () => document.activeElement,
           released: pointerReleased,
         },
@@ -254,6 +254,7 @@ export function VeskBoard(props: VeskBoardProps) {
               />
             </div>
           </BoardPictures>
+          <DeleteSectionDialog />
         </div>
       </BoardSceneContext>
     </BoardContext>

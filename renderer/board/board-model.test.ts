@@ -38,7 +38,7 @@ async function openBoard(host: Partial<BoardHost> = {}) {
     workspaces: served(app.workspaces),
   } as unknown as BoardDeps['api']
   const { readItems } = new ItemLists(api.items)
-  const deps = { api, readItems, confirm: () => true, focused: () => null, released: async () => {} }
+  const deps = { api, readItems, focused: () => null, released: async () => {} }
   const board = new BoardModel(deps, workspaceId)
   board.host = {
     workspaceId,

@@ -1,4 +1,3 @@
-import { t } from '#shared/language/translate.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { NoteViewConfig, SavedView, TaskViewConfig } from '#shared/records/saved-view.ts'
@@ -58,6 +57,8 @@ export interface BoardState {
   saving: boolean
   adding: Draft | null
   renaming: Renaming | null
+  /** The section whose deletion waits for the user's answer. */
+  deleting: Section | null
   /** What is being written is on its way: its fields stand still. */
   addBusy: boolean
   renameBusy: boolean
@@ -86,7 +87,6 @@ export type KnownBoard = Pick<
 export interface BoardDeps {
   api: Pick<OrvanelApi, 'items' | 'veskCards' | 'taskViews' | 'noteViews' | 'images' | 'workspaces'>
   readItems(workspaceId: string): Promise<Item[]>
-  confirm(question: string): boolean
   focused(): Element | null
   /** Waits until nothing may move under a pressed pointer. */
   released(): Promise<void>
@@ -418,12 +418,12 @@ export class BoardModel extends Model<BoardState> {
 
   // ---- Sections, notes and views
 
+  readonly askToDeleteSection = async (section: Section): Promise<void> => {
+    if (await this.ready()) this.set({ deleting: section })
+  }
+
   readonly deleteSection = async (section: Section): Promise<void> => {
-    if (!(await this.ready())) return
-    const count = this.state.items.filter(
-      item => item.kind === 'task' && item.sectionId === section.id,
-    ).length
-    if (!this.deps.confirm(t('veskBoard.removeSectionConfirm', { count }))) return
+    this.set({ deleting: null })
     await this.enqueue(async () => {
       await this.deps.api.items.removeSection(section.id, section)
       await this.load()
@@ -477,6 +477,7 @@ const EMPTY: Omit<BoardState, 'folded' | 'today'> = {
   saving: false,
   adding: null,
   renaming: null,
+  deleting: null,
   addBusy: false,
   renameBusy: false,
   dragged: null,

@@ -22,6 +22,7 @@ export function CaptureApp() {
   const obstacle = account && whyClosed(account)
   return (
     <main className="capture" inert={preparing}>
+      <h1 className="hide">{t('captureApp.quickAdd')}</h1>
       {obstacle && <p role="alert">{obstacle}</p>}
       {account && !obstacle && <CaptureLine canSuggest={account.state === 'signed-in'} />}
     </main>

@@ -105,10 +105,11 @@ export function ItemDetail(props: ItemDetailProps) {
     })
   }
 
-  /** On a whole page Escape leads back, from the text as well; other fields have their own use for it. */
+  /** Escape closes the pane where the focus enters it, and a whole page from its text as well. */
   function onKeyDown(press: KeyboardEvent<HTMLElement>) {
     const target = press.target as HTMLElement
-    if (!fullPage || !isCancel(press) || (target !== root.current && !target.closest('.body-text'))) return
+    const closes = target === root.current || (fullPage && target.closest('.body-text'))
+    if (embedded || floating || !closes || !isCancel(press)) return
     press.preventDefault()
     press.stopPropagation()
     detail.close()

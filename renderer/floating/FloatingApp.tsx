@@ -97,12 +97,15 @@ export function FloatingApp() {
     <main className="floating" inert={standsStill}>
       <header>
         {content.session?.groupId ? (
-          <SessionTarget
-            session={content.session}
-            workspaces={content.workspaces}
-            disabled={standsStill}
-            onChanged={changed}
-          />
+          <>
+            <h1 className="hide">{title}</h1>
+            <SessionTarget
+              session={content.session}
+              workspaces={content.workspaces}
+              disabled={standsStill}
+              onChanged={changed}
+            />
+          </>
         ) : (
           <h1 className="cut" title={title}>
             {title}

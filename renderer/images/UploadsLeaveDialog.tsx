@@ -2,7 +2,6 @@ import { createPortal } from 'react-dom'
 import { t } from '#shared/language/translate.ts'
 import { Dialog } from '../ui/Dialog.tsx'
 import type { UploadEntry } from './upload-queue.ts'
-import './images.css'
 
 export type LeaveKind = 'vesk' | 'profile'
 
@@ -17,7 +16,7 @@ interface UploadsLeaveDialogProps {
 export function UploadsLeaveDialog({ kind, entries, onWait, onStop }: UploadsLeaveDialogProps) {
   const title = t('images.leaveTitle', { count: entries.length })
   return createPortal(
-    <Dialog label={title} className="uploads-leave" onClose={onWait}>
+    <Dialog label={title} className="question" onClose={onWait}>
       <h2>{title}</h2>
       <p>{t(kind === 'vesk' ? 'images.leaveVesk' : 'images.leaveProfile')}</p>
       {entries.some(entry => entry.clipboard) && <p>{t('images.clipboardWarning')}</p>}

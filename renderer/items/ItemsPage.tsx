@@ -79,7 +79,6 @@ function Page(props: ItemsPageProps) {
   const navigation = useNavigation()
   const root = useRef<HTMLDivElement>(null)
   const body = useRef<HTMLDivElement>(null)
-  const board = useRef<HTMLDivElement>(null)
   const fieldOf = (name: string) => root.current?.querySelector<HTMLElement>(`[data-field=${name}]`)
   const [model] = useState(
     () =>
@@ -157,7 +156,6 @@ function Page(props: ItemsPageProps) {
     canAdd,
     scopeMismatch,
     body,
-    board,
   })
 
   // ---- Reading
@@ -183,7 +181,6 @@ function Page(props: ItemsPageProps) {
   const loaded = loadedAt !== null && catalog.states !== null && catalog.tags !== null
   useItemsScroll({
     body,
-    board,
     screen: isTask ? viewKey(view) : `note|${noteViewFingerprint(noteView)}`,
     scope: workspaceScope ?? 'global',
     memory: props.scrollMemory,

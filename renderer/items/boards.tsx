@@ -11,7 +11,7 @@ import { Rows } from './Rows.tsx'
 
 /** The ladder from "someday" to today, as columns that a task can be dragged between. */
 export function DateBoard({ shown }: { shown: Item[] }) {
-  const { model, view, today, board } = useItemsPage()
+  const { model, view, today } = useItemsPage()
   const sort = view.sort ?? 'schedule'
   const columns = useMemo(
     () =>
@@ -21,7 +21,7 @@ export function DateBoard({ shown }: { shown: Item[] }) {
     [shown, today, sort],
   )
   return (
-    <div className="dboard" ref={board}>
+    <div className="dboard">
       {columns.map(({ id, label, items }) => (
         <Column
           key={id}
@@ -41,9 +41,9 @@ export function DateBoard({ shown }: { shown: Item[] }) {
 
 /** A column for each status; of one vesk, for each of its own. */
 export function StatusKanban({ groups }: { groups: ListGroup[] }) {
-  const { model, board } = useItemsPage()
+  const { model } = useItemsPage()
   return (
-    <div className="dboard kanban" ref={board}>
+    <div className="dboard kanban">
       {groups.map(({ id, label, items, status }, index) => (
         <Column
           key={id}
@@ -108,9 +108,9 @@ function Column({ id, label, count, className = '', accepts = () => true, onTake
 
 /** A column for each section. A task can't leave its vesk by being dragged. */
 export function SectionKanban({ groups }: { groups: ListGroup[] }) {
-  const { model, board } = useItemsPage()
+  const { model } = useItemsPage()
   return (
-    <div className="dboard kanban" ref={board}>
+    <div className="dboard kanban">
       {groups.map((group, index) => {
         const accepts = (task: Item) => task.workspaceId === group.workspaceId
         return (

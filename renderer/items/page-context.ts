@@ -29,7 +29,6 @@ export interface ItemsPageView {
   /** The view around which the board has made a card belongs to another vesk. */
   scopeMismatch: boolean
   body: RefObject<HTMLDivElement | null>
-  board: RefObject<HTMLDivElement | null>
 }
 
 export const ItemsPageContext = createContext<ItemsPageView | null>(null)

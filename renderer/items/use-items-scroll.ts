@@ -4,7 +4,6 @@ import type { ScrollMemory } from './ItemsPage.tsx'
 
 interface ItemsScroll {
   body: RefObject<HTMLElement | null>
-  board: RefObject<HTMLElement | null>
   /** Names what is shown: each screen has a position of its own. */
   screen: string
   scope: string
@@ -15,27 +14,23 @@ interface ItemsScroll {
 }
 
 /** Keeps the place of each screen: for as long as the window lives, and within the visit that one goes back to. */
-export function useItemsScroll({ body, board, screen, scope, memory, loaded, current }: ItemsScroll): void {
+export function useItemsScroll({ body, screen, scope, memory, loaded, current }: ItemsScroll): void {
   const restored = useRef('')
   useLayoutEffect(() => {
     if (loaded && restored.current !== screen) {
       restored.current = screen
       const { top, left } = memory?.get(screen) ?? { top: 0, left: 0 }
       // The browser keeps a position within what there is to scroll.
-      body.current?.scrollTo({ top, behavior: 'instant' })
-      board.current?.scrollTo({ left, behavior: 'instant' })
+      body.current?.scrollTo({ top, left, behavior: 'instant' })
     }
-    if (!memory) return
+    const scrolled = body.current
+    if (!memory || !scrolled) return
     const remember = () => {
-      if (restored.current !== screen) return
-      memory.set(screen, { top: body.current?.scrollTop ?? 0, left: board.current?.scrollLeft ?? 0 })
+      if (restored.current === screen)
+        memory.set(screen, { top: scrolled.scrollTop, left: scrolled.scrollLeft })
     }
-    const scrolled = [body.current, board.current].filter(element => element !== null)
-    for (const element of scrolled) element.addEventListener('scroll', remember, { passive: true })
-    return () => {
-      for (const element of scrolled) element.removeEventListener('scroll', remember)
-    }
+    scrolled.addEventListener('scroll', remember, { passive: true })
+    return () => scrolled.removeEventListener('scroll', remember)
   })
   useVisitScroll(body, `items:${scope}:${screen}`, current)
-  useVisitScroll(board, `items-board:${scope}:${screen}`, current)
 }

@@ -28,8 +28,10 @@ import { todayKey } from '../view/days.ts'
 import { type NoteViewConfig, readNoteView, saveNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import type { MainWindow } from './main-window.ts'
+import { SidePane } from './SidePane.tsx'
 import { showsSession } from './session-driver.ts'
 import { leaveSidebar, sidebarShown } from './sidebar-state.ts'
+import { usePaneFocus } from './use-pane-focus.ts'
 import { useShown } from './use-shown.ts'
 import { busy, patchRoute, type WindowState, withoutOverlay } from './window-state.ts'
 
@@ -97,6 +99,8 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
   const conflictsShown = state.conflictsOpen && openItemId === null
   const itemPage = onItems && detailOpen && fullPage
   const narrowList = onItems && detailOpen && !itemPage && openItemId === listBeside
+  const otherPane = conflictsShown ? 'conflicts' : null
+  usePaneFocus(detailOpen ? openItemId : otherPane, busy(state))
   const conflictOf = (id: string | null) => conflicts.find(({ rowId }) => rowId === id) ?? null
 
   const sessionControls = onSessionPage ? <div className="session-slot" ref={setHeadSlot} /> : undefined
@@ -302,7 +306,12 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         </SessionStrip>
       )
     }
-    return <p className="empty page-empty">{t('app.createAVeskFromTheSidebar')}</p>
+    return (
+      <>
+        <h1 className="hide">{t('common.vesk')}</h1>
+        <p className="empty page-empty">{t('app.createAVeskFromTheSidebar')}</p>
+      </>
+    )
   }
 
   const marks = {
@@ -370,7 +379,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
             <div className="seam rule-d" />
           ))}
         {detailOpen && (
-          <aside className="detail">
+          <SidePane label={t(itemKind === 'task' ? 'common.task' : 'common.note')}>
             <ItemDetail
               key={openItemId}
               itemId={openItemId}
@@ -390,10 +399,10 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
                 onItems && itemKind === 'task' ? () => openers.openCalendarFromTasks(openItemId) : undefined
               }
             />
-          </aside>
+          </SidePane>
         )}
         {conflictsShown && (
-          <aside className="detail" aria-label={t('common.conflictingEditsFromAnotherDevice')}>
+          <SidePane label={t('common.conflictingEditsFromAnotherDevice')}>
             <ConflictPane
               conflicts={conflicts}
               onOpenItem={openers.openConflictItem}
@@ -402,7 +411,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
               onRestore={openers.restoreConflictItem}
               onClose={() => store.set({ conflictsOpen: false })}
             />
-          </aside>
+          </SidePane>
         )}
       </div>
     </main>

@@ -80,63 +80,65 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         )}
       </div>
 
-      <div className="winnav">
-        <SidebarButton
-          shown={shown}
-          disabled={state.preparing || state.starting}
-          onToggle={() => toggleSidebar(store)}
-        />
-        <HistoryControls />
-      </div>
+      <header className="side-part">
+        <div className="winnav">
+          <SidebarButton
+            shown={shown}
+            disabled={state.preparing || state.starting}
+            onToggle={() => toggleSidebar(store)}
+          />
+          <HistoryControls />
+        </div>
 
-      <div id={SIDEBAR_ID} className="side-region" inert={!shown}>
-        <WorkspaceList
-          workspaces={state.workspaces}
-          groups={state.groups}
-          selectedId={mainView === 'vesk' ? selectedId : null}
-          itemsKind={mainView === 'items' ? itemKind : null}
-          calendarSelected={mainView === 'calendar'}
-          trashSelected={mainView === 'trash'}
-          inSession={state.session !== null}
-          preparing={busy(state)}
-          planBlocks={state.planBlocks}
-          planKnown={state.planDay === dateKey(new Date(state.nowTs))}
-          now={state.nowTs}
-          calendar={calendarUi}
-          unsyncedCount={state.unsynced}
-          sync={state.syncStatus}
-          navigationRef={setSidebarSlot}
-          account={
-            <SettingsEntry
-              account={account}
-              update={state.update}
-              open={state.settingsOpen}
-              disabled={state.starting || state.navigating}
-              onOpen={openSettings}
-            />
-          }
-          onOpenWorkspaces={() => openers.openPage('vesk')}
-          onOpenCalendar={() => openers.openPage('calendar')}
-          onOpenItems={openers.openItems}
-          onOpenTrash={() => openers.openPage('trash')}
-          onSelect={async id => {
-            if (await openers.openVesk(id)) await sessions.claimFirstPick(id)
-          }}
-          onCreate={openers.createVesk}
-          onCreateGroup={openers.createGroup}
-          onAssign={async (workspaceId, groupId) => {
-            await orvanel.groups.assign(workspaceId, groupId)
-            await main.lists.refreshWorkspaces()
-          }}
-          onRetrySync={calendar.retry}
-          onConnectCalendar={() => {
-            setCalendarRequested(true)
-            openSettings()
-          }}
-          onOpenConflicts={openers.openConflicts}
-        />
-      </div>
-      <Splitter pane={SIDEBAR} {...sidebarWidth} dir={1} label={t('app.sidebarWidth')} />
+        <div id={SIDEBAR_ID} className="side-region" inert={!shown}>
+          <WorkspaceList
+            workspaces={state.workspaces}
+            groups={state.groups}
+            selectedId={mainView === 'vesk' ? selectedId : null}
+            itemsKind={mainView === 'items' ? itemKind : null}
+            calendarSelected={mainView === 'calendar'}
+            trashSelected={mainView === 'trash'}
+            inSession={state.session !== null}
+            preparing={busy(state)}
+            planBlocks={state.planBlocks}
+            planKnown={state.planDay === dateKey(new Date(state.nowTs))}
+            now={state.nowTs}
+            calendar={calendarUi}
+            unsyncedCount={state.unsynced}
+            sync={state.syncStatus}
+            navigationRef={setSidebarSlot}
+            account={
+              <SettingsEntry
+                account={account}
+                update={state.update}
+                open={state.settingsOpen}
+                disabled={state.starting || state.navigating}
+                onOpen={openSettings}
+              />
+            }
+            onOpenWorkspaces={() => openers.openPage('vesk')}
+            onOpenCalendar={() => openers.openPage('calendar')}
+            onOpenItems={openers.openItems}
+            onOpenTrash={() => openers.openPage('trash')}
+            onSelect={async id => {
+              if (await openers.openVesk(id)) await sessions.claimFirstPick(id)
+            }}
+            onCreate={openers.createVesk}
+            onCreateGroup={openers.createGroup}
+            onAssign={async (workspaceId, groupId) => {
+              await orvanel.groups.assign(workspaceId, groupId)
+              await main.lists.refreshWorkspaces()
+            }}
+            onRetrySync={calendar.retry}
+            onConnectCalendar={() => {
+              setCalendarRequested(true)
+              openSettings()
+            }}
+            onOpenConflicts={openers.openConflicts}
+          />
+        </div>
+        <Splitter pane={SIDEBAR} {...sidebarWidth} dir={1} label={t('app.sidebarWidth')} />
+      </header>
 
       <MainRegion main={main} account={account} sidebarSlot={sidebarSlot} />
 

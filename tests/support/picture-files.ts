@@ -1,4 +1,6 @@
 import type { Page } from 'playwright-core'
+import { ko } from '#shared/language/ko.ts'
+import type { MessageKey } from '#shared/language/translate.ts'
 
 export interface PictureFile {
   name: string
@@ -45,10 +47,14 @@ export function takenSideways({ buffer, ...file }: PictureFile): PictureFile {
 }
 
 /** Adds pictures through the board's add menu and the file chooser. */
-export async function choosePictures(page: Page, files: PictureFile[] | string[]): Promise<void> {
+export async function choosePictures(
+  page: Page,
+  files: PictureFile[] | string[],
+  texts: Record<MessageKey, string> = ko,
+): Promise<void> {
   const chooser = page.waitForEvent('filechooser')
-  await page.getByRole('button', { name: '추가', exact: true }).click()
-  await page.getByRole('menuitem', { name: '이미지', exact: true }).click()
+  await page.getByRole('button', { name: texts['common.add'], exact: true }).click()
+  await page.getByRole('menuitem', { name: texts['veskBoard.imageFromFile'], exact: true }).click()
   await (await chooser).setFiles(files)
 }
 

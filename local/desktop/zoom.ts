@@ -1,0 +1,28 @@
+import { displayScale, headless, type Pane } from './chromium.ts'
+
+/**
+ * Zooms a page as the browser does: the window holds fewer CSS pixels, and the pixel ratio grows. CSS `zoom` would
+ * leave `100vh`, `innerWidth` and media queries as they were.
+ */
+export async function zoomPage({ page, cdp }: Pane, factor: number): Promise<void> {
+  if (headless) {
+    const { width, height } = page.viewportSize()!
+    await cdp.send('Emulation.setDeviceMetricsOverride', {
+      width: Math.round(width / factor),
+      height: Math.round(height / factor),
+      deviceScaleFactor: (displayScale ?? 1) * factor,
+      mobile: false,
+    })
+    return
+  }
+  await cdp.send('Emulation.clearDeviceMetricsOverride')
+  if (factor === 1) return
+  // Without a size of its own, the page follows the window's, divided by the scale.
+  await cdp.send('Emulation.setDeviceMetricsOverride', {
+    width: 0,
+    height: 0,
+    scale: factor,
+    deviceScaleFactor: (await page.evaluate(() => devicePixelRatio)) * factor,
+    mobile: false,
+  })
+}

@@ -1,0 +1,61 @@
+import { useEffect, useRef } from 'react'
+import { isFocusLost } from '../ui/focus.ts'
+import { TYPING } from '../ui/keys.ts'
+
+const PANE = '.stage > .detail'
+const ROW = '.column [data-item]'
+
+/**
+ * Moves the focus into the side pane when it opens or shows something else, and back to the page when it closes.
+ * `shown` is the open item's id, another key for other content, or null. Nothing can be focused while `busy`.
+ */
+export function usePaneFocus(shown: string | null, busy: boolean): void {
+  // Noted as it happens: by the time the pane is there, the page has been inert or is hidden.
+  const lastOutside = useRef<HTMLElement | null>(null)
+  useEffect(() => {
+    const note = ({ target }: FocusEvent) => {
+      if (target instanceof HTMLElement && !target.closest(PANE)) lastOutside.current = target
+    }
+    document.addEventListener('focusin', note)
+    return () => document.removeEventListener('focusin', note)
+  }, [])
+
+  const open = useRef<{ key: string; waysBack: (HTMLElement | null)[] } | null>(null)
+  useEffect(() => {
+    const before = open.current
+    if (busy || (before?.key ?? null) === shown) return
+    if (shown !== null) {
+      open.current = { key: shown, waysBack: [lastOutside.current, titleOf(neighbourOf(rowOf(shown)))] }
+      enterPane()
+    } else if (before) {
+      open.current = null
+      // The row is looked up again, since an edit may have moved it to another group.
+      if (isFocusLost()) focusFirst([titleOf(rowOf(before.key)), ...before.waysBack])
+    }
+  }, [shown, busy])
+}
+
+function enterPane(): void {
+  if (document.activeElement?.closest(`${PANE}, ${TYPING}`)) return
+  const pane = document.querySelector<HTMLElement>(PANE)
+  focusFirst([pane?.querySelector<HTMLElement>('.item-detail'), pane])
+}
+
+function focusFirst(candidates: (HTMLElement | null | undefined)[]): void {
+  for (const candidate of candidates) {
+    candidate?.focus({ preventScroll: true })
+    if (document.activeElement === candidate) return
+  }
+}
+
+const rowOf = (id: string) => document.querySelector(`.column [data-item="${CSS.escape(id)}"]`)
+
+const titleOf = (row: Element | null) => row?.querySelector<HTMLElement>('.title') ?? null
+
+/** Where the focus goes if the item is deleted. */
+function neighbourOf(row: Element | null): Element | null {
+  if (!row) return null
+  const rows = [...document.querySelectorAll(ROW)]
+  const at = rows.indexOf(row)
+  return rows[at + 1] ?? rows[at - 1] ?? null
+}

@@ -1,0 +1,175 @@
+// A way through the app's screens by keyboard, in either language and at any width.
+import type { Locator, Page } from 'playwright-core'
+import { ko } from '#shared/language/ko.ts'
+import type { MessageKey } from '#shared/language/translate.ts'
+import { fillMagazine, type Work } from '../pictures/magazine.ts'
+import type { App } from './app.ts'
+import { choosePictures, drawPicture } from './picture-files.ts'
+
+/** Shows a screen, starting from the one before. Answers its window if that isn't the main one. */
+export type Stop = () => Promise<Page> | Promise<void>
+
+/** The stops in order, for an app that is signed in, has no data yet and whose calendar is connected. */
+export async function tour(
+  app: App,
+  work: Work,
+  texts: Record<MessageKey, string> = ko,
+): Promise<Record<string, Stop>> {
+  const page = await app.window()
+  const vesk = work.vesks[0]!
+  const task = work.tasks.find(task => task.vesk === vesk && task.priority)!.title
+  const note = work.notes.find(([inVesk]) => inVesk === vesk)![1]
+
+  const named = (name: string, within: Page | Locator = page) =>
+    within.getByRole('button', { name, exact: true }).first()
+  const button = (key: MessageKey, within?: Locator) => named(texts[key], within)
+  const select = (key: MessageKey) => page.getByRole('combobox', { name: texts[key], exact: true })
+  const shown = (selector: string) => page.locator(selector).first().waitFor()
+
+  /** Keys, unlike clicks, don't wait until a control can be used. */
+  async function press(control: Locator) {
+    await control.and(page.locator(':enabled:not([inert] *)')).waitFor()
+    await control.press('Enter')
+  }
+  const pressButton = (key: MessageKey) => press(button(key))
+  async function dismiss(selector: string) {
+    await page.keyboard.press('Escape')
+    await page.locator(selector).first().waitFor({ state: 'hidden' })
+  }
+  async function showSidebar() {
+    await shown('main:not([inert])')
+    if (await button('app.expandSidebar').isVisible()) await pressButton('app.expandSidebar')
+  }
+  async function open(name: string, selector: string) {
+    await showSidebar()
+    await press(named(name, page.locator('.side')))
+    await shown(selector)
+  }
+  async function layout(key: MessageKey, selector: string) {
+    if (!(await page.locator('.view-menu').isVisible())) await pressButton('itemsView.view')
+    await press(button(key, page.locator('.view-menu')))
+    await dismiss('.view-menu')
+    await shown(selector)
+  }
+  async function placement(value: string, selector: string) {
+    await select('veskBoard.editorView').selectOption(value)
+    await shown(selector)
+  }
+  const settings = (key: MessageKey) => () => press(button(key, page.locator('.set nav')))
+
+  return {
+    empty: () => shown('.page-empty'),
+    tasks: async () => {
+      await fillMagazine(await app.window('capture'), work)
+      await open(texts['common.tasks'], '.list .row')
+    },
+    'task-pane': async () => {
+      await press(named(task))
+      await shown('.detail .props')
+    },
+    'task-page': async () => {
+      await pressButton('itemDetail.openAsPage')
+      await shown('.is-item-page')
+      await pressButton('taskTimeboxes.addTimebox')
+    },
+    'view-menu': async () => {
+      await pressButton('common.cancel')
+      await pressButton('common.close')
+      await shown('.region:not(.is-item-page)')
+      await pressButton('common.close')
+      await shown('.region:not(.has-pane)')
+      await pressButton('itemsView.view')
+      await shown('.view-menu')
+    },
+    'date-board': () => layout('taskViews.dateBoard', '.dboard'),
+    kanban: () => layout('taskViews.kanban', '.kanban'),
+    notes: () => open(texts['common.notes'], '.items .row.is-note'),
+    'note-cards': () => layout('itemsView.cards', '.ncards'),
+    'calendar-week': () => open(texts['common.calendar'], '.cal-ev'),
+    'calendar-month': () => page.keyboard.press('m'),
+    'calendar-editor': async () => {
+      await page.keyboard.press('n')
+      await shown('.cal-editor')
+    },
+    'calendar-search': async () => {
+      await dismiss('.cal-editor')
+      await page.keyboard.press('/')
+      await page.getByRole('searchbox').fill(task)
+    },
+    room: async () => {
+      await open(texts['common.vesk'], '.vesk')
+      await open(vesk, '.card .row')
+      await choosePictures(page, [await drawPicture(page, 'cover.png', { width: 400, height: 200 })], texts)
+      await shown('.card img')
+    },
+    'item-modal': async () => {
+      await press(named(task, page.locator('.cards')))
+      await placement('modal', '.board-detail:modal .props')
+    },
+    'item-beside': () => placement('side', '.at-side .props'),
+    'task-in-place': () => placement('inline', '.card .props'),
+    'note-in-place': async () => {
+      await press(named(note, page.locator('.cards')))
+      await shown('.card .item-detail.is-note')
+    },
+    'vesk-settings': async () => {
+      await pressButton('common.close')
+      await page.locator('.item-detail').waitFor({ state: 'detached' })
+      await pressButton('workspaceDetail.veskSettings')
+      await shown('.vset')
+    },
+    'background-picker': async () => {
+      await pressButton('veskRoom.changeBackground')
+      await shown('dialog:modal')
+    },
+    group: async () => {
+      await dismiss('dialog:modal')
+      await open(texts['common.list'], '.side')
+      await open(work.group, '.group')
+    },
+    session: async () => {
+      await pressButton('common.start')
+      await select('sessionTarget.veskToTrack').selectOption({ label: vesk })
+      await select('sessionTask.taskToTrack').selectOption({ label: task })
+      await press(page.locator('.rhythm-keys > button').first())
+      await shown('.beats')
+    },
+    trash: async () => {
+      await page.evaluate(async () => {
+        for (const { id } of (await orvanel.items.list()).slice(-3)) await orvanel.items.remove(id)
+      })
+      await open(texts['trashView.title'], '.trash li')
+    },
+    'session-stop': async () => {
+      await pressButton('common.end')
+      await pressButton('allocationReview.editTimeAllocation')
+    },
+    'settings-rhythms': async () => {
+      await pressButton('allocationReview.cancelChanges')
+      await pressButton('sessionView.back')
+      await showSidebar()
+      await pressButton('common.settings')
+      await settings('common.rhythms')()
+      await press(page.locator('.lib button').first())
+      await shown('.beat')
+    },
+    'settings-activity': settings('settingsPanel.activity'),
+    'settings-connections': settings('settingsPanel.connections'),
+    'settings-appearance': settings('settingsPanel.appearance'),
+    'settings-shortcuts': settings('settingsPanel.shortcuts'),
+    'settings-updates': settings('settingsPanel.updates'),
+    'floating-timer': async () => {
+      await dismiss('dialog:modal')
+      await pressButton('sessionView.floatingTimer')
+      const window = await app.window('floating')
+      await window.getByRole('timer').waitFor()
+      return window
+    },
+    capture: async () => {
+      const window = await app.window('capture')
+      await app.run(({ desktop }) => void desktop.press('CommandOrControl+Shift+Space'))
+      await window.getByRole('combobox').or(window.getByRole('textbox')).first().waitFor()
+      return window
+    },
+  }
+}
