@@ -156,7 +156,7 @@ export function rowFacts(item: Item, look: RowLook): ReactNode[] {
       )
     }
     const state = look.showState && progressLabel(item, states)
-    if (state) facts.push(<span key="state">{state}</span>)
+    if (state) facts.push(<NameFact key="state" name={state} />)
     const schedule = taskScheduleLabel(item, vesk, now)
     if (schedule) {
       const late = !item.done && item.dueDate && !hidden.has('schedule') && daysUntil(item.dueDate, now) < 0
@@ -170,7 +170,7 @@ export function rowFacts(item: Item, look: RowLook): ReactNode[] {
       facts.push(<span key="deadline">{t('itemsView.deadline', { deadlineDate: item.deadlineDate })}</span>)
     }
   }
-  if (vesk && look.showVesk) facts.push(<span key="vesk">{vesk.name}</span>)
+  if (vesk && look.showVesk) facts.push(<NameFact key="vesk" name={vesk.name} />)
   const edited = new Date(item.updatedAt)
   if (item.kind === 'note' && !Number.isNaN(edited.getTime())) {
     const precisely = t('itemsView.editedAt', { date: fullTime(edited) })
@@ -183,6 +183,14 @@ export function rowFacts(item: Item, look: RowLook): ReactNode[] {
   }
   return facts
 }
+
+const NameFact = ({ name }: { name: string }) => (
+  <span className="name">
+    <span className="cut" title={name}>
+      {name}
+    </span>
+  </span>
+)
 
 const tagFacts = ({ tagIds }: Item, tags: readonly TagGroup[]) =>
   tags

@@ -149,7 +149,7 @@ export function RhythmControls({
           label={
             <>
               <span className="cut">
-                {t('rhythmControls.rhythm')}
+                <span className="rhythm-word">{t('rhythmControls.rhythm')}</span>
                 {label}
               </span>
               <Icon name="down" className="s14" />

@@ -4,6 +4,7 @@ import type { Item } from '#shared/records/item.ts'
 import type { AllocationEdit, Session } from '#shared/records/session.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { keepTabInside } from '../ui/keep-tab-inside.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { AllocationReview } from './AllocationReview.tsx'
@@ -49,6 +50,7 @@ export function StopPrompt({
       ref={prompt}
       className={`slip ${session.groupId ? 'is-wide' : ''}`}
       aria-label={t('sessionView.sessionLog')}
+      onKeyDown={keepTabInside}
     >
       <h2>{t('sessionView.whatDidYouWorkOn')}</h2>
       <LineEditor

@@ -69,7 +69,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
       <div className="tag-line">
         {carried.map(group => (
           <span key={group.key} className="tag">
-            {group.name}
+            <span className="cut">{group.name}</span>
             <button
               type="button"
               aria-label={t('tags.remove', { name: group.name })}

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { isFocusLost } from './focus.ts'
+import { keepTabInside } from './keep-tab-inside.ts'
 import './menu.css'
 
 interface MenuProps {
@@ -109,12 +110,12 @@ export function MenuPanel({ label, className, ariaLabel, panelLabel, disabled, c
       >
         {label}
       </button>
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the click belongs to the buttons inside, keyboard included */}
       <div
         {...popupProps(() => popup.current!.querySelector<HTMLElement>('button:enabled, select:enabled'))}
         className="menu popup is-panel"
         role="dialog"
         aria-label={panelLabel}
+        onKeyDown={keepTabInside}
         onClick={click => {
           if ((click.target as HTMLElement).closest('[data-close-panel]')) close()
         }}

@@ -1,6 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-
-const CONTROLS = 'a[href], button, input, select, textarea, [tabindex], [contenteditable]'
+import { CONTROLS } from './focus.ts'
 
 /** How much of a control has to show for its focus ring to be seen. */
 const VISIBLE_PX = 12

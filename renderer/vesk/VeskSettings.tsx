@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { SessionAverage } from '#shared/records/session.ts'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
+import { keepTabInside } from '../ui/keep-tab-inside.ts'
 import { PlanSettings } from './PlanSettings.tsx'
 import type { PlanRules } from './plan-rules.ts'
 import { ResourceSettings } from './ResourceSettings.tsx'
@@ -51,6 +52,7 @@ export function VeskSettings(props: VeskSettingsProps) {
         popover="auto"
         className="dialog vset"
         aria-label={t('workspaceDetail.veskSettings')}
+        onKeyDown={keepTabInside}
         onBeforeToggle={toggle => {
           if (toggle.target !== popover.current) return
           if (toggle.newState === 'open') setMounted(true)

@@ -220,5 +220,9 @@ export const magazineInEnglish: Work = {
     { title: 'Gather VAT receipts', horizon: 'this month' },
     { title: 'Settle the opening day', vesk: 'Seochon bookshop', horizon: 'this year' },
   ],
-  notes: [],
+  notes: [
+    ['Spring issue', 'Cover lines', ['cover'], ['Things that bloom again', 'A spring that comes slowly']],
+    ['Translation', 'Glossary', [], ['threshold: never “doorsill”']],
+    ['Seochon bookshop', 'Shelf sizes', [], ['Back wall 312 cm, 74 cm under the window']],
+  ],
 }

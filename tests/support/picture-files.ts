@@ -50,11 +50,11 @@ export function takenSideways({ buffer, ...file }: PictureFile): PictureFile {
 export async function choosePictures(
   page: Page,
   files: PictureFile[] | string[],
-  texts: Record<MessageKey, string> = ko,
+  texts: Record<MessageKey, unknown> = ko,
 ): Promise<void> {
   const chooser = page.waitForEvent('filechooser')
-  await page.getByRole('button', { name: texts['common.add'], exact: true }).click()
-  await page.getByRole('menuitem', { name: texts['veskBoard.imageFromFile'], exact: true }).click()
+  await page.getByRole('button', { name: String(texts['common.add']), exact: true }).click()
+  await page.getByRole('menuitem', { name: String(texts['veskBoard.imageFromFile']), exact: true }).click()
   await (await chooser).setFiles(files)
 }
 

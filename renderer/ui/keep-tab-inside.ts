@@ -1,0 +1,17 @@
+import type { KeyboardEvent } from 'react'
+import { CONTROLS } from './focus.ts'
+
+/** A key handler for a panel that lies over the page: Tab goes round in it, and not on to what it covers. */
+export function keepTabInside(press: KeyboardEvent<HTMLElement>): void {
+  if (press.key !== 'Tab' || press.defaultPrevented) return
+  const controls = [...press.currentTarget.querySelectorAll<HTMLElement>(CONTROLS)].filter(isTabStop)
+  if (press.shiftKey) controls.reverse()
+  if (press.target !== controls.at(-1)) return
+  press.preventDefault()
+  controls[0]!.focus()
+}
+
+const isTabStop = (control: HTMLElement) =>
+  control.tabIndex >= 0 &&
+  !control.matches(':disabled, [inert], [inert] *') &&
+  control.checkVisibility({ visibilityProperty: true })

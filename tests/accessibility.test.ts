@@ -1,0 +1,93 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type Axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { seedGoogle } from '#local/google/seed.ts'
+import { en } from '#shared/language/en.ts'
+import { ko } from '#shared/language/ko.ts'
+import { magazine, magazineInEnglish } from './pictures/magazine.ts'
+import { startWithCalendar, synced } from './support/account.ts'
+import { startApp } from './support/app.ts'
+import { tour } from './support/tour.ts'
+
+declare const axe: typeof Axe
+const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/** Refused too, though axe rates them only moderate. */
+const STRUCTURE_RULES = ['region', 'page-has-heading-one', 'landmark-one-main']
+
+/**
+ * Deliberately named otherwise than they read: by a long form ("Today, 3 open", a full date), by a note's first line,
+ * or by their purpose where they show a value.
+ */
+const NAMED_OTHERWISE = [
+  '.nav-row > .side-row',
+  '.note-text',
+  '.cal-mini button',
+  '.cal-date',
+  '.cal-ev',
+  '.cal-hit',
+  '.cal-filters button',
+  '.cal .head [aria-haspopup=menu]',
+].join()
+
+async function violations(page: Page): Promise<string[]> {
+  if (await page.evaluate(() => typeof axe === 'undefined')) await page.evaluate(axeSource)
+  return page.evaluate(
+    async ([structureRules, namedOtherwise]) => {
+      // A colour halfway through its transition has a contrast that nobody has to read.
+      for (const animation of document.getAnimations()) {
+        if (Number.isFinite(animation.effect?.getComputedTiming().endTime)) animation.finish()
+      }
+      const nameRule = 'label-content-name-mismatch'
+      const { violations } = await axe.run({
+        elementRef: true,
+        resultTypes: ['violations'],
+        rules: { [nameRule]: { enabled: true } },
+      })
+      return violations
+        .filter(
+          ({ id, impact }) => impact === 'serious' || impact === 'critical' || structureRules.includes(id),
+        )
+        .flatMap(({ id, nodes }) =>
+          nodes
+            .filter(({ element }) => id !== nameRule || !element?.matches(namedOtherwise))
+            .map(({ html }) => `${id}: ${html.slice(0, 200)}`),
+        )
+    },
+    [STRUCTURE_RULES, NAMED_OTHERWISE] as const,
+  )
+}
+
+test('axe finds nothing serious on the entry screen', async () => {
+  await using app = await startApp()
+  const page = await app.window()
+  await page.getByRole('combobox').waitFor()
+  expect(await violations(page)).toEqual([])
+})
+
+test.for([
+  { lang: 'ko', texts: ko, work: magazine, width: 1280, dark: false },
+  { lang: 'en-GB', texts: en, work: magazineInEnglish, width: 560, dark: true },
+])(
+  'every screen is reached by keyboard, and axe finds nothing serious: $lang, $width px, dark $dark',
+  { timeout: 400_000 },
+  async ({ lang, texts, work, width, dark }) => {
+    await using device = await startWithCalendar('device')
+    const { app, google, account } = device
+    seedGoogle(google)
+    await app.quit()
+    await app.start([`--lang=${lang}`])
+    const { page } = await synced(app)
+    await page.setViewportSize({ width, height: 800 })
+    await app.run(({ desktop }, dark) => {
+      desktop.dark = dark
+    }, dark)
+
+    for (const [screen, show] of Object.entries(await tour(app, account.cloud, work, texts))) {
+      const window = (await show()) ?? page
+      expect.soft(await violations(window), screen).toEqual([])
+    }
+  },
+)
