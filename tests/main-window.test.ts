@@ -315,7 +315,9 @@ function outside(): string[] {
 
 function nameless(): string[] {
   return [...document.querySelectorAll<HTMLInputElement>('button, input, select, textarea, [role]:not(main)')]
-    .filter(({ role }) => !['presentation', 'status', 'alert', 'menu'].includes(role ?? ''))
+    .filter(
+      ({ role, hidden }) => !hidden && !['presentation', 'status', 'alert', 'menu'].includes(role ?? ''),
+    )
     .filter(control => {
       const names = [control.ariaLabel, control.textContent, control.labels?.[0]?.textContent]
       return !control.hasAttribute('aria-labelledby') && !names.some(name => name?.trim())

@@ -38,7 +38,9 @@ export function Splitter({
 
   /** The pane's current width, and a clamp that respects its limits and its neighbour's minimum width. */
   function measure(splitter: HTMLElement) {
-    const { previousElementSibling: before, nextElementSibling: after } = splitter
+    const before = splitter.previousElementSibling
+    // The sidebar's splitter is the last element of its landmark.
+    const after = splitter.nextElementSibling ?? splitter.parentElement?.nextElementSibling
     const [pane, other] = dir === 1 ? [before, after] : [after, before]
     if (!pane) return null
     const start = pane.getBoundingClientRect().width
