@@ -74,7 +74,7 @@ test('the sidebar is as wide as it was pulled, and over a narrow window hands th
   await page.setViewportSize({ width: 700, height: 500 })
   await page.getByRole('button', { name: '사이드바 펼치기' }).press('Enter')
   await page.getByRole('button', { name: '휴지통' }).press('Enter')
-  await page.getByText('휴지통을 보는 화면은 아직 없습니다').waitFor()
+  await page.getByRole('heading', { name: '휴지통' }).waitFor()
   await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
 })
 
