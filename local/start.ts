@@ -88,7 +88,8 @@ async function openWorld(): Promise<World | undefined> {
   try {
     const { GOOGLE_CLIENT_ID: clientId, GOOGLE_CLIENT_SECRET: clientSecret } = process.env
     const ownClient = clientId && clientSecret ? { clientId, clientSecret } : undefined
-    const world = await startWorld({ folder, port: CLOUD_PORT, ownClient })
+    const port = Number(process.env.ORVANEL_CLOUD_PORT) || CLOUD_PORT
+    const world = await startWorld({ folder, port, ownClient })
     console.log(`The local cloud runs at ${world.cloud.config.url}. Its data is in ${folder}.`)
     return world
   } catch (error) {

@@ -35,4 +35,4 @@ registerHooks({
 })
 Object.assign(process, { type: 'browser', resourcesPath: process.env.DESKTOP_PACKAGED || process.cwd() })
 
-if (process.send && process.env.DESKTOP_TEST) await import('./remote.ts')
+if (process.send && (process.env.DESKTOP_TEST || process.env.DESKTOP_INSPECT)) await import('./remote.ts')

@@ -1,4 +1,5 @@
 // The app's end of the line to a story test: hands out the browser and runs the test's functions in here.
+// With DESKTOP_INSPECT the test isn't the parent process (`npm start` is), and reads the browser's address from the output.
 import { Server } from 'node:net'
 import { startChromium } from './chromium.ts'
 import * as electron from './electron.ts'
@@ -28,8 +29,14 @@ process.on('message', async ({ id, code, arg }: Request) => {
 process.channel?.unref() // the line alone keeps no app alive
 process.on('disconnect', () => electron.app.exit(1)) // the test has ended
 
+const inspected = Boolean(process.env.DESKTOP_INSPECT)
+// The test holds the other end of the standard input, so an interrupted test leaves no app behind.
+if (inspected) process.stdin.on('end', () => electron.app.exit(1)).resume()
+
 void electron.app.whenReady().then(async () => {
   const started = await startChromium().catch(() => undefined) // the app itself says why it can't start
   const bound = await started?.context.browser()?.bind(`orvanel-${process.pid}`)
-  if (bound) process.send?.({ endpoint: bound.endpoint })
+  if (!bound) return
+  if (inspected) console.log(`Playwright can connect at ${bound.endpoint}`)
+  else process.send?.({ endpoint: bound.endpoint })
 })

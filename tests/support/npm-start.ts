@@ -1,0 +1,120 @@
+// Runs `npm start` as from a terminal. All that a story gets of it is its output and the app's windows.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { vi } from 'vitest'
+import { soon } from './time.ts'
+
+const root = join(import.meta.dirname, '../..')
+const ENDPOINT = /^Playwright can connect at (.+)$/
+const TO_OPEN = /^To open: (.+)$/
+
+export interface StartOptions {
+  userData: string
+  cloudData: string
+  cloudPort: number
+  timeZone: string
+}
+
+export type Terminal = ReturnType<typeof npmStart>
+
+/** `await using` kills whatever is still running. */
+export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOptions) {
+  assertInstalled()
+  const npm = spawn('npm', ['start'], {
+    cwd: root,
+    // A process group of its own, as a shell gives each command: Ctrl+C goes to all of it.
+    detached: true,
+    env: {
+      ...process.env,
+      ORVANEL_USER_DATA: userData,
+      ORVANEL_CLOUD_DATA: cloudData,
+      ORVANEL_CLOUD_PORT: String(cloudPort),
+      TZ: timeZone,
+      // Set, so that a developer's .env can't name real services.
+      ORVANEL_SUPABASE_URL: '',
+      GOOGLE_CLIENT_ID: '',
+      GOOGLE_CLIENT_SECRET: '',
+      VITEST: '',
+      DESKTOP_HEADLESS: '1',
+      DESKTOP_INSPECT: '1',
+      XDG_CONFIG_HOME: userData,
+      PWTEST_SERVER_REGISTRY: join(userData, 'playwright'),
+      npm_config_loglevel: 'notice',
+      npm_config_update_notifier: 'false',
+    },
+  })
+  let output = ''
+  for (const stream of [npm.stdout, npm.stderr]) {
+    stream.setEncoding('utf8').on('data', text => {
+      output += text
+    })
+  }
+  let hasEnded = false
+  // The output closes when the last process that writes to it has ended.
+  const ended = once(npm, 'close').then(() => {
+    hasEnded = true
+  })
+  const lines = () => output.split('\n').slice(0, -1)
+
+  /** Answers a function that waits for the next line of this form. */
+  function reader(form: RegExp): () => Promise<string> {
+    let read = 0
+    return () =>
+      vi.waitFor(() => {
+        const found = lines().flatMap(line => form.exec(line)?.[1] ?? [])[read]
+        if (!found) throw new Error(`No further line like ${form} in:\n${output}`)
+        read += 1
+        return found
+      }, soon)
+  }
+  const nextEndpoint = reader(ENDPOINT)
+
+  async function signal(name: NodeJS.Signals): Promise<void> {
+    if (!hasEnded) process.kill(-npm.pid!, name)
+    await ended
+  }
+
+  return {
+    /** The main window of the app's next launch. Signing in launches it anew. */
+    nextWindow: async () => mainWindow(await nextEndpoint()),
+    /** The next address that the app hands to the browser. */
+    nextAddress: reader(TO_OPEN),
+    /** What was printed, except npm's own heading and the addresses above. */
+    printed: () => lines().filter(line => line && ![/^> /, ENDPOINT, TO_OPEN].some(form => form.test(line))),
+    pressCtrlC: () => signal('SIGINT'),
+    [Symbol.asyncDispose]: () => signal('SIGKILL'),
+  }
+}
+
+/** The first of four free ports in a row, below those that the system hands to the other stories. */
+export async function freeCloudPort(): Promise<number> {
+  const first = 20_000 + 4 * Math.floor(Math.random() * 2500)
+  const free = await Promise.all([0, 1, 2, 3].map(offset => isFree(first + offset)))
+  return free.every(Boolean) ? first : freeCloudPort()
+}
+
+function isFree(port: number): Promise<boolean> {
+  return new Promise(resolve => {
+    const server = createServer().on('error', () => resolve(false))
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
+  })
+}
+
+async function mainWindow(endpoint: string): Promise<Page> {
+  const context = (await chromium.connect(endpoint)).contexts()[0]!
+  context.setDefaultTimeout(soon.timeout)
+  const isMain = (page: Page) => /orvanel\.localhost\/[^#]*$/.test(page.url())
+  return vi.waitUntil(() => context.pages().find(isMain), soon)
+}
+
+/** Otherwise `npm start` would replace node_modules under the tests that are running. */
+function assertInstalled(): void {
+  const stamp = join(root, 'node_modules/.installed')
+  if (!existsSync(stamp) || !readFileSync(stamp).equals(readFileSync(join(root, 'package-lock.json')))) {
+    throw new Error('The packages are out of date: run `node setup.mjs` first.')
+  }
+}
