@@ -51,17 +51,17 @@ export interface CalendarViewProps {
 /** Events and planned tasks by day, week and month. What it shows and does is in `CalendarModel`. */
 export function CalendarView(props: CalendarViewProps) {
   const { workspaces, navigationTarget, memory } = props
-  const { model, state } = useCalendarModel(props, () => noteOpener())
+  const { model, state, settled } = useCalendarModel(props, () => noteOpener())
   const { view, date, searching, editor, tasksOpen, sources, accounts, resize } = state
   const noteOpener = useReturnFocus(editor)
   const { actions, dragged, suppressClick } = useGestures(model)
-  const { timeGrid, monthGrid } = useGridScroll(state, memory)
+  const { timeGrid, monthGrid } = useGridScroll({ ...state, settled }, memory)
   const compact = useCompact()
 
   const results = useRef<HTMLDivElement>(null)
   const taskList = useRef<HTMLDivElement>(null)
-  useVisitScroll(results, 'calendar.results', state.settled)
-  useVisitScroll(taskList, 'calendar.tasks', state.settled && state.unscheduledRead)
+  useVisitScroll(results, 'calendar.results', settled)
+  useVisitScroll(taskList, 'calendar.tasks', settled && state.unscheduledRead)
 
   useEffect(() => {
     const listener = (press: KeyboardEvent) => shortcut(press, model)
@@ -104,7 +104,7 @@ export function CalendarView(props: CalendarViewProps) {
       <Toolbar {...page} />
       <StatusLine state={state} />
       <SessionUndo {...page} />
-      {navigationTarget && createPortal(sidebar, navigationTarget)}
+      {navigationTarget ? createPortal(sidebar, navigationTarget) : sidebar}
       {searching && <SearchForm {...page} />}
       <Banners {...page} />
       <div className="cal-body">

@@ -71,7 +71,9 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
   )
   useLocalDraft(t('drafts.calendar'), draft)
 
-  return { model, state }
+  // A restored visit is rendered once before the model has entered it.
+  const settled = state.settled && (!navigation.restoring || model.visits.isAt(navigation.visit.memory))
+  return { model, state, settled }
 }
 
 const visitOf = ({ visit, restoring }: Navigation): CalendarVisit => ({

@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/error-message.ts'
 import { refusalText } from '#shared/language/refusal.ts'
+import type { ScheduleAccount } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { accountOf } from '../entries/labels.ts'
 import type { CalendarModel } from './calendar-model.ts'
@@ -58,6 +59,14 @@ export class Accounts {
     this.#model.set({ cancelling: false })
   }
 
+  /** Back online, the accounts are known before the window's status is: until then the page would offer to connect. */
+  checkStatus(accounts: ScheduleAccount[]): void {
+    const hasAccess = accounts.some(
+      ({ primary, connected, eventsAccess }) => primary && connected && eventsAccess,
+    )
+    if (hasAccess && !this.#model.state.status?.eventsAccess) this.#readStatus()
+  }
+
   async #accountAction(accountAction: 'connect' | 'remove', work: () => Promise<void>): Promise<void> {
     const model = this.#model
     if (!model.canLeave()) return
@@ -72,8 +81,12 @@ export class Accounts {
     }
     model.set({ accountAction: null, error })
     model.refresh()
+    await this.#readStatus()
+  }
+
+  async #readStatus(): Promise<void> {
     try {
-      await model.host.onCalendarChanged()
+      await this.#model.host.onCalendarChanged()
     } catch {
       // The window asks for the status again within half a minute.
     }

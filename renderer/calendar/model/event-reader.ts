@@ -188,6 +188,7 @@ export class EventReader {
     const accounts = await api.schedule.accounts()
     if (!run.active) return null
     this.#model.set({ accounts: keepSame(state.accounts, accounts) })
+    this.#model.accounts.checkStatus(accounts)
     const listing = await listCalendars(api.schedule, accounts, state.sources, () => run.active)
     return run.active ? listing : null
   }

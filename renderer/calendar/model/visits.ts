@@ -28,7 +28,7 @@ export class Visits {
 
   enter(visit: CalendarVisit): void {
     const model = this.#model
-    const arrived = visit.memory !== this.#visit?.memory
+    const arrived = !this.isAt(visit.memory)
     this.#visit = visit
     if (!visit.entry) this.#awaitingEntry = false
     if (!arrived) return
@@ -43,6 +43,10 @@ export class Visits {
       model.set({ settled: true, ...(!visit.entry && editor?.entry && !editor.dirty && { editor: null }) })
     }
     this.record()
+  }
+
+  isAt(memory: CalendarVisit['memory']): boolean {
+    return memory === this.#visit?.memory
   }
 
   record(): void {
