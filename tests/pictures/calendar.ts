@@ -38,7 +38,7 @@ async function pressed(app: App, key: string, width = 1280): Promise<Page> {
   const cancel = page.locator('.cal-editor').getByRole('button', { name: /^(취소|닫기)$/ })
   if (await cancel.isVisible()) await cancel.click()
   await page.locator('.cal-editor').waitFor({ state: 'detached' })
-  await page.locator('.cal-status').click()
+  await page.locator('.cal-status').click({ position: { x: 24, y: 8 } })
   await page.keyboard.press('Escape')
   await page.keyboard.press(key)
   return page

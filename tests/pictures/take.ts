@@ -61,7 +61,9 @@ async function take(app: App, window: Page, name: string): Promise<void> {
   if (new URL(window.url()).hash === '') await window.addStyleTag({ content: windowButtons })
   await window.evaluate(async () => {
     await document.fonts.ready
-    // One that follows the scrolling never ends.
+    // A transition inside a closed section never ends by itself, nor does an animation that follows the scrolling.
+    for (const animation of document.getAnimations())
+      if (animation instanceof CSSTransition) animation.finish()
     const timed = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
     await Promise.all(timed.map(animation => animation.finished.catch(() => {})))
     await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))

@@ -76,7 +76,14 @@ export function wallClockOf(timing: Timing, zone: string): { start: string; end:
 export const startDay = (timing: Timing, zone: string): string =>
   timing.allDay ? timing.start : wallClockOf(timing, zone).start.slice(0, 10)
 
-export const dayStartMs = (day: string, zone: string): number => Date.parse(dayStart(day, zone))
+const dayStarts = new Map<string, number>()
+
+/** Cached, since each frame of a gesture asks for the same few days. */
+export function dayStartMs(day: string, zone: string): number {
+  const id = `${day} ${zone}`
+  if (!dayStarts.has(id)) dayStarts.set(id, Date.parse(dayStart(day, zone)))
+  return dayStarts.get(id)!
+}
 
 /** An event without a length belongs to the stretch in which it starts. */
 export const overlaps = ({ start, end }: { start: number; end: number }, from: number, to: number): boolean =>

@@ -15,7 +15,7 @@ export interface GestureSteps {
   vertical?: boolean
   /** The pointer has moved far enough: this is no click. */
   onActivate?(): void
-  /** Once a frame while active; answers the cursor to show. */
+  /** In each frame in which the pointer or the grid has moved; answers the cursor to show. */
   onFrame(pointer: Point): string
   /** Released while active. `onEnd` has run before it. */
   onRelease(pointer: Point): void
@@ -41,13 +41,16 @@ export class PointerGesture {
     const captor = document.createElement('div')
     let active = false
     let frame = 0
+    let painted = ''
     let lastFrame: number | null = null
 
     const paint = (now: number) => {
       frame = requestAnimationFrame(paint)
-      edgeScroll(pointer.x, pointer.y, lastFrame === null ? 16 : now - lastFrame)
+      const scrollTop = edgeScroll(pointer.x, pointer.y, lastFrame === null ? 16 : now - lastFrame)
       lastFrame = now
-      captor.style.cursor = steps.onFrame(pointer)
+      const place = `${pointer.x} ${pointer.y} ${scrollTop}`
+      if (place !== painted) captor.style.cursor = steps.onFrame(pointer)
+      painted = place
     }
 
     const activate = () => {

@@ -16,11 +16,13 @@ export function viewport(): {
   return { element, left, right, bottom, top: head.getBoundingClientRect().bottom }
 }
 
-export function edgeScroll(x: number, y: number, elapsed: number): void {
+/** Scrolls the grid while the pointer is near its upper or lower edge, and answers its scroll position. */
+export function edgeScroll(x: number, y: number, elapsed: number): number {
   const area = viewport()
-  if (!area || x < area.left || x > area.right) return
-  const step = edgeStep(y, area.top, area.bottom, elapsed)
+  if (!area) return 0
+  const step = x < area.left || x > area.right ? 0 : edgeStep(y, area.top, area.bottom, elapsed)
   if (step !== 0) area.element.scrollTop += step
+  return area.element.scrollTop
 }
 
 /** The day column, all-day cell or month cell around an element. */

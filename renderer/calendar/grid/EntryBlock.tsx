@@ -32,16 +32,27 @@ export const LineBlock = memo(function LineBlock(props: BlockProps) {
   )
 })
 
-/** A timed entry in a day column. A low block shows only its title. */
-export const TimedBlock = memo(function TimedBlock(props: BlockProps & Segment) {
-  const { entry, zone, top, bottom, column, columns, actions } = props
+interface TimedBlockProps extends BlockProps, Segment {
+  /** The width of the day column. */
+  dayWidth: number
+  /** For a long block, the height of the grid's head: its text stays in view below it. */
+  stickyTop: number | undefined
+}
+
+/** A timed entry in a day column. The smaller the block, the less it shows beside its title. */
+export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
+  const { entry, zone, top, bottom, column, columns, dayWidth, stickyTop, actions } = props
   const height = (bottom - top) * PIXELS_PER_MINUTE
+  const width = dayWidth / columns - 4
+  const [narrow, wide] = [width < 46, width > 100]
   const { start, end } = wallClockOf(entry, zone)
   const size = classes({
     'is-placed': true,
+    'is-narrow': narrow,
     'is-low': height < 32,
-    'is-tall': height >= 44,
-    'is-long': height >= 120,
+    'is-tall': !narrow && height >= 44,
+    'is-tight': height >= 32 && height < 66,
+    'is-long': stickyTop !== undefined,
   })
   const place = {
     top: top * PIXELS_PER_MINUTE,
@@ -51,24 +62,26 @@ export const TimedBlock = memo(function TimedBlock(props: BlockProps & Segment) 
   }
   return (
     <button type="button" {...buttonProps(props, size, place)}>
-      <span className="cal-ev-text">
-        <span className="cal-ev-title">
-          {onTaskLayer(entry) && <Icon name="task" />}
+      {narrow ? (
+        <span className="cal-ev-title" style={{ maxHeight: wholeLines(height) }}>
           {entry.title}
         </span>
-        {height >= 32 && (
-          <>
-            <Response entry={entry} />
-            <small>
+      ) : (
+        <span className="cal-ev-text" style={{ top: stickyTop }}>
+          <span className="cal-ev-title">
+            {onTaskLayer(entry) && <Icon name="task" />}
+            {entry.title}
+          </span>
+          {height >= 32 && <Response entry={entry} />}
+          {height >= 32 && (
+            <small className={entry.recurring ? 'cut' : undefined}>
               {start.slice(11)}
-              <span className="cal-ev-end">
-                –{end.slice(11)}
-                {entry.recurring && t('calendarView.repeats')}
-              </span>
+              {wide && `–${end.slice(11)}`}
+              {wide && entry.recurring && t('calendarView.repeats')}
             </small>
-          </>
-        )}
-      </span>
+          )}
+        </span>
+      )}
       {!entry.readOnly && (
         <span
           className="cal-handle"
@@ -83,10 +96,15 @@ export const TimedBlock = memo(function TimedBlock(props: BlockProps & Segment) 
   )
 })
 
+const LINE = 16
+
+const wholeLines = (height: number) => Math.max(1, Math.floor((height - 4) / LINE)) * LINE
+
 function Response({ entry }: { entry: CalendarEntry }) {
   const response = ownResponse(entry)
   return (
-    response && response !== 'accepted' && <small className="cal-ev-reply">{responseLabel(response)}</small>
+    response &&
+    response !== 'accepted' && <small className="cal-ev-reply cut">{responseLabel(response)}</small>
   )
 }
 

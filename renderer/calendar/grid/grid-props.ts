@@ -38,10 +38,12 @@ export interface GridProps {
   actions: GridActions
 }
 
+export type Marking = Pick<GridProps, 'zone' | 'lookOf' | 'selected' | 'dragged' | 'highlight' | 'actions'>
+
 /** The props of an entry's block that come from the grid. */
 export function blockProps(
   entry: CalendarEntry,
-  { zone, lookOf, selected, dragged, highlight, actions }: GridProps,
+  { zone, lookOf, selected, dragged, highlight, actions }: Marking,
 ) {
   const id = key(entry)
   const marks = classes({

@@ -11,8 +11,7 @@ export function searchEntries(
   end?: string,
   zone = DEVICE_ZONE,
 ): CalendarEntry[] {
-  const dayStarts = new Map<string, number>()
-  const startOf = (day: string) => dayStarts.get(day) ?? dayStarts.set(day, dayStartMs(day, zone)).get(day)!
+  const startOf = (day: string) => dayStartMs(day, zone)
   const timesOf = (entry: CalendarEntry) =>
     entry.allDay ? { start: startOf(entry.start), end: startOf(entry.end) } : instantsOf(entry)
 
