@@ -66,7 +66,6 @@ export const methods: Methods = {
     'candidates',
     'listChanges',
     'taskTitles',
-    'timeboxesOf',
   ]),
   conflicts: named(['list', 'resolve', 'restoreItem']),
   workspaces: named([

@@ -28,7 +28,6 @@ export function itemChannels({ items, tags, projection, trash, openUrl }: ItemCh
       listRoomNotes: calls(items, 'listRoomNotes'),
       listChanges: calls(items, 'listChanges'),
       taskTitles: calls(items, 'taskTitles'),
-      timeboxesOf: calls(items, 'timeboxesOf'),
       candidates: calls(items, 'logCandidates'),
       trashed: runs(async () => items.trashed((await trash.since()) ?? new Date().toISOString())),
 

@@ -81,10 +81,6 @@ export class ItemService {
     return this.core.items.listTaskTitles(workspaceId)
   }
 
-  timeboxesOf(itemIds: string[]): Promise<Timebox[]> {
-    return this.core.items.listTimeboxesOf(itemIds)
-  }
-
   logCandidates(workspaceId: string, fromIso: string): Promise<Item[]> {
     return reading.logCandidates(this.core, workspaceId, fromIso)
   }

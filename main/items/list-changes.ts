@@ -1,7 +1,7 @@
 import { decodeBody } from '#shared/body/decode.ts'
 import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
 import type { Item } from '#shared/records/item.ts'
-import type { ItemChanges, ItemCursor, ItemScope } from '#shared/records/item-list.ts'
+import type { ItemChanges, ItemCursor, ItemScope, ListedItem } from '#shared/records/item-list.ts'
 import { holdsWords, searchWords } from '#shared/search-words.ts'
 import type { ItemCore } from './item-core.ts'
 import { scopeCondition } from './item-scopes.ts'
@@ -21,7 +21,15 @@ export async function listChanges(
   const rows = found
     .map(({ item, rowid }) => ({ item: core.view(item), rowid }))
     .filter(({ item }) => belongs(item, scope, cursor.midnight))
-  return { cursor, stale, rows }
+  const onCalendar = scope.of === 'days' || scope.of === 'search'
+  return { cursor, stale, rows: onCalendar ? await withTimeboxes(core, rows) : rows }
+}
+
+/** A changed timebox counts as a change of its task, so the two can be kept together. */
+async function withTimeboxes(core: ItemCore, rows: ListedItem[]): Promise<ListedItem[]> {
+  const timeboxes = await core.items.listTimeboxesOf(rows.map(({ item }) => item.id))
+  const byItem = Map.groupBy(timeboxes, ({ itemId }) => itemId)
+  return rows.map(row => (byItem.has(row.item.id) ? { ...row, timeboxes: byItem.get(row.item.id)! } : row))
 }
 
 /** The part of a scope's rule that SQL can't check. */

@@ -11,7 +11,6 @@ import { ItemLists } from './item-lists.ts'
 function openWindow({ items }: TestItems) {
   const traffic = { received: 0 }
   const lists = new ItemLists({
-    timeboxesOf: ids => items.timeboxesOf(ids),
     async listChanges(scope, since) {
       const changes = await items.listChanges(scope, since)
       traffic.received += changes.rows.length

@@ -27,7 +27,7 @@ function windowLists(): ItemLists {
   return lists
 }
 
-type ItemsApi = Pick<OrvanelApi['items'], 'listChanges' | 'timeboxesOf'>
+type ItemsApi = Pick<OrvanelApi['items'], 'listChanges'>
 
 /** Beyond this many, the list that was read longest ago is dropped. */
 const MAX_LISTS = 40
@@ -42,7 +42,7 @@ export class ItemLists {
   }
 
   readonly readItems = (workspaceId?: string): Promise<Item[]> =>
-    this.#read(workspaceId === undefined ? { of: 'current' } : { of: 'current', workspaceId })
+    this.#list(workspaceId === undefined ? { of: 'current' } : { of: 'current', workspaceId }).read()
 
   async readTaskLayer(wanted: TaskLayerRequest): Promise<TaskLayer> {
     if ('query' in wanted && !wanted.query.trim()) return { tasks: [], timeboxes: [] }
@@ -50,15 +50,15 @@ export class ItemLists {
       'query' in wanted
         ? { of: 'search', query: wanted.query }
         : { of: 'days', first: wanted.first, end: wanted.end }
-    const [placed, unscheduled] = await Promise.all([
-      this.#read(scope),
-      'unscheduled' in wanted && wanted.unscheduled ? this.#read({ of: 'unscheduled' }) : [],
+    const list = this.#list(scope)
+    const [{ placed, timeboxes }, unscheduled] = await Promise.all([
+      list.read().then(placed => ({ placed, timeboxes: list.timeboxes() })),
+      'unscheduled' in wanted && wanted.unscheduled ? this.#list({ of: 'unscheduled' }).read() : [],
     ])
-    const timeboxes = await this.#api.timeboxesOf(placed.map(({ id }) => id))
     return { tasks: unscheduled.length > 0 ? merged(unscheduled, placed) : placed, timeboxes }
   }
 
-  #read(scope: ItemScope): Promise<Item[]> {
+  #list(scope: ItemScope): KeptList {
     // A search can be large and is seldom repeated, so each one replaces the last.
     const key = scope.of === 'search' ? scope.of : JSON.stringify(scope)
     const kept = this.#lists.get(key)
@@ -66,7 +66,7 @@ export class ItemLists {
     this.#lists.delete(key)
     this.#lists.set(key, list)
     if (this.#lists.size > MAX_LISTS) this.#lists.delete(this.#lists.keys().next().value!)
-    return list.read()
+    return list
   }
 }
 

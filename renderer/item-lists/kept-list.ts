@@ -1,5 +1,6 @@
 import type { Item } from '#shared/records/item.ts'
 import type { ItemCursor, ItemScope, ListedItem } from '#shared/records/item-list.ts'
+import type { Timebox } from '#shared/records/timebox.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import { keepSame } from '../ui/keep-same.ts'
@@ -38,6 +39,12 @@ export class KeptList {
       this.#items = keepSame(this.#items, this.#sorted())
       return this.#items
     })
+  }
+
+  /** The timeboxes of the items of the last read, by their start. */
+  timeboxes(): Timebox[] {
+    const all = [...this.#rows.values()].flatMap(({ timeboxes = [] }) => timeboxes)
+    return all.sort((a, b) => byText(a.start, b.start) || byText(a.id, b.id))
   }
 
   /** By creation; in a list of current items the finished ones come last, in the order in which they were finished. */

@@ -1,4 +1,5 @@
 import type { Item } from './item.ts'
+import type { Timebox } from './timebox.ts'
 
 /** Day keys; `end` is exclusive. */
 export interface DayRange {
@@ -28,6 +29,8 @@ export interface ListedItem {
   item: Item
   /** Orders items that were created at the same instant. */
   rowid: number
+  /** Only in the calendar's scopes, and only when it has some. */
+  timeboxes?: Timebox[]
 }
 
 /** What brings a kept list up to date. */
