@@ -104,6 +104,11 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
               {t('common.saveAgain')}
             </button>
           )}
+          {unsavedLook(state) && (
+            <button type="button" className="link" onClick={model.discard}>
+              {t('common.cancel')}
+            </button>
+          )}
         </Notice>
       )}
       <BackgroundPicker

@@ -68,6 +68,14 @@ test('a look that could not be stored stays on the screen and holds up leaving u
   expect([await room.flush(), room.state.error, (await stored())?.background]).toEqual([true, null, 'sage'])
 })
 
+test('a look that cannot be stored can be given up', async () => {
+  const room = await openRoom()
+  server.save = () => Promise.reject(new Error('저장 공간이 부족합니다'))
+  await room.change({ background: 'sage' })
+  room.discard()
+  expect([await room.flush(), room.state.settings]).toEqual([true, DEFAULT_ROOM_APPEARANCE])
+})
+
 test('what is stored but cannot be read survives whatever is clicked', async () => {
   await app.kv.set(`board-appearance:${vesk}`, '{"from":"a later version"}')
   const room = await openRoom()

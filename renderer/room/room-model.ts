@@ -107,6 +107,12 @@ export class RoomModel extends Model<RoomState> {
     return this.save()
   }
 
+  /** Goes back to the stored look, so that one that can't be saved doesn't block leaving. */
+  readonly discard = (): void => {
+    const { saved } = this.state
+    if (saved) this.set({ settings: saved, error: null })
+  }
+
   /** Lets the user choose a picture of their own. */
   readonly pick = async (): Promise<void> => {
     if (!this.#open) return
