@@ -13,13 +13,13 @@ export const pictures: Record<string, Picture> = {
   'readme-board': async (app, google) => {
     seedGoogle(google, new Date(), DEVICE_ZONE)
     await connectCalendar(app, google, 'server')
+    await app.restart() // the window has not heard of a connection made past it
     const page = await openRoom(app)
     await page.setViewportSize({ width: 1280, height: 800 })
     const buffer = readFileSync(new URL('../../renderer/assets/rooms/jeju-studio.jpg', import.meta.url))
     await choosePictures(page, [{ name: '표지 시안 B.jpg', mimeType: 'image/jpeg', buffer }])
     await page.locator('.card.is-image img').waitFor()
-    // The sidebar asks for the calendar's status twice a minute.
-    await page.getByText('Google Calendar 연결', { exact: true }).waitFor({ state: 'hidden', timeout: 45_000 })
+    await page.mouse.move(0, 0)
     return page
   },
   'readme-calendar': async app => {
