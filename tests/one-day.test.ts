@@ -169,6 +169,11 @@ async function binAndRestore(page: Page) {
 }
 
 async function findEverything(page: Page) {
+  // Changes that the quit left unsent go up once the device is connected again.
+  await button(page, '설정').click()
+  await page.getByText(/^동기화됨/).waitFor()
+  await page.keyboard.press('Escape')
+
   await openVesk(page)
   for (const task of [PLANNED, SUGGESTED]) await card(page, '할 일').getByText(task).waitFor()
   await card(page, NOTE).getByText(SUGGESTED).waitFor()

@@ -107,8 +107,11 @@ function isFree(port: number): Promise<boolean> {
 async function mainWindow(endpoint: string): Promise<Page> {
   const context = (await chromium.connect(endpoint)).contexts()[0]!
   context.setDefaultTimeout(soon.timeout)
-  const isMain = (page: Page) => /orvanel\.localhost\/[^#]*$/.test(page.url())
-  return vi.waitUntil(() => context.pages().find(isMain), soon)
+  const opened = (address: RegExp) =>
+    vi.waitUntil(() => context.pages().find(page => address.test(page.url())), soon)
+  // Signing in asks every window, and is refused if one of them begins to load just then.
+  await (await opened(/#capture$/)).waitForLoadState()
+  return opened(/index\.html$/)
 }
 
 /** Otherwise `npm start` would replace node_modules under the tests that are running. */
