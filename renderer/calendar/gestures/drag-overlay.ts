@@ -53,7 +53,11 @@ export class DragOverlay {
     place(this.#card, pointer.x - this.#grab.x * width, pointer.y - this.#grab.y * this.#height, width)
     this.#card.classList.toggle('is-invalid', !landing)
     if (hint === this.#hint.textContent) return
-    this.#hint.textContent = hint
+    // Word by word, so that no line breaks inside a date.
+    const words = hint
+      .split(' ')
+      .map(word => Object.assign(document.createElement('span'), { textContent: word }))
+    this.#hint.replaceChildren(...words.flatMap((word, at) => (at > 0 ? [' ', word] : [word])))
     this.#cover(landing ? coveredCells(landing) : [])
   }
 

@@ -57,7 +57,7 @@ export const Blocks = memo(function Blocks({ day, entries, marking, dayWidth, he
       {...segment}
       {...blockProps(segment.entry, marking)}
       dayWidth={dayWidth}
-      stickyTop={segment.bottom - segment.top >= LONG_MINUTES ? headHeight : undefined}
+      stickyTop={segment.bottom - segment.top >= LONG_MINUTES ? headHeight + 2 : undefined}
     />
   ))
 })

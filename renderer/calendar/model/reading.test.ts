@@ -235,3 +235,15 @@ test('a day that the user picks while the task is looked up wins', async () => {
   await answer()
   expect(model.state.date).toBe('2026-03-20')
 })
+
+test('the event of a session moved to the trash goes at once, and is read again after an undo', async () => {
+  const { open, asked } = calendarWorld({ events: [event('work', { sessionId: 'session', readOnly: true })] })
+  const { model, shown, titles } = await open()
+  await model.editor.open(shown('work'))
+  model.sessionBinned('session')
+  expect([titles(), model.state.editor, model.state.calendarUndo]).toEqual([[], null, 'session'])
+  model.sessionUndoEnded('session', true)
+  vi.advanceTimersByTime(1500)
+  await settle()
+  expect([titles(), asked('events').length]).toEqual([['work'], 2])
+})
