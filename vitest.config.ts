@@ -23,6 +23,7 @@ export default defineConfig({
           globalSetup: 'tests/support/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
           testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
