@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { classes } from '../ui/classes.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
-import { type CalendarState, currentRead, zoneOf } from './model/state.ts'
+import { type CalendarState, currentRead, offersConnection, zoneOf } from './model/state.ts'
 import type { PageProps } from './page-props.ts'
 
 /** The zone, how fresh the shown events are, and whether a write is under way. */
@@ -33,7 +33,7 @@ export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
 
 /** The notice, the error, and what has to be said about the Google connection and each failed account. */
 export function Banners({ model, state }: PageProps) {
-  const { notice, status, accounts, accountErrors, accountAction, cancelling, busy } = state
+  const { notice, accounts, accountErrors, accountAction, cancelling, busy } = state
   const error = pageError(state)
   return (
     <>
@@ -62,7 +62,7 @@ export function Banners({ model, state }: PageProps) {
           </button>
         </Notice>
       )}
-      {!status?.eventsAccess && !accountAction && (
+      {offersConnection(state) && (
         <Notice className="cal-connect">
           <p className="grow">
             <b>{t('calendarView.yourGoogleEventsInOnePlace')}</b>{' '}

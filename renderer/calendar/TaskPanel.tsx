@@ -10,6 +10,7 @@ import type { CalendarModel } from './model/calendar-model.ts'
 import { visibleTasks } from './model/compose.ts'
 import type { CalendarState } from './model/state.ts'
 import type { PageProps } from './page-props.ts'
+import { useBatches } from './use-batches.tsx'
 
 interface TaskPanelProps extends PageProps {
   ref: Ref<HTMLDivElement>
@@ -24,11 +25,9 @@ export function TaskPanel({ ref, model, state, workspaces, compact, dragged, act
   const waiting = visibleTasks(state).filter(task => !task.done && !(task.dueDate && task.startTime))
   const query = state.taskQuery.toLowerCase()
   const veskNames = new Map(workspaces.map(({ id, name }) => [id, name]))
-
-  function close() {
-    model.set({ tasksOpen: false })
-    document.querySelector<HTMLElement>('[data-tasks-toggle]')?.focus()
-  }
+  const found = waiting.filter(({ title }) => title.toLowerCase().includes(query))
+  const highlighted = found.findIndex(({ id }) => id === state.highlight)
+  const { count, remaining } = useBatches(found.length, query, highlighted + 1)
 
   return (
     <>
@@ -38,7 +37,7 @@ export function TaskPanel({ ref, model, state, workspaces, compact, dragged, act
           type="button"
           className="icon-btn"
           aria-label={t('calendarView.closeTaskList')}
-          onClick={close}
+          onClick={() => closeTaskPanel(model)}
         >
           <Icon name="close" />
         </button>
@@ -54,27 +53,33 @@ export function TaskPanel({ ref, model, state, workspaces, compact, dragged, act
         />
       </div>
       <div ref={ref} className="cal-tasks">
-        {waiting
-          .filter(({ title }) => title.toLowerCase().includes(query))
-          .map(task => (
-            <TaskRow
-              key={task.id}
-              task={task}
-              vesk={veskNames.get(task.workspaceId ?? '') ?? t('common.noVesk')}
-              marks={classes({
-                'is-focused': task.id === state.highlight,
-                'is-dragged': taskKey(task) === dragged,
-              })}
-              model={model}
-              actions={actions}
-            />
-          ))}
+        {found.slice(0, count).map(task => (
+          <TaskRow
+            key={task.id}
+            task={task}
+            vesk={veskNames.get(task.workspaceId ?? '') ?? t('common.noVesk')}
+            marks={classes({
+              'is-focused': task.id === state.highlight,
+              'is-dragged': taskKey(task) === dragged,
+            })}
+            model={model}
+            actions={actions}
+          />
+        ))}
+        {remaining}
         {waiting.length === 0 && state.unscheduledRead && (
           <p className="empty">{t('calendarView.noTasksToSchedule')}</p>
         )}
       </div>
     </>
   )
+}
+
+/** A focus inside the panel goes back to the button that opens it. */
+export function closeTaskPanel(model: CalendarModel): void {
+  const hadFocus = document.activeElement?.closest('.cal-panel')
+  model.set({ tasksOpen: false })
+  if (hadFocus) document.querySelector<HTMLElement>('[data-tasks-toggle]')?.focus()
 }
 
 interface TaskRowProps {

@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { isSubmit } from '../ui/keys.ts'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { monthTitle } from './entries/labels.ts'
 import { canCreate } from './model/state.ts'
@@ -26,6 +27,7 @@ export function Toolbar({ model, state }: PageProps) {
                 aria-label={t('calendarView.goToDate')}
                 value={date}
                 onClick={click => click.currentTarget.showPicker()}
+                onKeyDown={press => isSubmit(press) && press.currentTarget.showPicker()}
                 onChange={({ target }) => model.switchDate(target.value)}
               />
             </>

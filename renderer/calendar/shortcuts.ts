@@ -2,6 +2,10 @@ import { TYPING } from '../ui/keys.ts'
 import { isGestureActive } from './gestures/pointer-gesture.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
 import { anyWritable } from './model/state.ts'
+import { closeTaskPanel } from './TaskPanel.tsx'
+
+/** The title's invisible date field keeps the focus after a day was picked, and has no use for letters. */
+const TAKES_LETTERS = ':not([type=checkbox], .cal-title input)'
 
 /** The page's keys. Letters go by their position, so that they work while Hangul is being typed. */
 export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
@@ -19,12 +23,11 @@ function escapeAction(model: CalendarModel): (() => unknown) | null {
   if (document.querySelector(':popover-open')) return null
   if (editor) return () => model.editor.close()
   if (searching) return model.toggleSearch
-  return tasksOpen ? () => model.set({ tasksOpen: false }) : null
+  return tasksOpen ? () => closeTaskPanel(model) : null
 }
 
 function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknown) | null {
-  const typing =
-    press.target instanceof Element && press.target.closest(TYPING)?.matches(':not([type=checkbox])')
+  const typing = press.target instanceof Element && press.target.closest(TYPING)?.matches(TAKES_LETTERS)
   if (press.metaKey || press.ctrlKey || press.altKey || typing) return null
   const canAdd = !model.state.readError && anyWritable(model.state)
   const actions: Record<string, (() => unknown) | null> = {

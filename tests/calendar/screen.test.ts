@@ -232,4 +232,14 @@ test('a task leads to its place in the calendar, and its block leads back; no Go
   await page.keyboard.press('Meta+[')
   await block(page, '교정 보기').waitFor()
   await expect.poll(() => scrollTop(page), soon).toBe(300)
+
+  // The list of tasks to schedule is rendered as it is scrolled to, and Escape gives its focus back.
+  await page.evaluate(async () => {
+    for (let at = 1; at <= 110; at++) await orvanel.items.create({ title: `교정 ${at}쪽` })
+  })
+  await button(page, '작업 배치').click()
+  await page.locator('.cal-task').nth(99).focus()
+  await page.locator('.cal-task', { hasText: '교정 110쪽' }).focus()
+  await page.keyboard.press('Escape')
+  expect(await focused(page)).toContain('작업 배치')
 })

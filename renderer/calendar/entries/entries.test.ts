@@ -4,6 +4,7 @@ import { note, task } from '#tests/support/records.ts'
 import { dayEntries } from './day-layout.ts'
 import { createSpan, isUsableDay, monthDays, shiftMonth } from './days.ts'
 import { rangeEntries } from './entry.ts'
+import { timeOnDay } from './labels.ts'
 import { taskEntry } from './task-entry.ts'
 
 const between = (id: string, start: string, end: string) =>
@@ -104,4 +105,12 @@ test.each([
   [1500, 1600, 1425, 1440],
 ])('drawing from %i to %i spans %i to %i', (anchor, position, start, end) => {
   expect(createSpan(anchor, position)).toEqual({ start, end })
+})
+
+test('an event of several days shows its start on the first day and its end on the last', () => {
+  const trip = event('trip', { start: march(12, '14:00'), end: march(14, '11:00') })
+  const times = (withEnd: boolean) =>
+    [12, 13, 14].map(day => timeOnDay(trip, `2026-03-${day}`, 'UTC', withEnd))
+  expect(times(false)).toEqual(['14:00', '', '–11:00'])
+  expect(times(true)).toEqual(['14:00–11:00', '', '14:00–11:00'])
 })

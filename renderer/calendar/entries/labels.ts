@@ -47,6 +47,18 @@ export function entryName(entry: CalendarEntry, look: SourceLook, zone: string):
   return `${entry.title}, ${start}, ${look.title}`
 }
 
+/**
+ * The time that a timed entry's block shows on one of its days. The start of an earlier day would read as a time of
+ * this one, so the last day shows the end, and the days between show nothing.
+ */
+export function timeOnDay(entry: CalendarEntry, day: string, zone: string, withEnd = false): string {
+  const { start, end } = wallClockOf(entry, zone)
+  const [from, until] = [start.slice(11), `–${end.slice(11)}`]
+  if (start.startsWith(day)) return withEnd ? from + until : from
+  if (!end.startsWith(day)) return ''
+  return withEnd ? from + until : until
+}
+
 const monthAndYear = dateFormat({ month: 'long', year: 'numeric' })
 const monthAndDay = dateFormat({ month: 'short', day: 'numeric' })
 

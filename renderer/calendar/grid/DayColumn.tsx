@@ -54,6 +54,7 @@ export const Blocks = memo(function Blocks({ day, entries, marking, dayWidth, he
   return segments.map(segment => (
     <TimedBlock
       key={key(segment.entry)}
+      day={day}
       {...segment}
       {...blockProps(segment.entry, marking)}
       dayWidth={dayWidth}

@@ -6,12 +6,14 @@ import { Icon } from '../../ui/Icon.tsx'
 import type { Segment } from '../entries/day-layout.ts'
 import { PIXELS_PER_MINUTE } from '../entries/days.ts'
 import { key, ownResponse, wallClockOf } from '../entries/entry.ts'
-import { entryName, responseLabel, type SourceLook } from '../entries/labels.ts'
+import { entryName, responseLabel, type SourceLook, timeOnDay } from '../entries/labels.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
 import type { GridActions } from './grid-props.ts'
 
 interface BlockProps {
   entry: CalendarEntry
+  /** The day that the block stands in. */
+  day: string
   zone: string
   look: SourceLook
   /** Class names for selected, highlighted and dragged. */
@@ -21,11 +23,12 @@ interface BlockProps {
 
 /** An entry on one line: in the all-day row, or in a month cell. */
 export const LineBlock = memo(function LineBlock(props: BlockProps) {
-  const { entry, zone } = props
+  const { entry, day, zone } = props
+  const time = !entry.allDay && timeOnDay(entry, day, zone)
   return (
     <button type="button" {...buttonProps(props, entry.allDay ? 'is-line' : 'is-line is-timed')}>
       {onTaskLayer(entry) && <Icon name="task" />}
-      {!entry.allDay && <time>{wallClockOf(entry, zone).start.slice(11)}</time>}
+      {time && <time>{time}</time>}
       <span className="cut">{entry.title}</span>
       {entry.allDay && <Response entry={entry} />}
     </button>
@@ -41,14 +44,15 @@ interface TimedBlockProps extends BlockProps, Segment {
 
 /** A timed entry in a day column. The smaller the block, the less it shows beside its title. */
 export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
-  const { entry, zone, top, bottom, column, columns, dayWidth, stickyTop, actions } = props
+  const { entry, day, zone, top, bottom, column, columns, dayWidth, stickyTop, actions } = props
   const height = (bottom - top) * PIXELS_PER_MINUTE
   const width = dayWidth / columns - 4
-  const [narrow, wide] = [width < 46, width > 100]
-  const { start, end } = wallClockOf(entry, zone)
+  const [narrow, wide] = [width < 40, width > 100]
+  const time = timeOnDay(entry, day, zone, wide)
   const size = classes({
     'is-placed': true,
     'is-narrow': narrow,
+    'is-slim': !narrow && width < 60,
     'is-low': height < 32,
     'is-tall': !narrow && height >= 44,
     'is-tight': height >= 32 && height < 66,
@@ -73,10 +77,9 @@ export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
             {entry.title}
           </span>
           {height >= 32 && <Response entry={entry} />}
-          {height >= 32 && (
+          {height >= 32 && time && (
             <small className={entry.recurring ? 'cut' : undefined}>
-              {start.slice(11)}
-              {wide && `–${end.slice(11)}`}
+              {time}
               {wide && entry.recurring && t('calendarView.repeats')}
             </small>
           )}

@@ -68,7 +68,7 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
                 {day === days[0] || dayNumber(day) === 1 ? dayWithMonth(day) : dayNumber(day)}
               </button>
               {rows.slice(0, SHOWN_ROWS).map(entry => (
-                <LineBlock key={key(entry)} {...blockProps(entry, props)} />
+                <LineBlock key={key(entry)} day={day} {...blockProps(entry, props)} />
               ))}
               {count > 0 && (
                 <button

@@ -64,7 +64,7 @@ export const TimeGrid = memo(function TimeGrid(props: GridProps) {
               />
               <div className="cal-lines">
                 {byDay[at]!.filter(({ allDay }) => allDay).map(entry => (
-                  <LineBlock key={key(entry)} {...blockProps(entry, props)} />
+                  <LineBlock key={key(entry)} day={day} {...blockProps(entry, props)} />
                 ))}
               </div>
             </div>

@@ -4,6 +4,7 @@ import type { ScheduleAccount } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { accountOf } from '../entries/labels.ts'
 import type { CalendarModel } from './calendar-model.ts'
+import { hasEventsAccess } from './state.ts'
 
 const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
 
@@ -59,12 +60,9 @@ export class Accounts {
     this.#model.set({ cancelling: false })
   }
 
-  /** Back online, the accounts are known before the window's status is: until then the page would offer to connect. */
+  /** Back online, the accounts are known before the window's status is, which names the zone. */
   checkStatus(accounts: ScheduleAccount[]): void {
-    const hasAccess = accounts.some(
-      ({ primary, connected, eventsAccess }) => primary && connected && eventsAccess,
-    )
-    if (hasAccess && !this.#model.state.status?.eventsAccess) this.#readStatus()
+    if (hasEventsAccess(accounts) && !this.#model.state.status?.eventsAccess) this.#readStatus()
   }
 
   async #accountAction(accountAction: 'connect' | 'remove', work: () => Promise<void>): Promise<void> {

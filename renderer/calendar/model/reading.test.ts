@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { account, calendarWorld, event, march, settle, source, TODAY } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
 import { CACHE_KEY } from './snapshot.ts'
-import { canCreate } from './state.ts'
+import { canCreate, offersConnection } from './state.ts'
 
 const inMay = event('may', { start: '2026-05-12T09:00:00Z', end: '2026-05-12T10:00:00Z' })
 
@@ -128,6 +128,22 @@ test.each(['accounts', 'calendars', 'events'] as const)(
     expect([titles(), model.state.shown?.restored, stored.get(CACHE_KEY)]).toEqual([['a'], true, snapshot])
   },
 )
+
+test('a connection is offered to someone who has none, not to someone who is offline', async () => {
+  const { open, refuse, world } = calendarWorld()
+  ;(await open()).stop()
+  refuse('accounts', 'offline')
+  const { model } = await open()
+  refuse('accounts', 'offline')
+  model.set({ status: { state: 'error', timeZone: 'UTC' } })
+  await settle()
+  expect(offersConnection(model.state)).toBe(false)
+
+  world.accounts[0]!.connected = false
+  model.refresh()
+  await settle()
+  expect(offersConnection(model.state)).toBe(true)
+})
 
 test('the choice of calendars is stored only once the user makes one; an added account joins it', async () => {
   const { open, stored, world } = calendarWorld({

@@ -78,6 +78,8 @@ export interface CalendarState extends VisitState {
   timeboxes: Timebox[]
   /** The `taskReadKey` that the tasks were read for. */
   tasksReadAt: string | null
+  /** The search that the tasks were read for. */
+  tasksQuery: string | null
   /** The tasks include those that still need a time. */
   unscheduledRead: boolean
   taskError: string | null
@@ -119,6 +121,7 @@ export const INITIAL = {
   tasks: [],
   timeboxes: [],
   tasksReadAt: null,
+  tasksQuery: null,
   unscheduledRead: false,
   taskError: null,
   editor: null,
@@ -185,6 +188,14 @@ export const calendarWritable = (state: CalendarState, calendarId: string): bool
   !state.readError &&
   !calendarFailed(state, calendarId) &&
   sourceOf(state.sources, calendarId)?.writable === true
+
+/** Whether the primary account is connected with access to its events. */
+export const hasEventsAccess = (accounts: ScheduleAccount[]): boolean =>
+  accounts.some(({ primary, connected, eventsAccess }) => primary && connected && eventsAccess)
+
+/** The status reports no access while the server can't be reached; the accounts last seen know better. */
+export const offersConnection = ({ status, accounts, accountAction }: CalendarState): boolean =>
+  !status?.eventsAccess && !hasEventsAccess(accounts) && !accountAction
 
 export const anyWritable = ({ sources }: CalendarState): boolean => sources.some(({ writable }) => writable)
 

@@ -25,6 +25,12 @@ export class TaskLayer {
     return state.tasksReadAt === taskReadKey(state)
   }
 
+  /** Whether the tasks that the shown search finds are still to come. */
+  get isSearching(): boolean {
+    const { state } = this.#model
+    return state.tasksQuery !== taskSearch(state) && !state.taskError
+  }
+
   follow(): void {
     const { state } = this.#model
     const wanted = `${state.revision} ${taskReadKey(state)}`
@@ -73,6 +79,7 @@ export class TaskLayer {
             distinct(layers.flatMap(({ timeboxes }) => timeboxes)),
           ),
           tasksReadAt: taskReadKey(state),
+          tasksQuery: taskSearch(state),
           unscheduledRead: state.tasksOpen,
           taskError: null,
         })
@@ -83,11 +90,17 @@ export class TaskLayer {
 }
 
 /** The tasks to schedule can be listed beside search results too; they come with the month's. */
-function layerRequests({ searching, searchRequest, date, tasksOpen }: CalendarState): TaskLayerRequest[] {
+function layerRequests(state: CalendarState): TaskLayerRequest[] {
+  const { date, tasksOpen } = state
   const month = { ...monthRange(date), unscheduled: tasksOpen }
-  if (!searching || !searchRequest) return [month]
-  return [...(tasksOpen ? [month] : []), { query: searchRequest.query }]
+  const query = taskSearch(state)
+  if (query === null) return [month]
+  return [...(tasksOpen ? [month] : []), { query }]
 }
+
+/** A common word finds thousands of tasks, so they are searched only while they are shown. */
+const taskSearch = ({ searching, searchRequest, showTasks, tasksOnly }: CalendarState): string | null =>
+  searching && searchRequest && (showTasks || tasksOnly) ? searchRequest.query : null
 
 const distinct = <Row extends { id: string }>(rows: Row[]) => [
   ...new Map(rows.map(row => [row.id, row])).values(),

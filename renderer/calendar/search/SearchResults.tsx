@@ -1,18 +1,7 @@
-import {
-  type CSSProperties,
-  Fragment,
-  type KeyboardEvent,
-  memo,
-  type Ref,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { type CSSProperties, Fragment, type KeyboardEvent, memo, type Ref, useMemo } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useNear } from '../../ui/use-near.ts'
 import { key, startDay, wallClockOf } from '../entries/entry.ts'
 import { entryName, type LookOf, monthTitle, type SourceLook } from '../entries/labels.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
@@ -20,15 +9,13 @@ import type { CalendarModel } from '../model/calendar-model.ts'
 import { hasMoreResults } from '../model/search.ts'
 import { type CalendarState, zoneOf } from '../model/state.ts'
 import type { PageProps } from '../page-props.ts'
+import { useBatches } from '../use-batches.tsx'
 import { highlightText, searchEntries, snippetOf } from './search-entries.ts'
 
 interface SearchResultsProps extends PageProps {
   ref: Ref<HTMLDivElement>
   lookOf: LookOf
 }
-
-/** A common word finds thousands of tasks, so results are rendered this many at a time, as they near the view. */
-const BATCH = 200
 
 export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps) {
   const { searchRequest: request, loading, busy, editor } = state
@@ -38,17 +25,17 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
     () => (request ? searchEntries(entries, request.query, request.first, request.end, zone) : []),
     [entries, request, zone],
   )
-  const [rendered, setRendered] = useState({ request, count: BATCH })
-  const count = rendered.request === request ? rendered.count : BATCH
+  const { count, remaining } = useBatches(results.length, request)
+  const pending = loading || model.taskLayer.isSearching
   const monthOf = (entry?: CalendarEntry) => entry && startDay(entry, zone).slice(0, 7)
   const selected = editor?.entry && key(editor.entry)
 
   return (
-    <div ref={ref} className="cal-results" aria-busy={loading}>
+    <div ref={ref} className="cal-results" aria-busy={pending}>
       <p className="sum" role="status">
-        {statusText(state, results.length)}
+        {statusText(state, pending, results.length)}
       </p>
-      {request && !loading && !hasFailed(state) && results.length === 0 && (
+      {request && !pending && !hasFailed(state) && results.length === 0 && (
         <div className="cal-no-results">
           <Icon name="search" className="s16" />
           <p>
@@ -70,13 +57,7 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
           />
         </Fragment>
       ))}
-      {results.length > count && (
-        <Remaining
-          key={count}
-          rows={results.length - count}
-          onNear={() => setRendered({ request, count: count + BATCH })}
-        />
-      )}
+      {remaining}
       {hasMoreResults(state) && (
         <button
           type="button"
@@ -89,16 +70,6 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
       )}
     </div>
   )
-}
-
-/** Keeps the space of the results that aren't rendered yet. */
-function Remaining({ rows, onNear }: { rows: number; onNear: () => void }) {
-  const space = useRef<HTMLDivElement>(null)
-  const near = useNear(space)
-  useEffect(() => {
-    if (near) onNear()
-  }, [near, onNear])
-  return <div ref={space} style={{ height: `calc(${rows} * var(--result-height))` }} />
 }
 
 interface ResultProps {
@@ -181,9 +152,9 @@ function moveAlongResults(press: KeyboardEvent<HTMLElement>): void {
 const hasFailed = ({ readError, accountErrors }: CalendarState) =>
   readError !== null || Object.keys(accountErrors).length > 0
 
-function statusText(state: CalendarState, count: number): string {
+function statusText(state: CalendarState, pending: boolean, count: number): string {
   if (!state.searchRequest) return t('calendarView.findAnEventWithAWordYouRemember')
-  if (state.loading) return t('calendarView.searchingEvents')
+  if (pending) return t('calendarView.searchingEvents')
   if (hasFailed(state)) return t('calendarView.someSearchResultsCouldNotBeLoaded')
   return t(hasMoreResults(state) ? 'calendarView.loadedResults' : 'calendarView.searchResults', { count })
 }

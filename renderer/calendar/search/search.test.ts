@@ -74,6 +74,19 @@ test('a page that fails is asked for again, and a new read brings back as many p
   expect(standing()).toEqual([10, false, {}])
 })
 
+test('a search is not over until its tasks are read, and hidden tasks are not searched', async () => {
+  const { type, hold, asked, model } = await searching({})
+  const answerTasks = hold('tasks')
+  await type({ searchText: '회의' })
+  expect([model.state.loading, model.taskLayer.isSearching]).toEqual([false, true])
+  await answerTasks()
+  expect(model.taskLayer.isSearching).toBe(false)
+
+  await type({ showTasks: false, searchText: '치과' })
+  expect([asked('search').length, model.taskLayer.isSearching]).toEqual([2, false])
+  expect(asked('tasks')).not.toContainEqual([{ query: '치과' }])
+})
+
 test('every word must occur in title, notes or location, in any case; results come by time', () => {
   const entries = [
     event('Cover', { location: '3층' }),

@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import { Fold } from '../../ui/Fold.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import type { Accounts } from '../model/accounts.ts'
 import type { CalendarState } from '../model/state.ts'
 
@@ -8,6 +9,7 @@ type GoogleAccountsProps = Pick<CalendarState, 'accounts' | 'accountAction' | 'b
 export function GoogleAccounts({ accounts, accountAction, busy, actions }: GoogleAccountsProps) {
   const count = accounts.filter(({ email }) => email).length
   const disabled = busy || accountAction !== null
+  useKeptFocus(accountAction !== null)
   const label = (
     <span>
       {t('calendarView.googleAccounts')}
