@@ -92,6 +92,7 @@ test.each(['device', 'server'] as const)(
     page = await patiently(app)
     await button(page, '캘린더').click()
     await page.getByText('마지막으로 확인한 일정').waitFor()
+    expect(await button(page, 'Google 일정 연결').count()).toBe(0)
     await block(page, '편집 회의').click()
     await editor(page).getByText('읽기 전용 일정입니다.').waitFor()
     await block(page, '견본 받기').waitFor()

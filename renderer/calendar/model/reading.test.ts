@@ -135,7 +135,7 @@ test('a connection is offered to someone who has none, not to someone who is off
   refuse('accounts', 'offline')
   const { model } = await open()
   refuse('accounts', 'offline')
-  model.set({ status: { state: 'error', timeZone: 'UTC' } })
+  model.set({ status: { state: 'not-connected', timeZone: 'UTC' } })
   await settle()
   expect(offersConnection(model.state)).toBe(false)
 
