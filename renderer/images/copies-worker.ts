@@ -1,21 +1,41 @@
-// A worker: decodes the picture that it is sent, upright, and answers its display copy and thumbnail.
+// A worker for what would block typing: reading a picture's file, and making its display copy and thumbnail.
 import { fitsVariant, sizeProblem } from '#shared/images/image-checks.ts'
 import type { PreparedImage } from '#shared/records/image-store.ts'
 
-/** A problem is a message key: the worker doesn't know the UI language. */
-export type CopiesAnswer =
-  | Pick<PreparedImage, 'width' | 'height' | 'display' | 'thumb'>
-  | { problem: `images.${'decodeFailed' | 'dimensions' | 'pixels' | 'copySize'}` }
+/** The worker's tasks, each with what it answers. */
+export interface WorkerAnswers {
+  read: Pick<PreparedImage, 'original'>
+  copy: Pick<PreparedImage, 'width' | 'height' | 'display' | 'thumb'>
+}
+
+export interface WorkerRequest {
+  task: keyof WorkerAnswers
+  file: Blob
+}
+
+/** A message key: the worker doesn't know the UI language. */
+export interface Problem {
+  problem: `images.${'decodeFailed' | 'dimensions' | 'pixels' | 'copySize'}`
+}
 
 const LONG_EDGE = { display: 2560, thumb: 1024 }
 /** The second is tried when the first gives too many bytes. */
 const QUALITIES = [0.85, 0.7]
 
-self.onmessage = async ({ data }: MessageEvent<Blob>) => {
-  self.postMessage(await copiesOf(data).catch((): CopiesAnswer => ({ problem: 'images.decodeFailed' })))
+self.onmessage = async ({ data: { task, file } }: MessageEvent<WorkerRequest>) => {
+  const work = task === 'read' ? read(file) : copiesOf(file)
+  const answer = await work.catch((): Problem => ({ problem: 'images.decodeFailed' }))
+  // Transferred, so that the page doesn't have to copy them.
+  const transfer = Object.values(answer).flatMap(value => (value instanceof Uint8Array ? [value.buffer] : []))
+  self.postMessage(answer, { transfer })
 }
 
-async function copiesOf(file: Blob): Promise<CopiesAnswer> {
+/** Fails when the file was moved or changed while it waited in the queue. */
+async function read(file: Blob): Promise<WorkerAnswers['read']> {
+  return { original: new Uint8Array(await file.arrayBuffer()) }
+}
+
+async function copiesOf(file: Blob): Promise<WorkerAnswers['copy'] | Problem> {
   const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
   try {
     const problem = sizeProblem(bitmap)

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { bytesOf, pngHeader } from '#shared/images/testing.ts'
 import { t } from '#shared/language/translate.ts'
+import type { WorkerRequest } from './copies-worker.ts'
 import { prepareImage } from './prepare-image.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -15,8 +16,16 @@ test.each([
   ['a side too long', 'image/png', pngHeader(20_001, 10), 'images.dimensions'],
   ['a bomb', 'image/png', pngHeader(10_000, 10_001), 'images.pixels'],
 ] as const)('%s is refused and never decoded', async (_, type, bytes, message) => {
-  const decoder = vi.fn()
-  vi.stubGlobal('Worker', decoder)
+  const tasks: string[] = []
+  class ReadingWorker {
+    onmessage?: (message: { data: unknown }) => void
+    postMessage({ task }: WorkerRequest) {
+      tasks.push(task)
+      this.onmessage?.({ data: { original: bytes } })
+    }
+    terminate() {}
+  }
+  vi.stubGlobal('Worker', ReadingWorker)
   await expect(prepareImage(new File([bytes], 'a', { type }), new Date())).rejects.toThrow(t(message))
-  expect(decoder).not.toHaveBeenCalled()
+  expect(tasks).not.toContain('copy')
 })

@@ -8,7 +8,7 @@ import {
 import { checkSize, readImageSize } from '#shared/images/image-size.ts'
 import { t } from '#shared/language/translate.ts'
 import type { PreparedImage } from '#shared/records/image-store.ts'
-import type { CopiesAnswer } from './copies-worker.ts'
+import type { Problem, WorkerAnswers, WorkerRequest } from './copies-worker.ts'
 import { imageName } from './image-name.ts'
 
 /** Checks a file and makes its two copies. Only a whole file whose header declares an acceptable size is decoded. */
@@ -16,37 +16,33 @@ export async function prepareImage(file: File, now: Date, clipboard = false): Pr
   const mime = file.type
   if (!isImageMime(mime)) throw new Error(t('images.unsupported'))
   if (!fitsVariant(file.size, 'original')) throw new Error(t('images.originalSize'))
-  const original = await readBytes(file)
+
+  // It is bundled as a classic script. Ending it also frees all that it decoded.
+  const worker = new Worker(new URL('./copies-worker.ts', import.meta.url))
+  try {
+    const { original } = await ask(worker, 'read', file)
+    checkBeforeDecoding(original, mime)
+    const copies = await ask(worker, 'copy', file)
+    return validatePreparedImage({ name: imageName(file, now, clipboard), mime, original, ...copies })
+  } finally {
+    worker.terminate()
+  }
+}
+
+function checkBeforeDecoding(original: Uint8Array, mime: string): void {
   if (!imageBytesMatch(original, mime)) throw new Error(t('errors.imageSignature'))
   const declared = readImageSize(original, mime)
   if (!declared) throw new Error(t('images.decodeFailed'))
   checkSize(declared)
   if (isCutOff(original, mime)) throw new Error(t('images.decodeFailed'))
-
-  const copies = await makeCopies(file)
-  if ('problem' in copies) throw new Error(t(copies.problem))
-  return validatePreparedImage({ name: imageName(file, now, clipboard), mime, original, ...copies })
 }
 
-/** Fails when the file was moved or changed while it waited in the queue. */
-async function readBytes(file: File): Promise<Uint8Array> {
-  try {
-    return new Uint8Array(await file.arrayBuffer())
-  } catch {
-    throw new Error(t('images.decodeFailed'))
-  }
-}
-
-/** Scaling a photo would block typing for a tenth of a second. Ending the worker also frees all that it decoded. */
-async function makeCopies(file: File): Promise<CopiesAnswer> {
-  const worker = new Worker(new URL('./copies-worker.ts', import.meta.url), { type: 'module' })
-  try {
-    return await new Promise(resolve => {
-      worker.onmessage = ({ data }) => resolve(data)
-      worker.onerror = () => resolve({ problem: 'images.decodeFailed' })
-      worker.postMessage(file)
-    })
-  } finally {
-    worker.terminate()
-  }
+async function ask<Task extends keyof WorkerAnswers>(worker: Worker, task: Task, file: File) {
+  const answer = await new Promise<WorkerAnswers[Task] | Problem>(resolve => {
+    worker.onmessage = ({ data }) => resolve(data)
+    worker.onerror = () => resolve({ problem: 'images.decodeFailed' })
+    worker.postMessage({ task, file } satisfies WorkerRequest)
+  })
+  if ('problem' in answer) throw new Error(t(answer.problem))
+  return answer
 }
