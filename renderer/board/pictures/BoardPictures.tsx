@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { TYPES } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
 import { isRunning } from '../../images/upload-queue.ts'
@@ -10,7 +11,12 @@ import { Notice } from '../../ui/Notice.tsx'
 import { useLatest } from '../../ui/use-latest.ts'
 import { useBoard, useBoardState } from '../board-context.ts'
 import { PicturePreview } from './PicturePreview.tsx'
-import { type PictureActions, PictureActionsContext, UploadsContext } from './picture-context.ts'
+import {
+  type PictureActions,
+  PictureActionsContext,
+  UploadsContext,
+  uploadCardKey,
+} from './picture-context.ts'
 import { useFileDrop, usePastedImages } from './use-file-intake.ts'
 import './pictures.css'
 
@@ -28,12 +34,22 @@ export function BoardPictures({ canUpload, onLeaveReady, children }: BoardPictur
     model.load(),
   )
   const chooser = useRef<HTMLInputElement>(null)
+  const notices = useRef<HTMLDivElement>(null)
   const [notice, setNotice] = useState<string | null>(null)
 
+  // Notices stand at the top of the board and uploads at its end: on a long board, neither may be in view.
   function receiveFiles(files: File[], clipboard = false) {
     if (deleted) return
-    if (canUpload) setNotice(queue.add(files, clipboard) ? t('images.maxBatch') : null)
-    else setNotice(t('images.login'))
+    if (!canUpload) return showNotice(t('images.login'))
+    const before = queue.snapshot().length
+    if (queue.add(files, clipboard)) return showNotice(t('images.maxBatch'))
+    setNotice(null)
+    const first = queue.snapshot()[before]
+    if (first) model.reveal(uploadCardKey(first))
+  }
+  function showNotice(text: string) {
+    flushSync(() => setNotice(text))
+    notices.current?.scrollIntoView({ block: 'nearest' })
   }
   const dropping = useFileDrop(chooser, receiveFiles)
   usePastedImages(files => receiveFiles(files, true))
@@ -104,7 +120,9 @@ export function BoardPictures({ canUpload, onLeaveReady, children }: BoardPictur
           <p className="sheet">{t('images.dropHere')}</p>
         </div>
       )}
-      <div className="board-notices">{notice && <Notice>{notice}</Notice>}</div>
+      <div ref={notices} className="board-notices">
+        {notice && <Notice>{notice}</Notice>}
+      </div>
       <UploadsContext value={entries}>{children}</UploadsContext>
       {previewId && <PicturePreview key={previewId} id={previewId} />}
       {dialog}
