@@ -325,6 +325,9 @@ describe('the trash', () => {
     const purging = store.purge([entry])
     const release = await held
     const restoring = restore(entry)
+    // A restore that didn't wait would have finished during these two requests.
+    await store.usage()
+    await store.usage()
     release()
     await expect(restoring).rejects.toThrow(refusalText('imageGone'))
     expect((await purging).purged).toEqual([entry.id])
