@@ -9,6 +9,7 @@ import { useVisitScroll } from '../navigation/navigation.ts'
 import type { CalendarFocus } from '../navigation/requests.ts'
 import { Banners, SessionUndo, StatusLine } from './Banners.tsx'
 import { EventEditor } from './editor/EventEditor.tsx'
+import { useDraftTiming } from './editor/use-draft-timing.ts'
 import { useReturnFocus } from './editor/use-return-focus.ts'
 import { viewDays } from './entries/days.ts'
 import { key } from './entries/entry.ts'
@@ -54,7 +55,7 @@ export function CalendarView(props: CalendarViewProps) {
   const { model, state, settled } = useCalendarModel(props, () => noteOpener())
   const { view, date, searching, editor, tasksOpen, sources, accounts, resize } = state
   const noteOpener = useReturnFocus(editor)
-  const { actions, dragged, suppressClick } = useGestures(model)
+  const { actions, dragged, suppressClick, ignoreSecondClick } = useGestures(model)
   const { timeGrid, monthGrid } = useGridScroll({ ...state, settled }, memory)
   const compact = useCompact()
 
@@ -80,6 +81,7 @@ export function CalendarView(props: CalendarViewProps) {
     now,
     selected: editor?.entry ? key(editor.entry) : null,
     dragged,
+    draft: useDraftTiming(editor, zone),
     highlight: state.highlight,
     focusedSlot: state.focusedSlot,
     canAdd: canCreate(state),
@@ -100,7 +102,7 @@ export function CalendarView(props: CalendarViewProps) {
   }
 
   return (
-    <div className="cal" onClickCapture={suppressClick}>
+    <div className="cal" onMouseDownCapture={ignoreSecondClick} onClickCapture={suppressClick}>
       <Toolbar {...page} />
       <StatusLine state={state} />
       <SessionUndo {...page} />

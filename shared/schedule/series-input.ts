@@ -3,6 +3,7 @@ import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/cale
 import { repeatDay } from './days.ts'
 import { seriesGuests } from './guests.ts'
 import { repeatDays } from './repeat-days.ts'
+import { shiftWeekdays } from './repeat-rule.ts'
 import { seriesEdit } from './series-edit.ts'
 
 /** What an edit of one occurrence makes of the `entire` series, or else of the new one that begins with it. */
@@ -27,9 +28,7 @@ export function seriesInput(
 
   const formerStart = entire ? master.start : (occurrence.originalStart ?? occurrence.start)
   const formerDay = repeatDay({ start: formerStart, allDay: master.allDay }, zone)
-  const shift = spanDays(formerDay, newAnchor)
-  const repeat = { ...spec }
-  if (spec.weekdays) repeat.weekdays = spec.weekdays.map(day => (((day + shift) % 7) + 7) % 7)
+  const repeat = shiftWeekdays(spec, spanDays(formerDay, newAnchor))
   if (!entire && spec.count !== undefined) {
     repeat.count = spec.count - repeatDays(spec, anchor, anchor, formerDay).length
   }

@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarAttendee, CalendarEntry } from '#shared/records/calendar.ts'
 import { guestEmails } from '#shared/schedule/guests.ts'
@@ -33,11 +34,18 @@ export function CalendarGuests({
   const list = guests ?? guestEmails(entry)
   const canEdit = editable && !entry?.attendeesOmitted && list.length <= MAX_GUESTS
   const organizer = entry?.organizer
+  const field = useRef<HTMLInputElement>(null)
+
+  /** The button that was pressed is disabled or removed by the change. */
+  function change(changed: string[]) {
+    onChange(changed)
+    field.current?.focus({ preventScroll: true })
+  }
 
   function add() {
     if (!input.trim()) return
     try {
-      onChange(addGuests(list, input))
+      change(addGuests(list, input))
     } catch (failure) {
       onError(failureText(failure))
     }
@@ -58,6 +66,7 @@ export function CalendarGuests({
       {canEdit && (
         <div className="cal-inline">
           <input
+            ref={field}
             className="field"
             inputMode="email"
             spellCheck={false}
@@ -82,7 +91,7 @@ export function CalendarGuests({
             key={email}
             email={email}
             attendee={entry?.attendees?.find(attendee => attendee.email.toLowerCase() === email)}
-            onRemove={canEdit ? () => onChange(list.filter(other => other !== email)) : undefined}
+            onRemove={canEdit ? () => change(list.filter(other => other !== email)) : undefined}
           />
         ))}
       </ul>

@@ -6,6 +6,7 @@ import { useVisitScroll } from '../../navigation/navigation.ts'
 import { SessionRecordSection } from '../../session/SessionRecordSection.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { Notice } from '../../ui/Notice.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { canRespond, isReadOnly } from '../model/editor.ts'
 import type { EditorProps } from '../page-props.ts'
 import { CalendarGuests } from './CalendarGuests.tsx'
@@ -27,6 +28,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const title = useRef<HTMLInputElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   useVisitScroll(scroller, 'calendar.editor')
+  useKeptFocus(state.busy || readOnly)
   useEffect(() => {
     const first = title.current?.matches(':disabled') ? heading : title
     first.current?.focus({ preventScroll: true })

@@ -3,7 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import { Tick } from '../../ui/Tick.tsx'
 import { zoneOfEntry } from '../entries/entry.ts'
 import { sourceName } from '../entries/labels.ts'
-import { durationLabel, repeatAnchor, withAllDay } from '../model/editor-form.ts'
+import { durationLabel, repeatAnchor, shownRule, withAllDay } from '../model/editor-form.ts'
 import { zoneOf } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
 import { CalendarRepeatFields } from './CalendarRepeatFields.tsx'
@@ -30,6 +30,7 @@ export function EventFields({ readOnly, titleRef, ...props }: EventFieldsProps) 
         className="field cal-event-title"
         aria-label={t('common.title')}
         placeholder={t('calendarView.addTitle')}
+        title={readOnly || item ? form.title : undefined}
         required
         maxLength={1000}
         readOnly={item !== null}
@@ -129,7 +130,7 @@ function Times({ model, state, editor }: EditorProps) {
 
 function RepeatSection({ model, state, editor }: EditorProps) {
   const { form, entry, series, seriesLoading, scope = 'single' } = editor
-  const rule = form.repeat === undefined ? (series?.repeat ?? null) : form.repeat
+  const rule = shownRule(editor, zoneOf(state))
   const custom = entry?.recurring && series?.repeat === null
 
   function label(): string {

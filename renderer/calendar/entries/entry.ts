@@ -90,12 +90,12 @@ export const overlaps = ({ start, end }: { start: number; end: number }, from: n
   start < to && (end > from || start >= from)
 
 /** The entries that overlap the days from `first` up to `end`, in their order. */
-export function rangeEntries(
-  entries: readonly CalendarEntry[],
+export function rangeEntries<Entry extends Timing>(
+  entries: readonly Entry[],
   first: string,
   end: string,
   zone = DEVICE_ZONE,
-): CalendarEntry[] {
+): Entry[] {
   const [from, to] = [dayStartMs(first, zone), dayStartMs(end, zone)]
   return entries.filter(entry =>
     entry.allDay ? entry.start < end && entry.end > first : overlaps(instantsOf(entry), from, to),

@@ -8,7 +8,7 @@ import { displayWeekday, WEEKDAY_ORDER } from '../../view/days.ts'
 import { instantsOf, key, rangeEntries } from '../entries/entry.ts'
 import { dayNumber, dayWithMonth } from '../entries/labels.ts'
 import { LineBlock } from './EntryBlock.tsx'
-import { blockProps, type GridProps, moveSlotFocus } from './grid-props.ts'
+import { blockProps, draftMark, type GridProps, moveSlotFocus } from './grid-props.ts'
 import './grid.css'
 
 const SHOWN_ROWS = 3
@@ -44,7 +44,12 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
             'is-weekend': weekdayOf(day) % 6 === 0,
           })
           return (
-            <div key={day} className={`cal-cell ${marks}`} data-drop="month" data-day={day}>
+            <div
+              key={day}
+              className={`cal-cell ${marks} ${draftMark(day, props)}`}
+              data-drop="month"
+              data-day={day}
+            >
               <button
                 type="button"
                 className="cal-add"

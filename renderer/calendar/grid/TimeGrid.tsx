@@ -10,8 +10,9 @@ import { minuteOf, minuteTime, PIXELS_PER_MINUTE } from '../entries/days.ts'
 import { key, rangeEntries } from '../entries/entry.ts'
 import { dayNumber } from '../entries/labels.ts'
 import { Blocks, Slots } from './DayColumn.tsx'
+import { DraftOutline } from './DraftOutline.tsx'
 import { LineBlock } from './EntryBlock.tsx'
-import { blockProps, type GridProps } from './grid-props.ts'
+import { blockProps, draftMark, type GridProps } from './grid-props.ts'
 import './grid.css'
 
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour * 60)
@@ -19,7 +20,7 @@ const FIRST_TAB_STOP = 18
 
 /** The day and the week view: a fixed head with the all-day row, and one column for each day. */
 export const TimeGrid = memo(function TimeGrid(props: GridProps) {
-  const { ref, days, entries, zone, now, focusedSlot, canAdd, loading, actions } = props
+  const { ref, days, entries, zone, now, draft, focusedSlot, canAdd, loading, actions } = props
   const today = now.slice(0, 10)
   const byDay = useDayEntries(entries, days, zone)
   const { head, size } = useHeadSize(days.length)
@@ -54,7 +55,12 @@ export const TimeGrid = memo(function TimeGrid(props: GridProps) {
         <div className="cal-row">
           <span className="cal-axis">{t('common.allDay')}</span>
           {days.map((day, at) => (
-            <div key={day} className={`cal-all-day ${dayMarks(day)}`} data-drop="all-day" data-day={day}>
+            <div
+              key={day}
+              className={`cal-all-day ${dayMarks(day)} ${draft?.allDay ? draftMark(day, props) : ''}`}
+              data-drop="all-day"
+              data-day={day}
+            >
               <button
                 type="button"
                 className="cal-add"
@@ -84,6 +90,7 @@ export const TimeGrid = memo(function TimeGrid(props: GridProps) {
           <div key={day} className={`cal-day ${dayMarks(day)}`} data-drop="column" data-day={day}>
             <Slots day={day} tabStop={tabStop.startsWith(day) ? tabStop : null} actions={actions} />
             {size && <Blocks day={day} entries={byDay[at]!} marking={marking} {...size} />}
+            {draft && <DraftOutline draft={draft} day={day} zone={zone} />}
             {day === today && <i className="cal-now" style={{ top: minuteOf(now) * PIXELS_PER_MINUTE }} />}
           </div>
         ))}

@@ -1,8 +1,9 @@
 import type { KeyboardEvent, Ref } from 'react'
+import { addDays } from '#shared/dates/date-key.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import type { Item } from '#shared/records/item.ts'
 import { classes } from '../../ui/classes.ts'
-import { key } from '../entries/entry.ts'
+import { key, rangeEntries, type Timing } from '../entries/entry.ts'
 import type { LookOf } from '../entries/labels.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
 import type { Press } from '../gestures/pointer-gesture.ts'
@@ -32,6 +33,8 @@ export interface GridProps {
   selected: string | null
   dragged: string | null
   highlight: string | null
+  /** The unsaved times in the editor, drawn as an outline. */
+  draft: Timing | null
   focusedSlot: string | null
   canAdd: boolean
   loading: boolean
@@ -52,6 +55,11 @@ export function blockProps(
     'is-focused': onTaskLayer(entry) && entry.itemId === highlight,
   })
   return { entry, zone, look: lookOf(entry.calendarId), marks, actions }
+}
+
+/** The class of an all-day or month cell whose day the draft touches. */
+export function draftMark(day: string, { draft, zone }: GridProps): string {
+  return draft && rangeEntries([draft], day, addDays(day, 1), zone).length > 0 ? 'is-drafted' : ''
 }
 
 const ARROWS: Record<string, { across: number; down: number }> = {

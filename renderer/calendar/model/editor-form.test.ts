@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { event, march } from '#tests/support/calendar-page.ts'
 import { calendarRepeatLabel, withEnd, withFrequency } from '../editor/repeat-choices.ts'
 import {
+  draftTiming,
   durationLabel,
   type EditorState,
   type EventForm,
@@ -9,6 +10,7 @@ import {
   formInput,
   newForm,
   repeatAnchor,
+  shownRule,
 } from './editor-form.ts'
 
 function editing(
@@ -82,6 +84,30 @@ test.each([
     expect(repeatAnchor(editing(on(23), editForm(on(day), 'UTC'), { scope, series }), 'UTC')).toBe(anchor)
   },
 )
+
+test.each([
+  ['single', [1, 5]],
+  ['following', [3, 0]],
+  ['all', [3, 0]],
+] as const)(
+  'a Monday of a Monday and Friday series, moved to Wednesday for "%s", shows the weekdays %j',
+  (scope, weekdays) => {
+    const on = (day: number) => event('a', { start: march(day, '09:00'), end: march(day, '10:00') })
+    const series = { master: on(2), repeat: { frequency: 'WEEKLY' as const, interval: 1, weekdays: [1, 5] } }
+    expect(shownRule(editing(on(23), editForm(on(25), 'UTC'), { scope, series }), 'UTC')?.weekdays).toEqual(
+      weekdays,
+    )
+  },
+)
+
+test.each([
+  [{ title: 'b' }, null],
+  [{ end: '2026-03-12T08:00' }, null],
+  [{ start: '' }, null],
+  [{ end: '2026-03-12T11:00' }, { allDay: false, start: march(12, '09:00'), end: march(12, '11:00') }],
+])('the change %o is outlined in the grid as %o', (form, timing) => {
+  expect(draftTiming(editing(event('a'), form), 'UTC')).toEqual(timing)
+})
 
 test('another frequency keeps interval and end; another end replaces the last', () => {
   const weekly = { frequency: 'WEEKLY' as const, interval: 2, weekdays: [0, 4, 2], count: 10 }

@@ -1,14 +1,22 @@
 import { addDays, spanDays } from '#shared/dates/date-key.ts'
 import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
-import type { AttendanceReply, CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
+import type {
+  AttendanceReply,
+  CalendarEntry,
+  EventInput,
+  RepeatSpec,
+  SeriesInfo,
+} from '#shared/records/calendar.ts'
 import type { Item } from '#shared/records/item.ts'
-import { repeatDay } from '#shared/schedule/days.ts'
+import { repeatDay, validCalendarDay } from '#shared/schedule/days.ts'
 import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
+import { shiftWeekdays } from '#shared/schedule/repeat-rule.ts'
 import { seriesEdit } from '#shared/schedule/series-edit.ts'
 import { addMinutes, atMinute, MINUTE_MS } from '../entries/days.ts'
-import { zoneOfEntry } from '../entries/entry.ts'
+import { sameTiming, type Timing, zoneOfEntry } from '../entries/entry.ts'
 import { taskText } from '../entries/task-entry.ts'
+import { changesEntireSeries } from './write-preview.ts'
 
 /**
  * What the editor's fields show. Start and end are wall-clock texts in the editor's zone, or for an all-day event
@@ -99,13 +107,35 @@ export function durationLabel(editor: EditorState, pageZone: string): string {
 export function repeatAnchor(editor: EditorState, pageZone: string): string {
   const { entry, form, series, scope } = editor
   const times = readableTimes(editor, pageZone)
-  if (!entry || !series || scope !== 'all' || !times) return form.start.slice(0, 10)
+  if (!entry || !series || !times || !changesEntireSeries(series, entry, scope))
+    return form.start.slice(0, 10)
   try {
     const whole = seriesEdit(series.master, entry, { ...form, ...times })
     return repeatDay(whole, whole.timeZone ?? times.timeZone)
   } catch {
     return form.start.slice(0, 10)
   }
+}
+
+/** The rule that will be saved: the user's, or else the series' own, whose weekdays follow a move to another day. */
+export function shownRule(editor: EditorState, pageZone: string): RepeatSpec | null {
+  const { entry, form, series, scope = 'single' } = editor
+  if (form.repeat !== undefined) return form.repeat
+  if (!entry || !series?.repeat) return null
+  const anchor = repeatAnchor(editor, pageZone)
+  if (scope === 'single' || !validCalendarDay(anchor)) return series.repeat
+  const { master } = series
+  const start = scope === 'all' ? master.start : (entry.originalStart ?? entry.start)
+  const formerDay = repeatDay({ start, allDay: master.allDay }, zoneOfEntry(master, pageZone))
+  return shiftWeekdays(series.repeat, spanDays(formerDay, anchor))
+}
+
+/** Where a new or moved event will lie once it is saved; null while its times are unchanged or unusable. */
+export function draftTiming(editor: EditorState, pageZone: string): Timing | null {
+  const times = readableTimes(editor, pageZone)
+  if (!times || !(Date.parse(times.end) > Date.parse(times.start))) return null
+  const timing = { allDay: editor.form.allDay, start: times.start, end: times.end }
+  return editor.entry && sameTiming(editor.entry, timing) ? null : timing
 }
 
 function formTimes({ form, entry }: EditorState, pageZone: string) {

@@ -7,7 +7,7 @@ import { type DayRange, monthRange } from '../entries/days.ts'
 import { BLANK_ENTRY, key, startDay } from '../entries/entry.ts'
 import type { EditorState } from './editor-form.ts'
 import { type CalendarState, currentEntries, type Write, type WritePreview, zoneOf } from './state.ts'
-import { affectedEntries, PENDING, ruleStart } from './write-preview.ts'
+import { affectedEntries, changesEntireSeries, PENDING } from './write-preview.ts'
 
 /** How the shown occurrences will look after a series write. Throws for a rule that can't be saved. */
 export function seriesPreview(
@@ -23,8 +23,7 @@ export function seriesPreview(
   if (!input) return { id, entry: null, item: null, series: { removed, entries: [] } }
 
   const zone = series?.master.timeZone || input.timeZone || zoneOf(state)
-  const entire =
-    scope === 'all' || (!!series && !!entry && Date.parse(series.master.start) === ruleStart(entry))
+  const entire = !!series && !!entry && changesEntireSeries(series, entry, scope)
   const target = series && entry ? seriesInput(series.master, series.repeat, entry, input, entire) : input
 
   let rows: EventInput[]

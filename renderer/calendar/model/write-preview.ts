@@ -1,9 +1,9 @@
 import { addDays } from '#shared/dates/date-key.ts'
 import { localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
-import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
+import type { CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
 import type { ScheduleChange } from '#shared/records/item.ts'
-import { DAY_MINUTES, MINUTE_MS } from '../entries/days.ts'
+import { DAY_MINUTES, MINUTE_MS, minuteOf, minuteTime } from '../entries/days.ts'
 import { BLANK_ENTRY, key } from '../entries/entry.ts'
 import { taskEntry, taskKey } from '../entries/task-entry.ts'
 import type { EditorState } from './editor-form.ts'
@@ -43,8 +43,15 @@ export function affectedEntries(
   )
 }
 
-export const ruleStart = ({ originalStart, start }: CalendarEntry): number =>
-  Date.parse(originalStart ?? start)
+/** "This and following" from the first occurrence changes the entire series too. */
+export const changesEntireSeries = (
+  series: SeriesInfo,
+  entry: CalendarEntry,
+  scope: EditorState['scope'],
+): boolean =>
+  scope === 'all' || (scope === 'following' && Date.parse(series.master.start) === ruleStart(entry))
+
+const ruleStart = ({ originalStart, start }: CalendarEntry): number => Date.parse(originalStart ?? start)
 
 /** A task has one date and two clock times, so it can end on the next day only at an earlier time. */
 function taskChangeOf(input: EventInput | null, zone: string): TaskChange {
@@ -58,5 +65,13 @@ function taskChangeOf(input: EventInput | null, zone: string): TaskChange {
   const [endDay, endTime] = localInput(input.end, zone).split('T') as [string, string]
   const length = Date.parse(input.end) - Date.parse(input.start)
   if (length >= DAY_MINUTES * MINUTE_MS || (endDay !== dueDate && endTime > startTime)) throw tooLong()
+  // Where the clock is set back, an end can read earlier than its start, which a task takes for the next day.
+  if (endDay === dueDate && endTime <= startTime) {
+    return {
+      dueDate,
+      startTime,
+      endTime: minuteTime((minuteOf(startTime) + Math.round(length / MINUTE_MS)) % DAY_MINUTES),
+    }
+  }
   return { dueDate, startTime, endTime }
 }

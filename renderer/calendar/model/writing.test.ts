@@ -4,6 +4,7 @@ import { task } from '#tests/support/records.ts'
 import { moveEntry } from '../entries/entry.ts'
 import { placeTask } from '../gestures/placement.ts'
 import { canMove } from './move-queue.ts'
+import { prepareWrite } from './write-preview.ts'
 
 async function opened(contents?: Parameters<typeof calendarWorld>[0]) {
   const world = calendarWorld(contents)
@@ -124,6 +125,13 @@ test('a task dropped from the list keeps its time against a read from before, an
   expect(model.state.error).toContain('작업은 하루 안의 시간')
   await model.writer.remove()
   expect([titles(), world.tasks[0]!.dueDate]).toEqual([[], null])
+})
+
+test('a task dropped into the hour that New York repeats lasts half an hour, not until the next day', () => {
+  const [item, zone] = [task(), 'America/New_York']
+  const input = placeTask(item, { kind: 'column', day: '2026-11-01', minute: 90 }, zone)
+  const { taskChange } = prepareWrite({ entry: null, item, input, calendarId: '', requestId: '' }, zone)
+  expect(taskChange).toEqual({ dueDate: '2026-11-01', startTime: '01:30', endTime: '02:00' })
 })
 
 test('a clean editor follows a fresh read; a changed one keeps its text, and can be left when its event is gone', async () => {
