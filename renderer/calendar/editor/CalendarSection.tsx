@@ -22,7 +22,9 @@ export function CalendarSection({ icon, label, expanded = false, children }: Cal
     >
       <summary>
         <Icon name={icon} className="s16" />
-        <span className="cut grow">{label}</span>
+        <span className="cut grow" title={label}>
+          {label}
+        </span>
         <Icon name="right" className="s14" />
       </summary>
       <div className="cal-section-body">{children}</div>
