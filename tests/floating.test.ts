@@ -29,8 +29,12 @@ test('the timer floats, folds to its head, counts on and leads to the end of the
   await expect.poll(clock).not.toBe(before)
 
   await timer.getByRole('button', { name: '플로팅 펼치기' }).press('Enter')
+  await main.getByRole('button', { name: '사이드바 펼치기' }).press('Enter')
+  await main.getByRole('button', { name: '작업', exact: true }).press('Enter')
+  await main.getByRole('heading', { name: '전체 작업' }).waitFor()
   await timer.getByRole('button', { name: '종료 기록…' }).press('Enter')
-  await main.getByRole('textbox', { name: '세션 기록' }).fill('서론')
+  await main.getByRole('textbox', { name: '세션 기록' }).and(main.locator(':focus')).waitFor()
+  await main.keyboard.insertText('서론')
   await main.keyboard.press('Enter')
   await timer.getByText('세션을 마쳤습니다.').waitFor()
   await timer.getByRole('heading', { name: '세션 종료' }).waitFor()

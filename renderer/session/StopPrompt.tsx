@@ -1,9 +1,10 @@
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { AllocationEdit, Session } from '#shared/records/session.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
+import { useNavigation } from '../navigation/navigation.ts'
 import { keepTabInside } from '../ui/keep-tab-inside.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
@@ -44,6 +45,15 @@ export function StopPrompt({
   onDiscard,
 }: StopPromptProps) {
   const prompt = useRef<HTMLElement>(null)
+  // Opened from the floating timer, the prompt appears during a navigation, when the page is inert and can't be focused.
+  const navigating = useNavigation()?.navigating ?? false
+  const awaitsFocus = useRef(navigating)
+  useEffect(() => {
+    if (navigating || !awaitsFocus.current) return
+    awaitsFocus.current = false
+    prompt.current?.querySelector('input')?.focus()
+  }, [navigating])
+
   const totals = taskTotals(session.taskIntervals ?? [], now)
   return (
     <section
