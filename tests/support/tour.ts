@@ -12,6 +12,8 @@ import { choosePictures, drawPicture } from './picture-files.ts'
 /** Shows a screen, starting from the one before. Answers its window if that isn't the main one. */
 export type Stop = () => Promise<Page> | Promise<void>
 
+const AGREE = /^(동의하고|Agree and)/
+
 /** The stops in order, for an app that is signed in, has no data yet and whose calendar is connected. */
 export async function tour(
   app: App,
@@ -33,7 +35,7 @@ export async function tour(
 
   /** Keys, unlike clicks, don't wait until a control can be used. */
   async function press(control: Locator) {
-    await control.and(page.locator(':enabled:not([inert] *)')).waitFor()
+    await control.and(control.page().locator(':enabled:not([inert] *)')).waitFor()
     await control.press('Enter')
   }
   const pressButton = (key: MessageKey) => press(button(key))
@@ -126,7 +128,20 @@ export async function tour(
       await press(page.locator('.vesk-body .fold').first())
       await shown('.vesk-body .fold[aria-expanded=true]')
     },
+    'resume-consent': async () => {
+      await pressButton('resumeAiPanel.recommendATask')
+      await shown('.ai-consent')
+    },
+    'resume-guidance': async () => {
+      await press(page.locator('.ai-consent').getByRole('button', { name: AGREE }))
+      await button('resumeAiPanel.recommendAgain').waitFor()
+    },
+    'picture-preview': async () => {
+      await press(page.locator('.picture-open'))
+      await shown('dialog:modal img')
+    },
     'delete-section': async () => {
+      await dismiss('dialog:modal')
       await pressButton('common.add')
       await press(page.getByRole('menuitem', { name: text('veskBoard.taskSection') }))
       await page.locator('.composer :is(input, textarea)').fill(work.state)
@@ -146,6 +161,11 @@ export async function tour(
       await press(named(note, page.locator('.cards')))
       await shown('.card .item-detail.is-note')
     },
+    'note-tasks': async () => {
+      await pressButton('common.extractTasks')
+      await pressButton('noteTasksPanel.findCandidatesWithAI')
+      await shown('.item-detail .ai-consent')
+    },
     'vesk-settings': async () => {
       await pressButton('common.close')
       await page.locator('.item-detail').waitFor({ state: 'detached' })
@@ -155,6 +175,10 @@ export async function tour(
     'background-picker': async () => {
       await pressButton('veskRoom.changeBackground')
       await shown('dialog:modal')
+    },
+    'background-generator': async () => {
+      await press(page.locator('dialog:modal').getByText(text('veskRoom.createWithAI'), { exact: true }))
+      await shown('dialog:modal textarea')
     },
     group: async () => {
       await dismiss('dialog:modal')
@@ -203,6 +227,31 @@ export async function tour(
       const window = await app.window('capture')
       await app.run(({ desktop }) => void desktop.press('CommandOrControl+Shift+Space'))
       await window.getByRole('combobox').or(window.getByRole('textbox')).first().waitFor()
+      return window
+    },
+    'capture-consent': async () => {
+      const window = await app.window('capture')
+      await window.getByRole('textbox').fill(task)
+      await press(named(text('captureApp.suggestVesk'), window))
+      await window.getByRole('button', { name: AGREE }).waitFor()
+      return window
+    },
+    'floating-item': async () => {
+      const opened = app.context.waitForEvent('page')
+      await page.evaluate(async title => {
+        const { id } = (await orvanel.items.list()).find(item => item.title === title)!
+        await orvanel.floating.open({ kind: 'item', itemId: id })
+      }, task)
+      const window = await opened
+      await window.locator('.item-detail .props').waitFor()
+      return window
+    },
+    'session-recovery': async () => {
+      const language = await page.locator('html').getAttribute('lang')
+      await app.kill()
+      await app.start([`--lang=${language}`])
+      const window = await app.window()
+      await named(text('sessionView.continue'), window).waitFor()
       return window
     },
   }
