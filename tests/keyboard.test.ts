@@ -121,6 +121,36 @@ test('deleting a section asks in a dialog of the app; Escape keeps it, and its t
   await button(page, '1교').waitFor()
 })
 
+test('the sidebar of a narrow window takes the focus, keeps Tab inside, and cuts a long name', async () => {
+  await (await app.window('capture')).evaluate(() =>
+    orvanel.workspaces.create('여름호 특집 편집과 필자 원고 교정 그리고 인쇄 감리까지'),
+  )
+  await openTasks(560, '리스트')
+  await button(page, '보기').focus()
+  await page.keyboard.press('Meta+\\')
+  await expect.poll(() => focused(page)).toBe('사이드바 접기')
+  await page.keyboard.press('Shift+Tab')
+  expect(await focused(page)).toBe('설정')
+  await page.keyboard.press('Tab')
+  expect(await focused(page)).toBe('사이드바 접기')
+
+  const sidebar = page.locator('.side-region')
+  await sidebar.getByRole('button', { name: '여름호' }).waitFor()
+  expect(await sidebar.evaluate(side => side.scrollWidth - side.clientWidth)).toBe(0)
+  await page.keyboard.press('Escape')
+})
+
+test('restoring the last thing in the trash leaves the focus on its heading', async () => {
+  await page.setViewportSize({ width: 1280, height: 600 })
+  await page.evaluate(async () => {
+    for (const { id } of await orvanel.items.trashed()) await orvanel.items.restore(id, null)
+    await orvanel.items.remove((await orvanel.items.create({ title: '파지' })).id)
+  })
+  await button(page, '휴지통').click()
+  await page.getByRole('button', { name: '복구' }).press('Enter')
+  await hasFocus('.trash h1')
+})
+
 test('zooming in makes the page narrower, never taller than its window, and starts the compact layout', async () => {
   const resize = (width: number) =>
     app.run(({ BrowserWindow }, width) => {

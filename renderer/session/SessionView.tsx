@@ -115,6 +115,7 @@ export function SessionView({
           type="button"
           className="btn bare is-return"
           aria-label={t('sessionView.returnToTheActiveVesk')}
+          title={t('sessionView.returnToTheActiveVesk')}
           onClick={onReturn}
         >
           <Icon name="left" />

@@ -10,8 +10,9 @@ import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { WorkspaceList } from '../sidebar/WorkspaceList.tsx'
 import { classes } from '../ui/classes.ts'
-import { isFocusLost } from '../ui/focus.ts'
+import { focusHeading, isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { keepTabInside } from '../ui/keep-tab-inside.ts'
 import { TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { SIDEBAR } from '../ui/pane-width.ts'
@@ -47,7 +48,8 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   useHeadingFocus(state.restoredVisitId, state.threshold)
 
   const shown = sidebarShown(state)
-  useOverlayFocus(state.compact && shown)
+  const overlay = state.compact && shown
+  useOverlayFocus(overlay)
   const calendarUi: CalendarUi = {
     status: state.calendarStatus,
     connecting: state.connecting,
@@ -80,7 +82,8 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         )}
       </div>
 
-      <header className="side-part">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: handles Tab for the controls inside */}
+      <header className="side-part" onKeyDown={overlay ? keepTabInside : undefined}>
         <div className="winnav">
           <SidebarButton
             shown={shown}
@@ -222,10 +225,12 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
   }, [threshold])
 }
 
-/** A choice in the sidebar over a narrow window puts it away: the keyboard goes on from the button that brings it back. */
+/** In a narrow window the sidebar covers the page. Its button takes the focus when it opens, and when a choice closes it. */
 function useOverlayFocus(overlay: boolean): void {
   useEffect(() => {
     if (!overlay) return
+    if (!document.activeElement?.closest(`#${SIDEBAR_ID}, ${TYPING}`))
+      document.getElementById(SIDEBAR_BUTTON_ID)?.focus()
     return () => {
       requestAnimationFrame(() => {
         const lost = isFocusLost() || !document.activeElement?.checkVisibility()
@@ -233,11 +238,4 @@ function useOverlayFocus(overlay: boolean): void {
       })
     }
   }, [overlay])
-}
-
-function focusHeading(): void {
-  const heading = document.querySelector<HTMLElement>('.column h1')
-  if (!heading) return
-  heading.tabIndex = -1
-  heading.focus({ preventScroll: true })
 }

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } fro
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
+import { focusHeading, isFocusLost } from '../ui/focus.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { followChanges } from '../ui/reading.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
@@ -29,6 +30,10 @@ export function TrashView({ workspaces }: TrashViewProps) {
     return followChanges({ tables: ['sessions', 'items', 'images'] }, trash.load)
   }, [trash])
   useKeptFocus(busy)
+  const isEmpty = rows?.length === 0
+  useEffect(() => {
+    if (isEmpty && isFocusLost()) focusHeading()
+  }, [isEmpty])
 
   const [shown, setShown] = useState(PAGE)
   /** The key of the picture row whose vesk chooser is open. */
@@ -76,7 +81,7 @@ export function TrashView({ workspaces }: TrashViewProps) {
       {rows?.some(({ kind }) => kind === 'image') && <p className="sum">{t('images.purgeNotice')}</p>}
       <fieldset disabled={busy}>
         {!rows && !error && <p className="empty">{t('trashView.loading')}</p>}
-        {rows?.length === 0 && <p className="empty">{t('trashView.empty')}</p>}
+        {isEmpty && <p className="empty">{t('trashView.empty')}</p>}
         {!!rows?.length && <ul className="bin">{rows.slice(0, shown).map(entry)}</ul>}
       </fieldset>
       {rows && rows.length > shown && <ListEnd key={shown} onNear={() => setShown(shown + PAGE)} />}

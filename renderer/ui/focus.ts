@@ -4,3 +4,11 @@ export const isFocusLost = (): boolean =>
 
 /** A selector for elements that can take the focus. */
 export const CONTROLS = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]'
+
+/** Focuses the page's heading, for when the control that had the focus is gone. */
+export function focusHeading(): void {
+  const heading = document.querySelector<HTMLElement>('.column h1')
+  if (!heading) return
+  heading.tabIndex = -1
+  heading.focus({ preventScroll: true })
+}
