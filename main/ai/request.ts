@@ -1,3 +1,4 @@
+import { textWithin } from '#main/text-within.ts'
 import { readAiUsage } from '#shared/ai/usage.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
@@ -71,20 +72,9 @@ export const requestUsage = async (deps: AiDeps, path: string): Promise<AiUsage>
 /** The JSON of an answer, of which no more than `maxBytes` is ever held. */
 export async function readAiResponse(response: Response, maxBytes = MAX_ANSWER_BYTES): Promise<unknown> {
   if (!response.body) throw new Error('AI 응답이 비어 있습니다')
-  const reader = response.body.getReader()
-  const chunks: Uint8Array[] = []
-  try {
-    for (let bytes = 0; ; ) {
-      const { done, value } = await reader.read().catch(unreachable)
-      if (done) break
-      bytes += value.byteLength
-      if (bytes > maxBytes) throw new Error('AI 응답이 너무 큽니다')
-      chunks.push(value)
-    }
-  } finally {
-    await reader.cancel().catch(() => {})
-  }
-  const answer = parseJson(new TextDecoder().decode(Buffer.concat(chunks)))
+  const text = await textWithin(response, maxBytes).catch(unreachable)
+  if (text === null) throw new Error('AI 응답이 너무 큽니다')
+  const answer = parseJson(text)
   if (answer === undefined) throw new Error(NOT_CONFIRMED)
   return answer
 }

@@ -1,3 +1,4 @@
+import { textWithin } from '#main/text-within.ts'
 import { IMAGE_VARIANTS } from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ImageUsage, ImageVariant, PreparedImage } from '#shared/records/image-store.ts'
@@ -101,16 +102,4 @@ const sha256 = async (bytes: Uint8Array) =>
 /** The HTTP client's own messages ("fetch failed") tell the user nothing. */
 function connectionFailed(): never {
   throw refusal('imageRetry')
-}
-
-/** Null for a longer body, of which the rest isn't read. */
-async function textWithin(response: Response, limit: number): Promise<string | null> {
-  const chunks: Uint8Array[] = []
-  let length = 0
-  for await (const chunk of response.body ?? []) {
-    length += chunk.length
-    if (length > limit) return null
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks).toString()
 }
