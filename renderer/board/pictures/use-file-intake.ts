@@ -23,6 +23,7 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
     const setDepth = (next: number) => {
       depth = Math.max(0, next)
       setOver(depth > 0)
+      area.toggleAttribute('data-dropping', depth > 0)
     }
     on('dragenter', () => setDepth(depth + 1))
     on('dragleave', () => setDepth(depth - 1))
@@ -35,7 +36,10 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
     })
     // An element removed under the drag is never left. The pointer only moves again when the drag has ended.
     area.addEventListener('pointermove', () => depth > 0 && setDepth(0), { signal: listening.signal })
-    return () => listening.abort()
+    return () => {
+      listening.abort()
+      setDepth(0)
+    }
   }, [inside])
   return over
 }
