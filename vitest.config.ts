@@ -19,7 +19,7 @@ export default defineConfig({
         plugins: [asOnMac],
         test: {
           ...desktop,
-          name: 'rooms',
+          name: 'unit',
           globalSetup: 'tests/support/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
           testTimeout: 60_000,

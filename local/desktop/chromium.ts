@@ -29,8 +29,6 @@ export function startChromium(): Promise<{ context: BrowserContext; desk: Page }
   return started
 }
 
-export const chromiumStarted = (): boolean => started !== undefined
-
 export async function stopChromium(): Promise<void> {
   const { context } = (await started?.catch(() => undefined)) ?? {}
   await context

@@ -12,7 +12,7 @@ export interface BoardLayout {
   sections: { id: string; title: string; cards: LayoutCard[] }[]
 }
 
-export interface LayoutCard {
+interface LayoutCard {
   id: string
   kind: (typeof CARD_KINDS)[number]
   span: (typeof SPANS)[number]
@@ -77,7 +77,7 @@ export function identifier(value: unknown): string {
 }
 
 /** The value as an object with exactly these keys. */
-export function record<Key extends string>(value: unknown, keys: readonly Key[]): Record<Key, unknown> {
+function record<Key extends string>(value: unknown, keys: readonly Key[]): Record<Key, unknown> {
   const exact =
     typeof value === 'object' &&
     value !== null &&

@@ -29,7 +29,7 @@ export interface BoardSection {
   createdAt: string
 }
 
-export interface BoardFile {
+interface BoardFile {
   id: string
   workspaceId: string
   kind: string

@@ -13,7 +13,7 @@ export interface ConnectorDeps {
   rpc(name: string, args: Record<string, unknown>): Promise<RpcAnswer>
 }
 
-export interface RpcAnswer {
+interface RpcAnswer {
   data: unknown
   error: { code?: string; message?: string } | null
 }

@@ -2,7 +2,7 @@ import type { SyncStatus } from '#shared/records/device-sync.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import { DATA_THROTTLE_MS, type SyncEngine } from './engine.ts'
 
-export interface SyncEvents {
+interface SyncEvents {
   'data:changed': { tables: TableName[] }
   'sync:changed': SyncStatus
 }

@@ -75,7 +75,7 @@ export const BoardCard = memo(function BoardCard({ card, first, last, openItemId
   )
 })
 
-export const CARD_DRAG = 'application/x-orvanel-card'
+const CARD_DRAG = 'application/x-orvanel-card'
 
 function startDrag(drag: DragEvent, model: BoardModel, key: string): void {
   const sheet = drag.currentTarget.closest('.card')!

@@ -5,7 +5,7 @@ import { failureText } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 
 /** The times as the two fields hold them, by the clock of this device. */
-export interface TimeboxForm {
+interface TimeboxForm {
   readonly id: string
   readonly start: string
   readonly end: string

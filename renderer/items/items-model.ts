@@ -34,7 +34,7 @@ export interface ItemsHost {
   navigation: Navigation | null
 }
 
-export interface Dragging {
+interface Dragging {
   /** The task as its row showed it when the drag began. */
   item: Item
   /** The column under the pointer. */

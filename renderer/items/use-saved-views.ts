@@ -9,7 +9,7 @@ import { failureText } from '../ui/ipc-error.ts'
 import { followChanges, NewestRead } from '../ui/reading.ts'
 
 /** The views of one kind as the main process keeps them. */
-export interface SavedViewStore<Config> {
+interface SavedViewStore<Config> {
   list(): Promise<SavedView<Config>[]>
   save(
     id: string | null,

@@ -125,7 +125,7 @@ const noSession = {
 } satisfies Partial<WindowState>
 
 /** The vesk or group whose page carries the session. */
-export const sessionPage = ({ session }: Pick<WindowState, 'session'>): string | null =>
+const sessionPage = ({ session }: Pick<WindowState, 'session'>): string | null =>
   session && (session.groupId ?? session.workspaceId)
 
 export function showsSession({ session, history }: Pick<WindowState, 'session' | 'history'>): boolean {

@@ -98,7 +98,7 @@ interface VeskRowProps {
   onSelect: () => void
 }
 
-export const VeskRow = ({ name, selected, onSelect }: VeskRowProps) => (
+const VeskRow = ({ name, selected, onSelect }: VeskRowProps) => (
   <button
     type="button"
     className={`side-row ${selected ? 'is-on' : ''}`}

@@ -11,7 +11,7 @@ export const profileArg = (dir: string): string =>
   `--profile-directory=${dir.includes(' ') ? `"${dir}"` : dir}`
 
 /** A page is listed under its host, or under what was typed where that has none. */
-export const urlLabel = (text: string): string => URL.parse(text)?.hostname.replace(/^www\./, '') || text
+const urlLabel = (text: string): string => URL.parse(text)?.hostname.replace(/^www\./, '') || text
 
 interface ResourceInputsDeps {
   workspace: WorkspaceView

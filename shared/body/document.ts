@@ -26,19 +26,19 @@ export interface Heading {
   readonly content?: readonly TextNode[]
 }
 
-export interface BulletList {
+interface BulletList {
   readonly type: 'bulletList'
   readonly attrs: { readonly id: string }
   readonly content: readonly ListItem[]
 }
 
-export interface OrderedList {
+interface OrderedList {
   readonly type: 'orderedList'
   readonly attrs: { readonly id: string; readonly start: number }
   readonly content: readonly ListItem[]
 }
 
-export interface ListItem {
+interface ListItem {
   readonly type: 'listItem'
   readonly attrs: { readonly id: string }
   readonly content: readonly [Paragraph, ...List[]]
@@ -57,7 +57,7 @@ export type Mark =
   | { readonly type: 'highlight'; readonly attrs: { readonly color: HighlightColor } }
   | { readonly type: 'code' }
 
-export type HeadingLevel = 1 | 2 | 3
+type HeadingLevel = 1 | 2 | 3
 export type HighlightColor = (typeof HIGHLIGHT_COLORS)[number]
 
 export const HIGHLIGHT_COLORS = ['yellow', 'green', 'blue', 'pink', 'purple'] as const

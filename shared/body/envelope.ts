@@ -11,7 +11,7 @@ export interface BodyPair {
   readonly bodyDoc: string | null
 }
 
-export const emptyBody: BodyPair = { body: null, bodyDoc: null }
+const emptyBody: BodyPair = { body: null, bodyDoc: null }
 
 export const BODY_DOC_VERSION = 1
 export const BODY_DOC_MAX_BYTES = 512 * 1024

@@ -6,7 +6,7 @@ export const USERINFO_URL = 'https://openidconnect.googleapis.com/v1/userinfo'
 export const CALENDAR_API = 'https://www.googleapis.com/calendar/v3'
 
 /** How long one request to Google may take. */
-export const REQUEST_TIMEOUT_MS = 15_000
+const REQUEST_TIMEOUT_MS = 15_000
 
 export type Fetch = (address: string, init?: RequestInit) => Promise<Response>
 
