@@ -8,6 +8,7 @@ import { fillMagazine, type Work } from '../pictures/magazine.ts'
 import { ME } from './account.ts'
 import type { App } from './app.ts'
 import { choosePictures, drawPicture } from './picture-files.ts'
+import { patiently } from './time.ts'
 
 /** Shows a screen, starting from the one before. Answers its window if that isn't the main one. */
 export type Stop = () => Promise<Page> | Promise<void>
@@ -62,7 +63,11 @@ export async function tour(
     await select('veskBoard.editorView').selectOption(value)
     await shown(selector)
   }
-  const settings = (key: MessageKey) => () => press(button(key, page.locator('.set nav')))
+  const settings = (key: MessageKey) => async () => {
+    const section = button(key, page.locator('.set nav'))
+    await press(section)
+    await section.and(page.locator('[aria-pressed=true]')).waitFor()
+  }
 
   return {
     empty: () => shown('.page-empty'),
@@ -208,7 +213,7 @@ export async function tour(
       await showSidebar()
       await pressButton('common.settings')
       await settings('common.rhythms')()
-      await press(page.locator('.lib button').first())
+      await press(page.locator('.lib button:not(.add)').first())
       await shown('.beat')
     },
     'settings-activity': settings('settingsPanel.activity'),
@@ -250,7 +255,7 @@ export async function tour(
       const language = await page.locator('html').getAttribute('lang')
       await app.kill()
       await app.start([`--lang=${language}`])
-      const window = await app.window()
+      const window = await patiently(app)
       await named(text('sessionView.continue'), window).waitFor()
       return window
     },
