@@ -312,7 +312,9 @@ export class WebContents extends EventEmitter {
     this.do(async ({ cdp }) => {
       for (const piece of pieces(text)) {
         const expression = `globalThis.__desktopIn?.(${JSON.stringify(piece)})`
-        cdp.send('Runtime.evaluate', { expression }).catch(() => {})
+        const sent = cdp.send('Runtime.evaluate', { expression }).catch(() => {})
+        // Electron hands a page a long message in a moment. Here it takes a while, so frames get their turn in between.
+        if (piece[0] === '+') await sent
       }
     })
   }

@@ -17,12 +17,12 @@ test('a search that finds hundreds of tasks renders them as they are scrolled to
   await hits.first().waitFor()
   const found = Number(/\d+/.exec((await results.locator('.sum').textContent())!)![0])
   expect(found).toBeGreaterThan(400)
-  expect(await hits.count()).toBe(200)
+  expect(await hits.count()).toBe(100)
 
   await hits.last().focus()
-  await hits.nth(200).waitFor({ state: 'attached' })
+  await hits.nth(100).waitFor({ state: 'attached' })
   await page.keyboard.press('ArrowDown')
-  await hits.nth(200).and(page.locator(':focus')).waitFor()
+  await hits.nth(100).and(page.locator(':focus')).waitFor()
 
   await results.evaluate(list => list.scrollTo(0, list.scrollHeight))
   await hits.nth(found - 1).waitFor({ state: 'attached' })
