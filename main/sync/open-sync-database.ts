@@ -43,6 +43,8 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
         await connection.execute('PRAGMA wal_autocheckpoint = 10000')
         // The client stores all rows before it applies them: with a 32 MB cache it reads few of them back from the disk.
         await connection.execute('PRAGMA cache_size = -32000')
+        // A write that fires a trigger keeps a statement journal, which would otherwise be a temporary file.
+        await connection.execute('PRAGMA temp_store = MEMORY')
       },
     },
   })
