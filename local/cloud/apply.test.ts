@@ -206,12 +206,52 @@ test('every device purges the same task when its time in the trash is up, and no
   expect(conflicts()).toEqual([])
 })
 
-test('a purge that missed the task’s way out of the trash leaves its text in a conflict', () => {
+test('a purge by outdated rows wipes nothing that has left the trash, even if it is back there', () => {
   send('phone', task({ deleted_at: T0 }))
   send('phone', patch(TASK, { deleted_at: null, updated_at: T1 }, { deleted_at: T0, updated_at: T0 }))
   send('laptop', purge(T2, T0))
-  expect(saved()).toMatchObject({ title: '', deleted_at: null })
-  expect(conflicts()).toEqual([['laptop', ['title'], 'Write', { op: 'PATCH', title: '', updated_at: T2 }]])
+  expect(saved()).toMatchObject({ title: 'Write', deleted_at: null, updated_at: T1 })
+  send('phone', patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T1 }))
+  send('laptop', purge(T3, T0))
+  expect(saved()).toMatchObject({ title: 'Write', deleted_at: T2 })
+
+  const binned = { workspace_name: 'Desk', log: 'Done', status: 'discarded', discarded_at: T0 }
+  const session = { ...binned, started_at: T0, stopped_at: T0, origin_device_id: 'phone' }
+  const change = (data: Row, old: Row) => ({ op: 'PATCH', table: 'sessions', id: TASK, data, old })
+  const remove = { op: 'DELETE', table: 'sessions', id: TASK, old: session }
+  send('phone', put('sessions', TASK, session))
+  send(
+    'phone',
+    change({ status: 'completed', discarded_at: null }, { status: 'discarded', discarded_at: T0 }),
+  )
+  send('laptop', remove)
+  expect(rowOf(store, ME, 'sessions', TASK)).toMatchObject({ status: 'completed', log: 'Done' })
+  send(
+    'phone',
+    change({ status: 'discarded', discarded_at: T0 }, { status: 'completed', discarded_at: null }),
+  )
+  send('phone', change({ workspace_name: 'Table' }, { workspace_name: 'Desk' }))
+  send('laptop', remove)
+  expect(rowOf(store, ME, 'sessions', TASK)).toBeUndefined()
+  expect(conflicts()).toEqual([])
+})
+
+test('nobody is asked about what only the app writes', () => {
+  const session = { started_at: T0, status: 'completed', origin_device_id: 'phone', workspace_name: 'Desk' }
+  const named = (name: string) => ({
+    ...{ op: 'PATCH', table: 'sessions', id: TASK },
+    ...{ data: { workspace_name: name }, old: { workspace_name: 'Desk' } },
+  })
+  send('phone', put('sessions', TASK, session))
+  send('phone', named('Phone'))
+  send('laptop', named('Laptop'))
+  send('phone', { op: 'DELETE', table: 'sessions', id: TASK, old: { ...session, workspace_name: 'Laptop' } })
+  send('laptop', named('Table'))
+
+  // Deleting a vesk takes its tasks out of it, the deleted ones too.
+  send('phone', task({ deleted_at: T1, updated_at: T1 }))
+  send('laptop', patch(TASK, { workspace_id: null, updated_at: T2 }, { workspace_id: VESK, updated_at: T0 }))
+  expect(conflicts()).toEqual([])
 })
 
 test('acknowledging a conflict changes that row and records nothing', () => {

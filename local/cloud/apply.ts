@@ -33,6 +33,8 @@ type Verdict = { apply: boolean; disputed: string[] }
 
 /** Differ on every device that does the same thing, and mean nothing to the person. */
 const STAMPS = new Set(['created_at', 'updated_at', 'completed_at', 'discarded_at'])
+/** Written by the app alone, after other rows or an order on the screen: a dispute over one would tell nobody anything. */
+const DERIVED = new Set(['sessions.workspace_id', 'sessions.workspace_name', 'vesk_cards.position'])
 const ITEM_TEXT = ['title', 'body', 'body_doc']
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
@@ -87,7 +89,7 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   const deletes = sent.deleted_at != null && old.deleted_at == null
   if (!theirs) {
     if (op === 'PUT') return { apply: true, disputed: [] }
-    return { apply: false, disputed: op === 'DELETE' || deletes ? [] : lostColumns(sent, {}) }
+    return { apply: false, disputed: op === 'DELETE' || deletes ? [] : lostColumns(write, {}) }
   }
 
   const gone = theirs.deleted_at != null
@@ -95,29 +97,34 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   const stamped = op !== 'PATCH' || 'updated_at' in sent
   const knew = !stamped || old.updated_at === theirs.updated_at
   if (op === 'DELETE') {
-    const missed = 'updated_at' in theirs ? !knew : Object.keys(old).some(name => old[name] !== theirs[name])
+    const changed = Object.keys(old).filter(name => meant(table, name) && old[name] !== theirs[name])
+    // Only a purge deletes a session. The device gets back what has left the trash or changed since it looked.
+    if (table === 'sessions') return { apply: !changed.length, disputed: [] }
+    const missed = 'updated_at' in theirs ? !knew : changed.length > 0
     return { apply: true, disputed: missed && !gone ? ['deleted_at'] : [] }
   }
   const restores = sent.deleted_at === null && old.deleted_at != null
   if (gone && deletes) return { apply: false, disputed: [] }
+  // Every device purges by its own clock and its own rows. One that missed the way out of the trash gets the text back.
   if (!knew && purges(write, theirs)) {
-    // Every device purges by its own clock. One that missed the way out of the trash wipes a text still wanted.
-    const wiped = ITEM_TEXT.filter(name => theirs[name])
-    if (!gone || !wiped.length) return { apply: true, disputed: wiped }
+    return { apply: ITEM_TEXT.every(name => !theirs[name]), disputed: [] }
   }
-  if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(sent, theirs) }
+  if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(write, theirs) }
   if (deletes) return { apply: true, disputed: knew ? [] : ['deleted_at'] }
   return {
     apply: true,
     disputed: Object.keys(sent).filter(
       name =>
-        !STAMPS.has(name) &&
+        meant(table, name) &&
         name !== 'deleted_at' &&
         theirs[name] !== old[name] &&
         theirs[name] !== sent[name],
     ),
   }
 }
+
+/** Whether a person means the column when they change it. */
+const meant = (table: PlannerTable, name: string) => !STAMPS.has(name) && !DERIVED.has(`${table}.${name}`)
 
 /** A purged item keeps its row, so all that shows of a purge is a write that leaves no text and does nothing else. */
 function purges({ op, table, sent }: Write, theirs: Row): boolean {
@@ -132,9 +139,11 @@ function purges({ op, table, sent }: Write, theirs: Row): boolean {
 }
 
 /** What the person wrote and the server will not hold; a row can also be all that was lost. */
-function lostColumns(sent: Row, theirs: Row): string[] {
-  const lost = Object.keys(sent).filter(name => !STAMPS.has(name) && sent[name] !== theirs[name])
-  return lost.length ? lost : ['deleted_at']
+function lostColumns({ table, sent }: Write, theirs: Row): string[] {
+  // Clearing a column of a deleted row loses nothing. Deleting a vesk does it to all that was filed there.
+  const written = Object.keys(sent).filter(name => meant(table, name) && sent[name] !== null)
+  const lost = written.filter(name => sent[name] !== theirs[name])
+  return lost.length || !written.length ? lost : ['deleted_at']
 }
 
 function record(
