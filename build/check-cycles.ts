@@ -1,41 +1,58 @@
-// Fails when folders of renderer/ import each other, directly or by way of others. Tests may import anything.
+// Fails when folders of renderer/ or of main/ import each other, directly or by way of others, type imports included.
+// Tests may import anything.
 import { globSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
 
 /** For each folder: the folders that it imports, each with one file that does. */
-const imports = new Map<string, Map<string, string>>()
+type Imports = Map<string, Map<string, string>>
 
-for (const found of globSync('renderer/*/**/*.{ts,tsx}')) {
-  const file = found.replaceAll('\\', '/')
-  if (/\.test\.tsx?$/.test(file)) continue
-  const from = file.split('/')[1]!
-  const targets = imports.get(from) ?? new Map<string, string>()
-  imports.set(from, targets)
-  for (const [, specifier] of readFileSync(file, 'utf8').matchAll(/(?:from |import[ (])'([.#][^']+)'/g)) {
-    const path = specifier!.startsWith('#') ? specifier!.slice(1) : posix.join(file, '..', specifier!)
-    const [top, to] = path.split('/')
-    if (top === 'renderer' && to && to !== from) targets.set(to, file)
-  }
+/** A topic's channels.ts calls its service for the windows, and app/ alone imports it: it counts as part of app/. */
+const folderOf = (path: string): string | undefined => {
+  const [top, folder, file] = path.split('/')
+  return top === 'main' && path.endsWith('/channels.ts') && file ? 'app' : folder
 }
 
-const finished = new Set<string>()
-
-function visit(folder: string, trail: string[]): void {
-  if (trail.includes(folder)) report([...trail.slice(trail.indexOf(folder)), folder])
-  else if (!finished.has(folder)) {
-    for (const next of imports.get(folder)?.keys() ?? []) visit(next, [...trail, folder])
-    finished.add(folder)
+function importsWithin(top: string): Imports {
+  const imports: Imports = new Map()
+  for (const found of globSync(`${top}/*/**/*.{ts,tsx}`)) {
+    const file = found.replaceAll('\\', '/')
+    if (/(\.test\.tsx?|\/testing\.ts)$/.test(file)) continue
+    const from = folderOf(file)!
+    const targets = imports.get(from) ?? new Map<string, string>()
+    imports.set(from, targets)
+    for (const [, specifier] of readFileSync(file, 'utf8').matchAll(/(?:from |import[ (])'([.#][^']+)'/g)) {
+      const path = specifier!.startsWith('#') ? specifier!.slice(1) : posix.join(file, '..', specifier!)
+      const to = folderOf(path)
+      if (path.startsWith(`${top}/`) && to && to !== from) targets.set(to, `${file} (${path})`)
+    }
   }
+  return imports
 }
 
-function report(cycle: string[]): void {
-  console.error(
-    `Folders of renderer/ import each other: ${cycle.join(' → ')}. Move what they share below them.`,
-  )
-  for (const [index, to] of cycle.slice(1).entries()) {
-    console.error(`  ${imports.get(cycle[index]!)!.get(to)} imports ${to}/`)
+function check(top: string): void {
+  const imports = importsWithin(top)
+  const finished = new Set<string>()
+
+  const visit = (folder: string, trail: string[]): void => {
+    if (trail.includes(folder)) report([...trail.slice(trail.indexOf(folder)), folder])
+    else if (!finished.has(folder)) {
+      for (const next of imports.get(folder)?.keys() ?? []) visit(next, [...trail, folder])
+      finished.add(folder)
+    }
   }
-  process.exitCode = 1
+
+  const report = (cycle: string[]): void => {
+    console.error(
+      `Folders of ${top}/ import each other: ${cycle.join(' → ')}. Move what they share below them.`,
+    )
+    for (const [index, to] of cycle.slice(1).entries()) {
+      console.error(`  ${imports.get(cycle[index]!)!.get(to)} imports ${to}/`)
+    }
+    process.exitCode = 1
+  }
+
+  for (const folder of imports.keys()) visit(folder, [])
 }
 
-for (const folder of imports.keys()) visit(folder, [])
+check('renderer')
+check('main')

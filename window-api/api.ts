@@ -1,5 +1,5 @@
+import type { Served } from '#main/app/served.ts'
 import type { Channel } from '#main/ipc/channel.ts'
-import type { Served } from '#main/served.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'

@@ -1,4 +1,4 @@
-import type { Served } from '#main/served.ts'
+import type { Served } from '#main/app/served.ts'
 
 type Methods = { [Name in keyof Served]: Record<keyof Served[Name], true> }
 

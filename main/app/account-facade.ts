@@ -2,11 +2,11 @@ import type { BrowserWindow } from 'electron'
 import type { AccountManager } from '#main/account/account-manager.ts'
 import type { AccountFacade, ExportResult } from '#main/account/channels.ts'
 import { exportAccountData, writeAccountExport } from '#main/account/export.ts'
+import type { Departure } from '#main/ipc/departure.ts'
 import { chooseSavePath } from '#main/openers/pickers.ts'
 import type { Services } from '#main/profile/services.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
-import type { Departure } from './departure.ts'
 
 export interface AccountFacadeDeps {
   account: AccountManager

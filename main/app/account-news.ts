@@ -1,8 +1,8 @@
+import type { Departure } from '#main/ipc/departure.ts'
 import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import type { Services } from '#main/profile/services.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
-import type { Departure } from './departure.ts'
 
 export interface AccountNewsDeps {
   services: Pick<Services, 'activity' | 'deviceSync' | 'images'> | null

@@ -6,9 +6,9 @@ import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import { runOpen } from '#main/openers/opener.ts'
 import { resourcePickers } from '#main/openers/pickers.ts'
 import type { Services } from '#main/profile/services.ts'
-import { profileChannels } from '#main/served.ts'
 import type { AppWindows } from '#main/windows/app-windows.ts'
 import { openable, type ResourceView } from '#shared/records/workspace.ts'
+import { profileChannels } from './served.ts'
 
 export interface ProfileChannelContext {
   services: Services

@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { defaultStateId } from '#main/task-states/default-state-id.ts'
+import { defaultStateId } from './default-state-id.ts'
 import { SqliteDriverQueryable } from './driver-queryable.ts'
 import { SqliteKvRepo } from './kv.ts'
 import { migrate } from './migrate.ts'

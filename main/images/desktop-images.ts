@@ -1,5 +1,4 @@
 import { extname } from 'node:path'
-import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { writeFileAtomically } from '#main/files/write-atomically.ts'
@@ -21,12 +20,12 @@ import { ImageOperations, type ImageOperationsDeps, type Operation } from './ima
 import { SqliteImageRepo } from './image-repository.ts'
 import { ImageServer } from './image-server.ts'
 import { ImageTrash, isPurgeEntry, MAX_PURGES } from './image-trash.ts'
-import { ImageUploads } from './image-uploads.ts'
+import { ImageUploads, type PictureCards } from './image-uploads.ts'
 import type { PurgeEntry } from './purge-entries.ts'
 
 export interface DesktopImagesDeps extends ImageOperationsDeps {
   db: Queryable
-  cards: Pick<VeskCardService, 'recordImage'>
+  cards: PictureCards
   clock: Clock
   /** The API server. */
   origin: string | undefined

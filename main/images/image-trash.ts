@@ -1,4 +1,3 @@
-import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { purgeAt } from '#main/database/trash-time.ts'
@@ -13,6 +12,7 @@ import type { ImageCache } from './image-cache.ts'
 import { type ImageOperations, type Operation, REQUEST_MS } from './image-operations.ts'
 import type { SqliteImageRepo } from './image-repository.ts'
 import type { ImageServer, ServerAnswer } from './image-server.ts'
+import type { PictureCards } from './image-uploads.ts'
 import { PurgeEntries, type PurgeEntry } from './purge-entries.ts'
 
 export const MAX_PURGES = 100
@@ -26,7 +26,7 @@ export interface ImageTrashDeps {
   operations: ImageOperations
   server: ImageServer
   cache: ImageCache
-  cards: Pick<VeskCardService, 'recordImage'>
+  cards: PictureCards
   clock: Clock
 }
 

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { Clock } from '#main/clock.ts'
 import { errorMessage } from '#shared/error-message.ts'
 import { readImage, storedBytes } from '#shared/images/image-checks.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
+import type { Image } from '#shared/records/image.ts'
 import type { ImageUploadResult, PreparedImage } from '#shared/records/image-store.ts'
 import type { ImageCache } from './image-cache.ts'
 import { type ImageOperations, type Operation, REQUEST_MS } from './image-operations.ts'
@@ -17,11 +17,17 @@ const BUSY_PAUSE_MS = 1000
 const VESK_WAIT_MS = 20_000
 const VESK_POLL_MS = 250
 
+/** What pictures need of the board, where each has a card. */
+export interface PictureCards {
+  /** Takes in an uploaded picture, with a card at the end of its board; doing so again changes nothing. */
+  recordImage(image: Image): Promise<Image>
+}
+
 export interface ImageUploadsDeps {
   operations: ImageOperations
   server: ImageServer
   cache: ImageCache
-  cards: Pick<VeskCardService, 'recordImage'>
+  cards: PictureCards
   clock: Clock
 }
 

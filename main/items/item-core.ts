@@ -1,12 +1,24 @@
-import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import { dateKey, toDate } from '#shared/dates/date-key.ts'
 import { parseRecur } from '#shared/dates/recur.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { type Item, type ItemKind, projectable, type RoomList } from '#shared/records/item.ts'
+import type { Section } from '#shared/records/section.ts'
 import { liveState, type TaskState } from '#shared/records/task-state.ts'
 import type { SqliteItemRepo } from './item-repository.ts'
+
+/** What sections need of the board, where each has a card. */
+export interface SectionCards {
+  /** Gives everything on the board its stored place, so that what is added next comes last. */
+  prepare(workspaceId: string): Promise<void>
+  appendSection(section: Section): Promise<void>
+  removeSection(workspaceId: string, sectionId: string): Promise<void>
+  /** Exchanges the places of two sections. */
+  moveSection(workspaceId: string, id: string, otherId: string): Promise<void>
+  /** In the order of their boards. */
+  orderedSections(sections: Section[]): Promise<Section[]>
+}
 
 export interface ItemDeps {
   items: SqliteItemRepo
@@ -15,7 +27,7 @@ export interface ItemDeps {
   /** The live task states of every vesk; refuses until their first snapshot has arrived on this profile. */
   states?: () => Promise<TaskState[]>
   /** A getter, since the board's cards are made after the items and themselves need them. */
-  cards?: () => VeskCardService
+  cards?: () => SectionCards
   clock: Clock
   transaction: Transaction
 }
@@ -36,7 +48,7 @@ export class ItemCore {
     return this.deps.workspaces
   }
 
-  get cards(): VeskCardService | undefined {
+  get cards(): SectionCards | undefined {
     return this.deps.cards?.()
   }
 

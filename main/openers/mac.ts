@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
-import type { Shade } from '#main/vesks/desktop.ts'
 import { NOT_BOUND_HERE, type Resource } from '#shared/records/workspace.ts'
+import type { Shade } from './desktop.ts'
 import type { SystemOpener } from './opener.ts'
 import { type Programs, programs } from './programs.ts'
 import { splitArgs } from './split-args.ts'

@@ -1,7 +1,7 @@
-import type { ResourceOpener, Shade } from '#main/vesks/desktop.ts'
 import { errorMessage } from '#shared/error-message.ts'
 import type { Resource } from '#shared/records/workspace.ts'
 import { currentOs } from './current-os.ts'
+import type { ResourceOpener, Shade } from './desktop.ts'
 import { macOpener, macShade } from './mac.ts'
 import { windowsOpener } from './windows.ts'
 

@@ -1,11 +1,17 @@
 import { posix, win32 } from 'node:path'
 import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions } from 'electron'
-import type { PickedResource } from '#main/vesks/channels.ts'
 import { t } from '#shared/language/translate.ts'
 import { currentOs } from './current-os.ts'
 import { type SystemOpener, systemOpener } from './opener.ts'
 
 type Os = 'macos' | 'windows'
+
+/** An app, file or folder that the user has chosen for a vesk. */
+export interface PickedResource {
+  kind: 'app' | 'file'
+  target: string
+  label: string
+}
 
 /** The system's own dialogs for choosing what a vesk opens. */
 export function resourcePickers(

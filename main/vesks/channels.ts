@@ -2,6 +2,7 @@ import type { VeskCardService } from '#main/board/vesk-card-service.ts'
 import type { CalendarLedger } from '#main/calendar/ledger/ledger.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
+import type { PickedResource } from '#main/openers/pickers.ts'
 import type { SessionNameService } from '#main/sessions/session-name-service.ts'
 import { logFailure } from '#shared/log.ts'
 import type { TableName } from '#shared/records/tables.ts'
@@ -23,12 +24,6 @@ export interface VeskChannelDeps {
   }
   /** Learns which connected browser is the profile that the resource names, if it names one. */
   identifyProfile(resource: ResourceView): Promise<unknown>
-}
-
-export interface PickedResource {
-  kind: 'app' | 'file'
-  target: string
-  label: string
 }
 
 export type NewResource = Pick<ResourceView, 'kind' | 'target' | 'label'>

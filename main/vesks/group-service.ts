@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
-import type { SessionNameService } from '#main/sessions/session-name-service.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { SqliteGroupRepo } from './group-repository.ts'
 import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
+import type { SessionNames } from './workspace-service.ts'
 
 const NAME_REFUSED = '그룹 이름은 1–120자로 입력하세요'
 const CHECK_GROUP = '그룹을 확인하세요'
@@ -17,7 +17,7 @@ export interface GroupServiceDeps {
   workspaces: SqliteWorkspaceRepo
   clock: Clock
   transaction: Transaction
-  sessionNames: SessionNameService
+  sessionNames: SessionNames
 }
 
 export class GroupService {

@@ -1,5 +1,5 @@
+import { defaultStateId } from '#main/database/default-state-id.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import { defaultStateId } from '#main/task-states/default-state-id.ts'
 import { uiLocale } from '#shared/language/locale.ts'
 import type { Resource, ResourceKind, ResourceOs, Workspace } from '#shared/records/workspace.ts'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
-import type { SessionNameService } from '#main/sessions/session-name-service.ts'
+import type { ResourceOpener } from '#main/openers/desktop.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import {
   bare,
@@ -16,12 +16,17 @@ import {
   type Workspace,
   type WorkspaceView,
 } from '#shared/records/workspace.ts'
-import type { ResourceOpener } from './desktop.ts'
 import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
 
 export const DEFAULT_WORKSPACE_NAMES = ['업무', '학습', '휴식']
 
 const NAME_MISSING = '이름을 입력하세요'
+
+/** What deleting a vesk or a group needs of the session records. */
+export interface SessionNames {
+  /** Runs `deletion` once all sessions of the vesk or group carry its last name. */
+  remove(owner: { workspaceId: string } | { groupId: string }, deletion: () => Promise<void>): Promise<void>
+}
 
 export interface WorkspaceServiceDeps {
   workspaces: SqliteWorkspaceRepo
@@ -29,7 +34,7 @@ export interface WorkspaceServiceDeps {
   opener: ResourceOpener
   transaction: Transaction
   here: Here
-  sessionNames: SessionNameService
+  sessionNames: SessionNames
 }
 
 /** What may happen to a vesk and to the apps, files and pages that open there. */

@@ -1,9 +1,9 @@
 import { basename } from 'node:path'
 import type { ProfilePaths } from '#main/account/profile-paths.ts'
+import { DesktopImages, type DesktopImagesDeps } from '#main/images/desktop-images.ts'
 import { chooseSavePath } from '#main/openers/pickers.ts'
 import type { ProfileSurroundings } from '#main/profile/services.ts'
 import { t } from '#shared/language/translate.ts'
-import { DesktopImages, type DesktopImagesDeps } from './desktop-images.ts'
 
 /** The picture store of a profile, whose folder is named after its account. */
 export const buildImages = (

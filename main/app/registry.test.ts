@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { profileChannels } from '#main/served.ts'
+import { ProfileGate } from '#main/ipc/profile-gate.ts'
+import { TestWindow } from '#main/ipc/testing.ts'
 import { methods } from '#window-api/methods.ts'
-import { ProfileGate } from './profile-gate.ts'
 import { registerIpc } from './registry.ts'
-import { TestWindow } from './testing.ts'
+import { profileChannels } from './served.ts'
 
 const main = new TestWindow()
 const capture = Object.assign(new TestWindow(), { hide: () => {}, setContentSize: () => {} })

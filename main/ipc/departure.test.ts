@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { accountNews } from '#main/app/account-news.ts'
 import { LEAVE_TIMEOUT_MS, ProfileGate } from '#main/ipc/profile-gate.ts'
 import { TestWindow } from '#main/ipc/testing.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
-import { accountNews } from './account-news.ts'
 import { Departure } from './departure.ts'
 
 type Answer = { ok: true } | { ok: false; reason: string }

@@ -1,9 +1,9 @@
 import { type BrowserWindow, type IpcMainInvokeEvent, ipcMain, type WebContents } from 'electron'
 import { type AccountFacade, accountChannels } from '#main/account/channels.ts'
 import { admittedArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
+import type { Channel, Channels } from '#main/ipc/channel.ts'
+import { type ProfileGate, TRANSITION_ERROR } from '#main/ipc/profile-gate.ts'
 import { logFailure } from '#shared/log.ts'
-import type { Channel, Channels } from './channel.ts'
-import { type ProfileGate, TRANSITION_ERROR } from './profile-gate.ts'
 
 export interface RegistryDeps extends DeviceChannelDeps {
   gate: ProfileGate
