@@ -22,8 +22,9 @@ export default defineConfig({
           name: 'unit',
           globalSetup: 'tests/support/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // All limits are there to catch a hang, not a busy machine.
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
         },
       },
       {
@@ -33,9 +34,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/support/build.ts',
           expect: { poll: { timeout: 10_000 } },
-          // The limits are there to catch a hang, not a busy machine.
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },
