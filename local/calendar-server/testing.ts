@@ -103,7 +103,7 @@ export async function openServer() {
     },
     async restart(next: ServerGoogle = google) {
       await cloud.stop()
-      cloud = await startCloud({ folder, ports: cloud.ports, calendar: calendarServer(next) })
+      cloud = await startCloud({ folder, identity: cloud.identity, calendar: calendarServer(next) })
       // The first request may go into a kept connection of the server that has stopped.
       await expect.poll(() => remote.status().catch(() => null), PATIENCE).not.toBeNull()
     },

@@ -1,3 +1,5 @@
+import { randomBytes } from 'node:crypto'
+import type { IncomingHttpHeaders } from 'node:http'
 import { type Account, Accounts } from './accounts.ts'
 import { type AiFeature, AiRoutes, type FeatureSettings } from './ai/ai-routes.ts'
 import { ApiServer } from './api-server.ts'
@@ -12,23 +14,32 @@ import { ServerClock } from './server-clock.ts'
 import { SignIn } from './sign-in.ts'
 import { type Row, Store } from './store.ts'
 import { type Lag, SyncService } from './sync-service.ts'
+import { bearer, isClaims, readToken } from './tokens.ts'
 
 export interface CloudOptions {
   /** Holds everything the cloud knows; made when missing. */
   folder: string
   /** The first of three ports in a row. Without one the system chooses; accounts belong to an origin, so keep it. */
   port?: number
-  /** In its place: the ports that an earlier start has got. */
-  ports?: number[]
+  /** In its place: the `identity` of an earlier start, for apps that have gone on running. */
+  identity?: CloudIdentity
   lag?: Lag
   /** See local/calendar-server. Without it, no calendar can move to the server. */
   calendar?: MakeCalendarService
 }
 
+interface CloudIdentity {
+  ports: number[]
+  publishableKey: string
+}
+
 /** Starts the hosted back end, the sync service and the API server on this machine, over one store. */
 export async function startCloud(options: CloudOptions): Promise<Cloud> {
-  const { folder, port = 0, lag } = options
+  const { folder, port = 0, identity, lag } = options
   const store = new Store(folder)
+  // Secret, unlike the real one: the sign-in page asks for no password, so the key opens every account. A new one for
+  // each start is of no use to whoever takes the ports afterwards, and is then sent it.
+  const publishableKey = identity?.publishableKey ?? `sb_publishable_${randomBytes(24).toString('base64url')}`
   const accounts = new Accounts(store)
   const objects = new Objects(store, accounts)
   const signIn = new SignIn(store, accounts)
@@ -50,7 +61,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
 
   const backEnd = (call: Call) => {
     const browsing = call.path === '/auth/v1/authorize'
-    if (!browsing && call.headers.apikey !== store.publishableKey) {
+    if (!browsing && call.headers.apikey !== publishableKey) {
       throw new Refused(401, { message: 'Invalid API key', hint: 'Double check your API key.' })
     }
     if (call.path.startsWith('/auth/v1/')) return signIn.handle(call, listening[0]!.origin)
@@ -58,17 +69,20 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     if (call.path.startsWith('/storage/v1/')) return objects.handle(call)
     throw new Refused(404, { message: 'no Route matched with those values' })
   }
+  const knows = ({ authorization }: IncomingHttpHeaders) =>
+    isClaims(readToken(bearer(authorization), store.secret))
   const services = [backEnd, (call: Call) => sync.handle(call), (call: Call) => api.handle(call)]
   try {
     for (const [index, service] of services.entries()) {
-      listening.push(await listen(service, options.ports?.[index] ?? (port && port + index), faults))
+      const ownPort = identity?.ports[index] ?? (port && port + index)
+      listening.push(await listen(service, { port: ownPort, faults, knows }))
     }
   } catch (error) {
     await stop()
     throw error
   }
   const [url, powersyncUrl, apiUrl] = listening.map(server => server.origin) as [string, string, string]
-  return new Cloud({ url, publishableKey: store.publishableKey, powersyncUrl, apiUrl }, stop, {
+  return new Cloud({ url, publishableKey, powersyncUrl, apiUrl }, stop, {
     store,
     accounts,
     objects,
@@ -124,9 +138,9 @@ export class Cloud {
     this.#images = services.images
   }
 
-  get ports(): number[] {
-    const { url, powersyncUrl, apiUrl } = this.config
-    return [url, powersyncUrl, apiUrl].map(origin => Number(new URL(origin).port))
+  get identity(): CloudIdentity {
+    const { url, powersyncUrl, apiUrl, publishableKey } = this.config
+    return { ports: [url, powersyncUrl, apiUrl].map(origin => Number(new URL(origin).port)), publishableKey }
   }
 
   /** The configuration as the app reads it from its environment. */

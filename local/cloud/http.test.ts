@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { get } from 'node:http'
+import { get, request } from 'node:http'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { folderForTest } from '#tests/support/test-folder.ts'
@@ -37,12 +37,34 @@ test('a form of another site makes no account', async () => {
   expect(await (await fetch(address)).text()).not.toContain('planted')
 })
 
-test('each folder has a key of its own, which lasts and which only its owner can read', async () => {
+test('each start has a key of its own, and only the owner can read what it keeps', async () => {
   const folder = folderForTest()
   const first = await startCloud({ folder })
   await first.stop()
-  const { publishableKey } = (await running(folder)).config
-  expect(publishableKey).toBe(first.config.publishableKey)
-  expect((await running()).config.publishableKey).not.toBe(publishableKey)
+  expect((await running(folder)).config.publishableKey).not.toBe(first.config.publishableKey)
   if (process.platform !== 'win32') expect(statSync(join(folder, 'cloud.sqlite')).mode & 0o077).toBe(0)
+})
+
+test('a stranger can’t fill the memory, and whoever has a token can upload a lot', async () => {
+  const cloud = await running()
+  const { config } = cloud
+  const send = (origin: string, token = '') =>
+    fetch(`${origin}/rest/v1/rpc/orvanel_apply`, {
+      method: 'POST',
+      headers: { apikey: config.publishableKey, authorization: `Bearer ${token}` },
+      body: JSON.stringify({ filling: 'x'.repeat(2 * 1024 ** 2) }),
+    })
+  for (const origin of [config.url, config.powersyncUrl, config.apiUrl]) {
+    await expect(send(origin)).rejects.toThrow()
+  }
+  expect((await send(config.url, cloud.accessToken('haneul@example.com'))).status).toBe(404)
+
+  // Under another name nothing of a body is read.
+  const { port } = new URL(config.url)
+  const status = new Promise((done, fail) => {
+    const sending = request({ port, method: 'POST', headers: { host: 'example.com', 'content-length': 10 } })
+    sending.on('response', answer => done(answer.resume().statusCode)).on('error', fail)
+    sending.write('x')
+  })
+  expect(await status).toBe(421)
 })

@@ -1,6 +1,5 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { buffer } from 'node:stream/consumers'
 import type { Faults } from './faults.ts'
 
 /** One request as the services see it: read whole, its path apart from its query. */
@@ -37,23 +36,37 @@ export interface Listening {
   stop(): Promise<void>
 }
 
+/** Anybody on this machine can send something, so only callers with a key or a token may send much. */
+const STRANGERS_LIMIT = 1024 ** 2
+/** One upload is one transaction of any size; its text may not be longer than a string can be. */
+const LIMIT = 500 * 1024 ** 2
+
 /** Told of every call as it arrives; what it returns is told of the answer. */
 export type Watcher = (call: Call) => (answer: Answer) => void
 
+export interface ListenOptions {
+  port: number
+  faults: Faults
+  watch?: Watcher
+  /** Whether the headers show a caller that was given a key or a token. */
+  knows?(headers: IncomingHttpHeaders): boolean
+}
+
 export async function listen(
   service: Service,
-  port: number,
-  faults: Faults,
-  watch?: Watcher,
+  { port, faults, watch, knows = () => false }: ListenOptions,
 ): Promise<Listening> {
   let origin = ''
   async function serve(request: IncomingMessage, response: ServerResponse) {
-    const body = await buffer(request).catch(() => undefined)
-    if (!body || faults.offline) return void response.destroy()
+    if (faults.offline) return void response.destroy()
+    const refuse = (status: number) => send(response, { status, headers: { connection: 'close' } })
     // A page of another site can reach a port of this machine under a name of its own, but not this header.
-    if (request.headers.host !== new URL(origin).host) return send(response, { status: 421 })
+    if (request.headers.host !== new URL(origin).host) return refuse(421)
     const url = URL.parse(request.url ?? '/', origin)
-    if (!url) return send(response, { status: 400 })
+    if (!url) return refuse(400)
+    const limit = knows(request.headers) ? LIMIT : STRANGERS_LIMIT
+    const body = await bodyWithin(request, limit).catch(() => undefined)
+    if (!body || faults.offline) return void response.destroy()
 
     const call: Call = {
       method: request.method ?? 'GET',
@@ -92,6 +105,18 @@ export async function listen(
       await closed
     },
   }
+}
+
+/** Nothing when it is longer: the connection is then cut. */
+async function bodyWithin(request: IncomingMessage, limit: number): Promise<Buffer | undefined> {
+  const chunks: Buffer[] = []
+  let length = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    length += chunk.length
+    if (length > limit) return undefined
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
 }
 
 /** The JSON of a body, or nothing when it isn't any. */

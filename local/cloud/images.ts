@@ -21,8 +21,15 @@ export class Images {
     this.#store = store
     this.#objects = objects
     this.#clock = clock
-    this.#purgeExpired()
-    this.#hourly = setInterval(() => this.#purgeExpired(), HOUR_MS).unref()
+    const purgeExpired = () => {
+      try {
+        this.#purgeExpired()
+      } catch (error) {
+        console.error('[local cloud] old pictures stay for now:', error)
+      }
+    }
+    purgeExpired()
+    this.#hourly = setInterval(purgeExpired, HOUR_MS).unref()
     clock.onPass(() => this.#purgeExpired())
   }
 

@@ -8,21 +8,13 @@ export type { Row, Value } from './sqlite.ts'
 export class Store extends Sqlite {
   /** Signs the access tokens. */
   readonly secret: string
-  /** Secret here, unlike the real one: the sign-in page asks for no password, so the key opens every account. */
-  readonly publishableKey: string
 
   constructor(folder: string) {
     super({ folder, name: 'cloud.sqlite' }, SCHEMA)
-    this.secret = this.#randomSetting('secret')
-    this.publishableKey = `sb_publishable_${this.#randomSetting('publishable_key').slice(0, 31)}`
-  }
-
-  #randomSetting(key: string): string {
     this.run(
-      'INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)',
-      key,
+      "INSERT OR IGNORE INTO settings (key, value) VALUES ('secret', ?)",
       randomBytes(32).toString('hex'),
     )
-    return String(this.get('SELECT value FROM settings WHERE key = ?', key)?.value)
+    this.secret = String(this.get("SELECT value FROM settings WHERE key = 'secret'")?.value)
   }
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { folderForTest } from '#tests/support/test-folder.ts'
 import { type Cloud, startCloud } from './cloud.ts'
 import { Store } from './store.ts'
@@ -127,6 +127,32 @@ test('a cloud that was not stopped properly still lists every row, and counts on
   const [{ checkpoint }, { data }] = await (await listen()).until('checkpoint_complete')
   expect(checkpoint.write_checkpoint).toBe('1')
   expect(data.data).toMatchObject([{ op: 'PUT', object_id: id(1) }])
+})
+
+test('what is committed or asked for while the disk is full arrives once it has room', async () => {
+  const stream = await listen()
+  await stream.until('checkpoint_complete')
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const store = new Store(folder)
+  for (const [name, write] of [
+    ['operations', 'INSERT'],
+    ['write_checkpoints', 'UPDATE'],
+  ]) {
+    store.exec(`CREATE TRIGGER full_${name} BEFORE ${write} ON ${name}
+      BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
+  }
+  cloud.changeRow(ME, 'tags', id(1), tag('deep'))
+  await request('/write-checkpoint2.json?client_id=c', { method: 'GET' })
+  await vi.waitFor(() => expect(log).toHaveBeenCalled())
+  store.exec('DROP TRIGGER full_operations; DROP TRIGGER full_write_checkpoints')
+  store.close()
+  const seen: Line[] = []
+  while (!seen.some(line => line.checkpoint_diff?.write_checkpoint)) {
+    seen.push(...(await stream.until('checkpoint_complete')))
+  }
+  expect(seen.flatMap(line => line.data?.data ?? [])).toMatchObject([{ object_id: id(1) }])
+  expect(log).toHaveBeenCalledOnce()
+  log.mockRestore()
 })
 
 const now = () => Math.floor(Date.now() / 1000)

@@ -14,6 +14,7 @@ export interface Lag {
 }
 
 const KEEPALIVE_MS = 20_000
+const RETRY_MS = 1000
 const LEEWAY_S = 60
 const MAX_LIFETIME_S = 86_400
 const LINE_OPERATIONS = 1000
@@ -54,6 +55,7 @@ export class SyncService {
   readonly #listeners = new Set<Listener>()
   readonly #timers = new Set<NodeJS.Timeout>()
   #rowsDue = false
+  #failing = false
 
   constructor(store: Store, accounts: Accounts, lag: Lag) {
     this.lag = lag
@@ -157,10 +159,18 @@ export class SyncService {
     for (const listener of this.#listeners) listener.wake()
   }
 
+  /** Tries again for as long as it takes: devices wait for what this carries to them, and a disk can be full. */
   #later(ms: number, work: () => void) {
     const timer = setTimeout(() => {
       this.#timers.delete(timer)
-      work()
+      try {
+        work()
+        this.#failing = false
+      } catch (error) {
+        if (!this.#failing) console.error('[local cloud] sync will go on later:', error)
+        this.#failing = true
+        this.#later(RETRY_MS, work)
+      }
     }, ms)
     this.#timers.add(timer)
   }

@@ -70,7 +70,7 @@ export class Google {
   async listen({ port = 0, logsRequests = true }: GoogleOptions) {
     const watch = logsRequests ? (call: Call) => this.#log(call) : undefined
     try {
-      const { origin, stop } = await listen(call => this.#handle(call), port, this.faults, watch)
+      const { origin, stop } = await listen(call => this.#handle(call), { port, faults: this.faults, watch })
       this.origin = origin
       this.#stopListening = stop
     } catch (error) {

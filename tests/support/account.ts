@@ -36,7 +36,7 @@ export async function startAccount({ google }: { google?: Google } = {}) {
     },
     async restartCloud() {
       await cloud.stop()
-      cloud = await startCloud({ ...options, ports: cloud.ports })
+      cloud = await startCloud({ ...options, identity: cloud.identity })
     },
     app,
     device: async () => synced(await app()),

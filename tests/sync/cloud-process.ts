@@ -3,7 +3,9 @@ import { startCloud } from '#local/cloud/cloud.ts'
 import { serve } from './process.ts'
 
 const [folder = '', port = ''] = process.argv.slice(2)
-const cloud = await startCloud({ folder, port: Number(port || 0) })
+const ports = [0, 1, 2].map(index => Number(port) && Number(port) + index)
+// The devices go on while it is started again.
+const cloud = await startCloud({ folder, identity: { ports, publishableKey: 'sb_publishable_test' } })
 
 const served = {
   setup: (email: string) => ({ ...cloud.config, token: cloud.accessToken(email) }),
