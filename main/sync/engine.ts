@@ -34,7 +34,8 @@ export class SyncEngine {
   private pastUploadError: Error | undefined
 
   constructor(deps: SyncEngineDeps) {
-    this.deps = deps
+    // In the other mode a device waits for ever for a checkpoint that a server restored from a copy has forgotten.
+    this.deps = { ...deps, options: { checkpointMode: 'requests', ...deps.options } }
   }
 
   /** Follows the account. Never fails: a failure would swallow the news of the account that it comes with. */
