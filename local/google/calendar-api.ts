@@ -125,7 +125,7 @@ export class CalendarApi {
   #reach(id: string, bearer: Bearer, writes: boolean): Calendar {
     const scope = requireScope(bearer, 'calendar.events', 'calendar.app.created')
     const calendar = this.#calendars.get(bearer.email, id)
-    if (scope === 'calendar.app.created' && !calendar.madeByClient) throw notFound()
+    if (calendar.unreadable || (scope === 'calendar.app.created' && !calendar.madeByClient)) throw notFound()
     if (writes && !hasRole(calendar, 'writerWithoutPrivateAccess')) throw needsRole('writer')
     return calendar
   }

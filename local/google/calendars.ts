@@ -13,6 +13,8 @@ export interface ListSettings {
   selected?: boolean
   backgroundColor?: string
   summaryOverride?: string
+  /** Still listed, but its events answer 404, as those of a subscribed calendar whose owner has deleted it. */
+  unreadable?: boolean
 }
 
 export interface Calendar extends ListSettings {
@@ -114,7 +116,7 @@ export const hasRole = (calendar: Calendar, role: Role) =>
   ROLES.indexOf(calendar.accessRole) >= ROLES.indexOf(role)
 
 export function listEntry(calendar: Calendar): calendar_v3.Schema$CalendarListEntry {
-  const { madeByClient: _madeByClient, selected, ...entry } = calendar
+  const { madeByClient: _madeByClient, unreadable: _unreadable, selected, ...entry } = calendar
   return { kind: 'calendar#calendarListEntry', ...entry, ...(selected && { selected }) }
 }
 

@@ -1,23 +1,35 @@
+import { addDays } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import { classes } from '../ui/classes.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
-import { type CalendarState, currentRead, offersConnection, zoneOf } from './model/state.ts'
+import { viewDays } from './entries/days.ts'
+import { type CalendarState, covers, currentRead, offersConnection, sourceOf, zoneOf } from './model/state.ts'
 import type { PageProps } from './page-props.ts'
 
 /** The zone, how fresh the shown events are, and whether a write is under way. */
 export function StatusLine({ state }: { state: CalendarState }) {
-  const read = currentRead(state)
-  const reading = t(read ? 'calendarView.checkingLatestEvents' : 'calendarView.loading')
   return (
     <p className={`sum cal-status ${classes({ cut: state.loading || state.busy })}`}>
       {zoneOf(state)}
-      {state.loading ? reading : read?.restored && t('calendarView.lastConfirmedEvents')}
+      {freshness(state)}
       <span role="status" aria-label={t('calendarView.eventSaveStatus')}>
         {state.busy && t('calendarView.syncing')}
       </span>
     </p>
   )
+}
+
+function freshness(state: CalendarState): string | null {
+  const read = currentRead(state)
+  if (state.loading) return t(read ? 'calendarView.checkingLatestEvents' : 'calendarView.loading')
+  if (state.searching) return null
+  const days = viewDays(state.view, state.date)
+  // Without this, a week that was never read would look free.
+  if (!read || !covers(read, { first: days[0]!, end: addDays(days.at(-1)!, 1) })) {
+    return t('calendarView.notReadYet')
+  }
+  return read.restored ? t('calendarView.lastConfirmedEvents') : null
 }
 
 export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
@@ -33,7 +45,7 @@ export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
 
 /** The notice, the error, and what has to be said about the Google connection and each failed account. */
 export function Banners({ model, state }: PageProps) {
-  const { notice, accounts, accountErrors, accountAction, cancelling, busy } = state
+  const { notice, accounts, accountErrors, calendarErrors, accountAction, cancelling, busy } = state
   const error = pageError(state)
   return (
     <>
@@ -87,6 +99,12 @@ export function Banners({ model, state }: PageProps) {
           >
             {t('calendarView.reconnect')}
           </button>
+        </Notice>
+      ))}
+      {Object.entries(calendarErrors).map(([id, reason]) => (
+        <Notice key={id} wrong>
+          {[sourceOf(state.sources, id)?.title, reason].filter(Boolean).join(' · ')}
+          {t('calendarView.previouslyLoadedEventsAreReadOnly')}
         </Notice>
       ))}
     </>

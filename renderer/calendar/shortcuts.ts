@@ -14,6 +14,8 @@ export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
   const action = press.key === 'Escape' ? escapeAction(model) : letterAction(press, model)
   if (!action) return
   press.preventDefault()
+  // The view menu names these keys, and would stay over the page that they change.
+  document.querySelector<HTMLElement>(':popover-open')?.hidePopover()
   action()
 }
 

@@ -345,6 +345,7 @@ export const en = {
   'calendarView.includesDatedOrvanelTasks': 'Includes dated Orvanel tasks',
   'calendarView.label': ' {count}',
   'calendarView.lastConfirmedEvents': ' · Last confirmed events',
+  'calendarView.notReadYet': ' · Not read yet',
   'calendarView.loadedResults': { one: 'Loaded {count} result', other: 'Loaded {count} results' },
   'calendarView.loading': ' · Loading…',
   'calendarView.loadingRecurrence': 'Loading recurrence…',

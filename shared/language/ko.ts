@@ -333,6 +333,7 @@ export const ko = {
   'calendarView.includesDatedOrvanelTasks': '날짜가 있는 오르바넬 작업 포함',
   'calendarView.label': ' {count}개',
   'calendarView.lastConfirmedEvents': ' · 마지막으로 확인한 일정',
+  'calendarView.notReadYet': ' · 아직 읽지 못한 기간',
   'calendarView.loadedResults': '{count}개 불러옴',
   'calendarView.loading': ' · 불러오는 중…',
   'calendarView.loadingRecurrence': '반복 규칙 확인 중…',

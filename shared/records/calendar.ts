@@ -53,6 +53,8 @@ export interface CalendarEntry {
   hasGuests: boolean
   timeboxId: string | null
   itemId: string | null
+  /** Only on the task layer. */
+  done?: boolean
   workspaceId: string | null
   sessionId?: string
   seriesId?: string

@@ -54,6 +54,7 @@ function entryOf(task: Item, own: Timing & Partial<CalendarEntry> & { id: string
     calendarId: TASK_CALENDAR,
     title: task.title,
     itemId: task.id,
+    done: task.done,
     workspaceId: task.workspaceId,
     // No grid shows the body, and decoding one for each task of a month would take several frames.
     get description() {

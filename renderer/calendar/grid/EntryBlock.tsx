@@ -27,7 +27,7 @@ export const LineBlock = memo(function LineBlock(props: BlockProps) {
   const time = !entry.allDay && timeOnDay(entry, day, zone)
   return (
     <button type="button" {...buttonProps(props, entry.allDay ? 'is-line' : 'is-line is-timed')}>
-      {onTaskLayer(entry) && <Icon name="task" />}
+      {onTaskLayer(entry) && <TaskBox entry={entry} />}
       {time && <time>{time}</time>}
       <span className="cut">{entry.title}</span>
       {entry.allDay && <Response entry={entry} />}
@@ -73,7 +73,7 @@ export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
       ) : (
         <span className="cal-ev-text" style={{ top: stickyTop }}>
           <span className="cal-ev-title">
-            {onTaskLayer(entry) && <Icon name="task" />}
+            {onTaskLayer(entry) && <TaskBox entry={entry} />}
             {entry.title}
           </span>
           {height >= 32 && <Response entry={entry} />}
@@ -98,6 +98,11 @@ export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
     </button>
   )
 })
+
+/** Ticked only for a task that is done. */
+export const TaskBox = ({ entry, className }: { entry: CalendarEntry; className?: string }) => (
+  <Icon name={entry.done ? 'task' : 'open'} className={className} />
+)
 
 const LINE = 16
 

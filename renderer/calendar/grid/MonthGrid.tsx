@@ -56,10 +56,11 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
                 data-slot={day}
                 tabIndex={day === tabStop ? 0 : -1}
                 aria-label={t('calendarView.addAllDayEventOn', { day })}
-                disabled={!canAdd}
+                // Not `disabled`: while the new event is saved, the focus comes back here.
+                aria-disabled={!canAdd}
                 onFocus={() => actions.focusSlot(day)}
                 onKeyDown={press => moveSlotFocus(press, (across, down) => addDays(day, across + 7 * down))}
-                onClick={() => actions.add(day)}
+                onClick={canAdd ? () => actions.add(day) : undefined}
               >
                 <Icon name="plus" className="s14" />
               </button>

@@ -65,8 +65,8 @@ export const TimeGrid = memo(function TimeGrid(props: GridProps) {
                 type="button"
                 className="cal-add"
                 aria-label={t('calendarView.addAllDayEventOn', { day })}
-                disabled={!canAdd}
-                onClick={() => actions.add(day)}
+                aria-disabled={!canAdd}
+                onClick={canAdd ? () => actions.add(day) : undefined}
               />
               <div className="cal-lines">
                 {byDay[at]!.filter(({ allDay }) => allDay).map(entry => (

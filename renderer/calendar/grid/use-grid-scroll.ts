@@ -10,7 +10,7 @@ const ABOVE_TASK = 60
 
 /** Places and remembers the scroll of the two grids. The effects run in rising order of precedence. */
 export function useGridScroll(
-  { view, searching, date, settled, reveal }: CalendarState,
+  { view, searching, date, settled, reveal, arrival }: CalendarState,
   memory: CalendarMemory,
 ) {
   const timeGrid = useRef<HTMLDivElement>(null)
@@ -34,6 +34,12 @@ export function useGridScroll(
     return onScroll(grid, top => (memory.monthScroll = { month, top }))
   }, [layout, month, memory])
 
+  // A narrow window doesn't show all seven columns.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: going to the day already shown brings it back into view
+  useLayoutEffect(() => {
+    if (timeGrid.current) bringColumnIntoView(timeGrid.current, date)
+  }, [layout, date, arrival])
+
   useVisitScroll(timeGrid, 'calendar.time', settled)
   useVisitScroll(monthGrid, 'calendar.month', settled)
 
@@ -54,6 +60,16 @@ export function useGridScroll(
   })
 
   return { timeGrid, monthGrid }
+}
+
+/** Scrolls sideways only: the hours stay where they are. */
+function bringColumnIntoView(grid: HTMLElement, day: string): void {
+  const axis = grid.querySelector('.cal-axis')?.getBoundingClientRect()
+  const column = grid.querySelector(`.cal-day[data-day="${day}"]`)?.getBoundingClientRect()
+  if (!axis || !column) return
+  const hiddenLeft = Math.max(0, axis.right - column.left)
+  const hiddenRight = Math.max(0, column.right - grid.getBoundingClientRect().right)
+  grid.scrollLeft += hiddenRight - hiddenLeft
 }
 
 function onScroll(grid: HTMLElement, note: (top: number) => unknown): () => void {

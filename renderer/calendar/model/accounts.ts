@@ -77,8 +77,9 @@ export class Accounts {
     } catch (failure) {
       if (!errorMessage(failure).includes(CANCELLED)) error = failureText(failure)
     }
-    model.set({ accountAction: null, error })
+    model.set({ accountAction: null })
     model.refresh()
+    model.set({ error })
     await this.#readStatus()
   }
 

@@ -75,8 +75,8 @@ export class CalendarModel {
   ) {
     this.api = api
     this.host = host
-    const snapshot = readCalendarCache()
-    const connection = { status, stored: snapshot && { mode: snapshot.mode, zone: snapshot.zone } }
+    const [snapshot] = readCalendarCache()
+    const connection = { status, stored: snapshot ? { mode: snapshot.mode } : null }
     const seed = snapshot?.mode === modeOf(connection) ? snapshot : null
     const fresh = { date: todayOf(connection), view: viewForWidth(host.width()) }
     this.store = new Store<CalendarState>({
@@ -88,7 +88,7 @@ export class CalendarModel {
       sources: seed?.sources.map(source => ({ ...source, writable: false })) ?? [],
     })
     this.visits.enter(visit)
-    this.reader.showSnapshot(snapshot)
+    this.reader.showLastSeen()
   }
 
   get state(): CalendarState {
@@ -142,7 +142,7 @@ export class CalendarModel {
   /** Reads everything again, accounts and calendars included. */
   readonly refresh = (): void => {
     this.reader.forgetListing()
-    this.set({ revision: this.state.revision + 1 })
+    this.set({ revision: this.state.revision + 1, error: null })
   }
 
   /** Why leaving would lose work now, or null. */
@@ -154,10 +154,10 @@ export class CalendarModel {
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
 
-  /** A refusal shows as the page's error. */
+  /** A refusal shows as the page's error. Otherwise the user is going on, and what was refused before is over. */
   readonly canLeave = (): boolean => {
     const error = this.leaveRefusal()
-    if (error) this.set({ error })
+    this.set({ error })
     return !error
   }
 
@@ -168,7 +168,7 @@ export class CalendarModel {
   readonly changeView = (view: View, date = this.state.date): void => {
     this.focus.drop()
     if (!this.canLeave()) return
-    this.set({ view, date, searching: false, focusedSlot: null })
+    this.set({ view, date, searching: false, focusedSlot: null, arrival: {} })
     this.editor.dismiss()
   }
 

@@ -5,6 +5,7 @@ import { inWhere } from '../../view/shown.ts'
 import { key, locked, replaceEntry } from '../entries/entry.ts'
 import { onTaskLayer, taskEntry, timeboxEntry } from '../entries/task-entry.ts'
 import {
+  anyFailed,
   type CalendarState,
   calendarFailed,
   currentEntries,
@@ -25,6 +26,7 @@ const INPUTS = [
   'shown',
   'sources',
   'accountErrors',
+  'calendarErrors',
   'readError',
   'binnedSessions',
   'tasks',
@@ -78,9 +80,9 @@ const previewsOf = ({ pending, moves }: CalendarState): WritePreview[] => [
 
 /** Without the plan calendar's copies of tasks: the task layer shows the tasks themselves. */
 function eventEntries(state: CalendarState): CalendarEntry[] {
-  const anyFailed = Object.keys(state.accountErrors).length > 0
+  const someFailed = anyFailed(state)
   const isLocked = ({ calendarId }: CalendarEntry) =>
-    state.readError !== null || (anyFailed && calendarFailed(state, calendarId))
+    state.readError !== null || (someFailed && calendarFailed(state, calendarId))
   return currentEntries(state)
     .filter(({ itemId, sessionId }) => !itemId && !(sessionId && state.binnedSessions.includes(sessionId)))
     .map(entry => (isLocked(entry) ? locked(entry) : entry))

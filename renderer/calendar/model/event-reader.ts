@@ -1,9 +1,10 @@
+import { addDays } from '#shared/dates/date-key.ts'
 import type { CalendarEntry, CalendarSource } from '#shared/records/calendar.ts'
 import { dayStart } from '#shared/schedule/days.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { keepSame } from '../../ui/keep-same.ts'
 import { type DayRange, monthRange, shiftMonth } from '../entries/days.ts'
-import { key, locked, rangeEntries } from '../entries/entry.ts'
+import { key, locked, rangeEntries, replaceEntry } from '../entries/entry.ts'
 import { accountOf } from '../entries/labels.ts'
 import { searchEntries } from '../search/search-entries.ts'
 import type { CalendarModel } from './calendar-model.ts'
@@ -18,6 +19,7 @@ import {
   saveCalendarCache,
 } from './snapshot.ts'
 import {
+  covers,
   currentEntries,
   currentRead,
   modeOf,
@@ -30,6 +32,8 @@ import {
 
 /** What a run has read so far. */
 export interface ReadResult extends Listing {
+  /** Why single calendars failed whose account has answered. */
+  calendarErrors: Record<string, string>
   chosen: CalendarSource[]
   entries: CalendarEntry[]
   paging: Paging
@@ -41,7 +45,7 @@ export class EventReader {
   readonly #model: CalendarModel
   #run: ReadRun | null = null
   #startedFor = ''
-  #browsing = new MonthMemory()
+  readonly #months = new MonthMemory()
   /** The mode and access for which the held accounts and calendars were listed. */
   #sourceContext: string | null = null
 
@@ -84,19 +88,34 @@ export class EventReader {
 
   /** Nothing older than a write may be shown again, from memory or from storage. */
   invalidateBrowsing(): void {
-    this.#browsing = new MonthMemory()
+    this.#months.clear()
     clearCalendarCache()
   }
 
-  /** Shows a stored snapshot, read-only, as far as it covers the shown month. */
-  showSnapshot(snapshot: CalendarSnapshot | null): void {
+  /** Shows a saved event, or with null takes a deleted one away, also where it was remembered or stored. */
+  applyEntry(id: string, entry: CalendarEntry | null): void {
+    this.writes.record([[id, entry]])
+    this.#months.replace(id, entry)
+    for (const stored of readCalendarCache()) {
+      saveCalendarCache({ ...stored, entries: replaceEntry(stored.entries, id, entry) })
+    }
+    this.acceptSnapshot(replaceEntry(currentEntries(this.#model.state), id, entry))
+  }
+
+  /** Until the month can be read, shows what was last seen of it, read-only. */
+  showLastSeen(): void {
     const { state } = this.#model
-    const { first, end } = monthRange(state.date)
-    const zone = zoneOf(state)
-    if (state.searching || snapshot?.mode !== modeOf(state) || snapshot.zone !== zone) return
-    if (snapshot.first >= end || snapshot.end <= first) return
-    const entries = rangeEntries(snapshot.entries, first, end, zone).map(locked)
-    this.#model.set({ shown: { context: readContext(state), entries, restored: true } })
+    const month = monthRange(state.date)
+    const shown = currentRead(state)
+    if (state.searching || (shown && covers(shown, month))) return
+    const remembered = this.#months.lastSeen(month)
+    const stored = remembered ? [{ ...month, entries: remembered }] : this.#storedSnapshots()
+    const whole = stored.find(({ first, end }) => first <= month.first && month.end <= end)
+    const best = whole ?? (shown ? undefined : stored[0])
+    if (!best) return
+    const entries = rangeEntries(best.entries, month.first, month.end, zoneOf(state)).map(locked)
+    const days = { first: best.first, end: best.end }
+    this.#model.set({ shown: { context: readContext(state), entries, days, restored: true } })
   }
 
   /** Shows the entries that belong to the month or the search. A month is also stored as the snapshot. */
@@ -109,7 +128,7 @@ export class EventReader {
       ? searchEntries(all, searchRequest?.query ?? '', searchRequest?.first, searchRequest?.end, zone)
       : rangeEntries(all, range.first, range.end, zone)
     const entries = keepSame(currentEntries(state), fitting)
-    this.#model.set({ shown: { context: readContext(state), entries, restored: false } })
+    this.#model.set({ shown: { context: readContext(state), entries, days: range, restored: false } })
     this.#model.editor.takeFresh(entries)
     if (searching) return
     const own = entries.filter(({ itemId }) => !itemId)
@@ -131,21 +150,18 @@ export class EventReader {
 
   #start(): void {
     const { state } = this.#model
-    const { status, selected, revision, searching, date } = state
+    const { status, selected, revision, restores, searching, date } = state
     const run = this.beginRun()
-    const browse = [modeOf(state), zoneOf(state), status?.eventsAccess, selected, revision, run.writeRevision]
-    const context = JSON.stringify(browse)
-    if (searching || context !== this.#browsing.context || state.restoreRead !== state.restores) {
-      this.#browsing = new MonthMemory(context)
-    }
+    const place = [modeOf(state), zoneOf(state), status?.eventsAccess, selected, searching]
+    this.#months.enter(JSON.stringify([...place, revision, restores, run.writeRevision]))
 
-    const remembered = this.#browsing.get(monthRange(date))
+    const remembered = searching ? undefined : this.#months.get(monthRange(date))
     if (remembered) {
       this.acceptSnapshot(remembered)
       this.#model.set({ readError: null, loading: false })
-      if (nearbyMonths(date).every(range => this.#browsing.get(range))) return
+      if (nearbyMonths(date).every(range => this.#months.get(range))) return
     } else {
-      if (currentRead(state)?.restored !== false) this.showSnapshot(readCalendarCache())
+      this.showLastSeen()
       this.#model.set({ loading: true })
     }
     this.#load(run, remembered !== undefined)
@@ -159,7 +175,7 @@ export class EventReader {
       if (!listing) return
       const chosen = chooseCalendars(listing, shownCalendars(state, listing.sources))
       const paging = { context: readContext(state), tokens: {}, counts: {} }
-      const read: ReadResult = { ...listing, chosen, entries: [], paging }
+      const read: ReadResult = { ...listing, calendarErrors: {}, chosen, entries: [], paging }
       const input = searchInput(state)
 
       if (input) {
@@ -181,7 +197,7 @@ export class EventReader {
   async #list(run: ReadRun): Promise<Listing | null> {
     const { state, api } = this.#model
     const context = JSON.stringify([modeOf(state), state.status?.eventsAccess])
-    const recent = (state.searching || !this.#browsing.isEmpty) && context === this.#sourceContext
+    const recent = (state.searching || !this.#months.isEmpty) && context === this.#sourceContext
     if (recent && isEmpty(state.accountErrors)) {
       return { accounts: state.accounts, sources: state.sources, errors: {} }
     }
@@ -194,23 +210,41 @@ export class EventReader {
   }
 
   async #readMonth(run: ReadRun, read: ReadResult, range: DayRange): Promise<void> {
+    const answered = new Set<string>()
     for (const source of read.chosen) {
       if (!run.active) return
-      if (accountOf(source) in read.errors) continue
+      const account = accountOf(source)
+      if (account in read.errors) continue
       try {
         read.entries = read.entries.concat(await this.readEvents(source.id, range))
+        answered.add(account)
       } catch (failure) {
-        read.errors[accountOf(source)] = failureText(failure)
+        if (answered.has(account) || (await this.accountAnswers(read, source))) {
+          answered.add(account)
+          read.calendarErrors[source.id] = failureText(failure)
+        } else read.errors[account] = failureText(failure)
       }
     }
-    if (isEmpty(read.errors) && this.#isUpToDate(run)) this.#browsing.remember(range, read.entries)
+    if (isEmpty(read.errors) && this.#isUpToDate(run)) this.#months.remember(range, read.entries)
+  }
+
+  /** Whether another calendar of the account can be read, so that the failure is that of `source` alone. */
+  async accountAnswers({ sources }: Listing, source: CalendarSource): Promise<boolean> {
+    const others = sources.filter(other => other !== source && accountOf(other) === accountOf(source))
+    const other = others.find(({ primary }) => primary) ?? others[0]
+    if (!other) return false
+    const { date } = this.#model.state
+    return this.readEvents(other.id, { first: date, end: addDays(date, 1) }).then(
+      () => true,
+      () => false,
+    )
   }
 
   #publish(run: ReadRun, read: ReadResult, complete: boolean): void {
     const { state } = this.#model
-    const failed = new Set(
-      read.sources.filter(source => accountOf(source) in read.errors).map(({ id }) => id),
-    )
+    const hasFailed = (source: CalendarSource) =>
+      source.id in read.calendarErrors || accountOf(source) in read.errors
+    const failed = new Set(read.sources.filter(hasFailed).map(({ id }) => id))
     const sources = read.sources.map(source =>
       failed.has(source.id) ? { ...source, writable: false } : source,
     )
@@ -219,6 +253,12 @@ export class EventReader {
     this.#model.set({
       sources: keepSame(state.sources, sources),
       accountErrors: { ...read.errors },
+      calendarErrors: Object.fromEntries(
+        read.sources.flatMap(source => {
+          const reason = accountOf(source) in read.errors ? undefined : read.calendarErrors[source.id]
+          return reason ? [[source.id, reason]] : []
+        }),
+      ),
       paging: structuredClone(read.paging),
       readError: null,
       ...(complete && { restoreRead: state.restores }),
@@ -233,7 +273,8 @@ export class EventReader {
 
     if (!state.searching && unread.size > 0 && unread.size === read.chosen.length) {
       // Nothing was read, as when offline: the stored snapshot stays as it is and keeps its age.
-      this.#model.set({ shown: { context: readContext(state), entries: lastSeen, restored: true } })
+      const days = currentRead(state)?.days ?? { first: state.date, end: state.date }
+      this.#model.set({ shown: { context: readContext(state), entries: lastSeen, days, restored: true } })
     } else {
       const working = fresh.filter(({ calendarId }) => !failed.has(calendarId))
       this.acceptSnapshot([...new Map([...working, ...lastSeen].map(entry => [key(entry), entry])).values()])
@@ -244,9 +285,18 @@ export class EventReader {
     for (const range of nearbyMonths(date)) {
       if (!this.#isUpToDate(run)) return
       // A month that fails here is read, and its failure shown, when the user goes there.
-      if (!this.#browsing.get(range))
-        await this.#readMonth(run, { ...listed, entries: [], errors: {} }, range)
+      if (this.#months.get(range)) continue
+      await this.#readMonth(run, { ...listed, entries: [], errors: {}, calendarErrors: {} }, range)
     }
+  }
+
+  /** The newest first, as far as they show a part of the month. */
+  #storedSnapshots(): CalendarSnapshot[] {
+    const { state } = this.#model
+    const { first, end } = monthRange(state.date)
+    return readCalendarCache().filter(
+      stored => stored.mode === modeOf(state) && stored.first < end && first < stored.end,
+    )
   }
 
   #isUpToDate(run: ReadRun): boolean {

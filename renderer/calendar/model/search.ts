@@ -8,14 +8,7 @@ import { accountOf } from '../entries/labels.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import type { ReadResult } from './event-reader.ts'
 import type { ReadRun } from './read-run.ts'
-import {
-  type CalendarState,
-  currentEntries,
-  type Paging,
-  readContext,
-  searchInput,
-  sourceOf,
-} from './state.ts'
+import { type CalendarState, currentEntries, type Paging, readContext, searchInput } from './state.ts'
 import type { SearchRequest } from './visit-state.ts'
 
 export const MAX_QUERY_LENGTH = 200
@@ -25,6 +18,8 @@ const TYPING_PAUSE_MS = 300
 export class Search {
   readonly #model: CalendarModel
   #followed = ''
+  /** The form held nothing that could be searched, and the page says so. */
+  #refused = false
   #pause: ReturnType<typeof setTimeout> | undefined
 
   constructor(model: CalendarModel) {
@@ -42,7 +37,7 @@ export class Search {
     this.#followed = form
     if (!ready) return
     if (!searchText.trim()) this.#model.set({ searchRequest: null })
-    else if (!searchRequest || JSON.stringify(requestOf(state)) !== JSON.stringify(searchRequest)) {
+    else if (this.#refused || JSON.stringify(requestOf(state)) !== JSON.stringify(searchRequest)) {
       this.#pause = setTimeout(this.submit, TYPING_PAUSE_MS)
     }
   }
@@ -56,6 +51,7 @@ export class Search {
     const model = this.#model
     if (model.state.composing || !model.canLeave()) return
     const searchRequest = requestOf(model.state)
+    this.#refused = !searchRequest
     if (!searchRequest) {
       model.set({ error: t('calendarView.enterASearchTermAndSetTheEndDate') })
       return
@@ -75,18 +71,27 @@ export class Search {
       for (const { calendarId } of targets) delete tokens[calendarId]
       await run.searchBatch(targets, input, result => {
         const { calendarId } = result
-        if ('error' in result) {
-          read.errors[accountOf(sourceOf(read.sources, calendarId))] = failureText(result.error)
-        } else {
+        if ('error' in result) read.calendarErrors[calendarId] = failureText(result.error)
+        else {
           read.entries = read.entries.concat(result.page.entries)
           countPage(read.paging, calendarId, result.page)
         }
         publish()
       })
+      await this.#blameAccounts(run, read)
       const { searchPages } = this.#model.state
       targets = nextPages(read.paging).filter(
         ({ calendarId }) => counts[calendarId]! < (searchPages[calendarId] ?? 1),
       )
+    }
+  }
+
+  /** Where none of an account's calendars could be searched, the account itself may have failed. */
+  async #blameAccounts(run: ReadRun, read: ReadResult): Promise<void> {
+    for (const [account, sources] of Map.groupBy(read.chosen, accountOf)) {
+      const reason = read.calendarErrors[sources[0]!.id]
+      if (!reason || !sources.every(({ id }) => id in read.calendarErrors) || !run.active) continue
+      if (!(await this.#model.reader.accountAnswers(read, sources[0]!))) read.errors[account] = reason
     }
   }
 
@@ -99,23 +104,20 @@ export class Search {
 
     const run = reader.beginRun()
     const paging = structuredClone(state.paging)
-    const errors: Record<string, string> = {}
-    const answered = new Set<string>()
     model.set({ loading: true })
     try {
       await run.searchBatch(nextPages(paging), input, result => {
-        const account = accountOf(sourceOf(state.sources, result.calendarId))
-        if ('error' in result) errors[account] = failureText(result.error)
+        const { calendarId } = result
+        const { [calendarId]: _, ...calendarErrors } = model.state.calendarErrors
+        if ('error' in result) calendarErrors[calendarId] = failureText(result.error)
         else {
-          answered.add(account)
-          countPage(paging, result.calendarId, result.page)
+          countPage(paging, calendarId, result.page)
           const entries = [...currentEntries(model.state), ...result.page.entries]
           const merged = new Map(entries.map(entry => [key(entry), entry]))
           reader.acceptSnapshot(reader.writes.layOver([...merged.values()], run.writeRevision))
           model.set({ paging: structuredClone(paging), searchPages: { ...paging.counts } })
         }
-        const earlier = Object.entries(state.accountErrors).filter(([id]) => !answered.has(id))
-        model.set({ accountErrors: { ...Object.fromEntries(earlier), ...errors } })
+        model.set({ calendarErrors })
       })
     } catch (failure) {
       if (run.active) model.set({ readError: failureText(failure) })

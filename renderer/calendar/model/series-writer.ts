@@ -136,7 +136,12 @@ export class SeriesWriter {
       model.set({ readError: null, pending: null })
     } catch (failure) {
       model.set({
-        shown: { context: readContext(model.state), entries: fallback.map(locked), restored: false },
+        shown: {
+          context: readContext(model.state),
+          entries: fallback.map(locked),
+          days: monthRange(model.state.date),
+          restored: false,
+        },
         readError: t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),
         pending: null,
       })

@@ -37,7 +37,23 @@ test.each([
 test('a snapshot too long to store removes the older one', () => {
   stubWindow()
   saveCalendarCache(snapshot)
-  expect(readCalendarCache()).toEqual(snapshot)
-  saveCalendarCache({ ...snapshot, entries: [event('a', { description: 'x'.repeat(MAX_LENGTH) })] })
-  expect(readCalendarCache()).toBeNull()
+  expect(readCalendarCache()).toEqual([snapshot])
+  saveCalendarCache({ ...snapshot, entries: [event('a', { location: 'x'.repeat(MAX_LENGTH) })] })
+  expect(readCalendarCache()).toEqual([])
+})
+
+test('a month of long meetings is stored with the beginnings of their descriptions', () => {
+  stubWindow()
+  const self = {
+    email: 'me@example.com',
+    responseStatus: 'declined' as const,
+    optional: false,
+    organizer: false,
+  }
+  const attendees = Array.from({ length: 40 }, (_, at) => ({ ...self, self: at === 0 }))
+  const long = (_: unknown, at: number) => event(`${at}`, { description: 'x'.repeat(8000), attendees })
+  saveCalendarCache({ ...snapshot, entries: Array.from({ length: 225 }, long) })
+  const [stored] = readCalendarCache()
+  expect(stored?.entries.length).toBe(225)
+  expect(stored?.entries[0]).toMatchObject({ attendees: [{ self: true }], attendeesOmitted: true })
 })

@@ -1,10 +1,10 @@
 import { spanDays } from '#shared/dates/date-key.ts'
 import type { CalendarEntry, CalendarSource, ScheduleAccount } from '#shared/records/calendar.ts'
-import { validCalendarDay } from '#shared/schedule/days.ts'
+import { localDay, validCalendarDay } from '#shared/schedule/days.ts'
 import { remembered } from '../../view/window-storage.ts'
 import type { DayRange } from '../entries/days.ts'
 
-/** The month grid last shown, kept for display until a live read lands. */
+/** A month grid as it was last shown, kept for display until a live read lands. */
 export interface CalendarSnapshot extends DayRange {
   mode: 'local' | 'server'
   zone: string
@@ -14,13 +14,19 @@ export interface CalendarSnapshot extends DayRange {
   entries: CalendarEntry[]
 }
 
+/** The month with today. The other key holds the last one seen beside it. */
 export const CACHE_KEY = 'orvanel.calendarSnapshot.v1'
+const ELSEWHERE_KEY = 'orvanel.calendarElsewhere.v1'
 export const MAX_LENGTH = 1_000_000
 export const MAX_AGE = 7 * 24 * 60 * 60 * 1000
 const MAX_CLOCK_SKEW = 60_000
 const MAX_DAYS = 43
 
-export const readCalendarCache = (): CalendarSnapshot | null => decodeCalendarCache(remembered(CACHE_KEY))
+/** The stored snapshots, the newest first. */
+export const readCalendarCache = (): CalendarSnapshot[] =>
+  [CACHE_KEY, ELSEWHERE_KEY]
+    .flatMap(key => decodeCalendarCache(remembered(key)) ?? [])
+    .sort((a, b) => b.savedAt - a.savedAt)
 
 /** Null for anything that is not a complete, recent snapshot. */
 export function decodeCalendarCache(text: string | null): CalendarSnapshot | null {
@@ -43,21 +49,49 @@ export function decodeCalendarCache(text: string | null): CalendarSnapshot | nul
 
 /** A snapshot that can't be stored removes the previous one, so that an older grid is never shown for it. */
 export function saveCalendarCache(snapshot: CalendarSnapshot): void {
+  const today = localDay(new Date(), snapshot.zone)
+  const key = snapshot.first <= today && today < snapshot.end ? CACHE_KEY : ELSEWHERE_KEY
   try {
-    const text = JSON.stringify(snapshot)
-    if (text.length <= MAX_LENGTH) localStorage.setItem(CACHE_KEY, text)
-    else clearCalendarCache()
+    const text = storedText(snapshot)
+    if (text) localStorage.setItem(key, text)
+    else remove(key)
   } catch {
-    clearCalendarCache()
+    remove(key)
   }
 }
 
 export function clearCalendarCache(): void {
+  remove(CACHE_KEY)
+  remove(ELSEWHERE_KEY)
+}
+
+function remove(key: string): void {
   try {
-    localStorage.removeItem(CACHE_KEY)
+    localStorage.removeItem(key)
   } catch {
     // Storage that can't be written can't be read either.
   }
+}
+
+const SHORT_DESCRIPTION = 300
+
+/** Long descriptions and guest lists are left out of a month that would be too long with them. */
+function storedText(snapshot: CalendarSnapshot): string | null {
+  const shortened = (entry: CalendarEntry): CalendarEntry => {
+    const { description, attendees } = entry
+    const cut = description.length > SHORT_DESCRIPTION
+    return {
+      ...entry,
+      description: cut ? `${description.slice(0, SHORT_DESCRIPTION)}…` : description,
+      attendees: attendees.filter(({ self }) => self),
+      attendeesOmitted: entry.attendeesOmitted || attendees.some(({ self }) => !self),
+    }
+  }
+  for (const entries of [snapshot.entries, snapshot.entries.map(shortened)]) {
+    const text = JSON.stringify({ ...snapshot, entries })
+    if (text.length <= MAX_LENGTH) return text
+  }
+  return null
 }
 
 /** Google allows events whose end equals their start. */

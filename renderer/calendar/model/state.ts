@@ -10,6 +10,7 @@ import type {
 import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { dayStart, localDay } from '#shared/schedule/days.ts'
+import type { DayRange } from '../entries/days.ts'
 import { accountOf } from '../entries/labels.ts'
 import type { EditorState } from './editor-form.ts'
 import type { CalendarSnapshot } from './snapshot.ts'
@@ -19,6 +20,8 @@ import type { VisitState } from './visit-state.ts'
 export interface ShownRead {
   context: string
   entries: CalendarEntry[]
+  /** The days for which the entries are complete. */
+  days: DayRange
   /** They are the last ones seen, and no live read has confirmed them. */
   restored: boolean
 }
@@ -61,12 +64,14 @@ export interface ResizePreview {
 export interface CalendarState extends VisitState {
   status: CalendarStatus | null
   itemRev: number
-  /** Mode and zone of the stored snapshot, which stand in for those of the status. */
-  stored: Pick<CalendarSnapshot, 'mode' | 'zone'> | null
+  /** The mode of the stored snapshot, which stands in for that of the status. */
+  stored: Pick<CalendarSnapshot, 'mode'> | null
 
   accounts: ScheduleAccount[]
   sources: CalendarSource[]
   accountErrors: Record<string, string>
+  /** Why single calendars failed whose account could be read. */
+  calendarErrors: Record<string, string>
   shown: ShownRead | null
   paging: Paging | null
   loading: boolean
@@ -109,10 +114,13 @@ export interface CalendarState extends VisitState {
   settled: boolean
   /** A new object each time a task is to be brought into view. */
   reveal: { minute: number | null } | null
+  /** A new object each time the user goes to a day, whose column is then brought into view. */
+  arrival: object | null
 }
 
 export const INITIAL = {
   accountErrors: {},
+  calendarErrors: {},
   shown: null,
   paging: null,
   loading: false,
@@ -141,6 +149,7 @@ export const INITIAL = {
   restoreRead: 0,
   settled: true,
   reveal: null,
+  arrival: null,
 } satisfies Partial<CalendarState>
 
 type Connection = Pick<CalendarState, 'status' | 'stored'>
@@ -148,8 +157,8 @@ type Connection = Pick<CalendarState, 'status' | 'stored'>
 export const modeOf = ({ status, stored }: Connection): CalendarSnapshot['mode'] =>
   (status ?? stored)?.mode ?? 'local'
 
-export const zoneOf = ({ status, stored }: Connection): string =>
-  status?.timeZone ?? stored?.zone ?? DEVICE_ZONE
+/** The device's, whichever zone the stored snapshot was read in. */
+export const zoneOf = ({ status }: Pick<Connection, 'status'>): string => status?.timeZone ?? DEVICE_ZONE
 
 export const todayOf = (state: Connection): string => localDay(new Date(), zoneOf(state))
 
@@ -162,6 +171,9 @@ export function readContext(state: CalendarState): string {
 /** The shown read, unless it was made for another context. */
 export const currentRead = (state: CalendarState): ShownRead | null =>
   state.shown?.context === readContext(state) ? state.shown : null
+
+export const covers = ({ days }: ShownRead, { first, end }: DayRange): boolean =>
+  days.first <= first && end <= days.end
 
 export const currentEntries = (state: CalendarState): CalendarEntry[] => currentRead(state)?.entries ?? []
 
@@ -181,7 +193,10 @@ export const sourceOf = (sources: CalendarSource[], calendarId: string): Calenda
   sources.find(({ id }) => id === calendarId)
 
 export const calendarFailed = (state: CalendarState, calendarId: string): boolean =>
-  accountOf(sourceOf(state.sources, calendarId)) in state.accountErrors
+  calendarId in state.calendarErrors || accountOf(sourceOf(state.sources, calendarId)) in state.accountErrors
+
+export const anyFailed = ({ accountErrors, calendarErrors }: CalendarState): boolean =>
+  Object.keys(accountErrors).length + Object.keys(calendarErrors).length > 0
 
 /** Whether a Google calendar takes changes now. */
 export const calendarWritable = (state: CalendarState, calendarId: string): boolean =>

@@ -21,7 +21,7 @@ export interface SearchRequest {
   end?: string
 }
 
-/** What a visit remembers of the calendar, so that going back restores it. */
+/** What the page shows and where. Going back restores it, but for the calendars and tasks that are shown at all. */
 export interface VisitState {
   date: string
   view: View
@@ -73,7 +73,12 @@ const DEFAULTS = {
   searchRequest: null,
 } satisfies Partial<VisitState>
 
-const FIELDS = [...Object.keys(DEFAULTS), 'date', 'view', 'selected'] as (keyof VisitState)[]
+/** Chosen for the whole calendar: going back must not show again what was hidden since. */
+const LASTING = ['showTasks', 'taskWhere', 'tasksOnly']
+
+const FIELDS = [...Object.keys(DEFAULTS), 'date', 'view'].filter(
+  field => !LASTING.includes(field),
+) as (keyof VisitState)[]
 
 export const viewForWidth = (width: number): View => (width < WEEK_WIDTH ? 'day' : 'week')
 

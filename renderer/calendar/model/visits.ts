@@ -1,8 +1,9 @@
 import { t } from '#shared/language/translate.ts'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { key } from '../entries/entry.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { currentRead } from './state.ts'
+import { calendarFailed, currentRead } from './state.ts'
 import { readVisitState, writeVisitState } from './visit-state.ts'
 
 /** The current step of the window's history. */
@@ -62,14 +63,13 @@ export class Visits {
     const wanted = this.#awaitingEntry && this.#visit?.entry
     if (!wanted || state.editor) return
     const waiting = onTaskLayer(wanted) ? !taskLayer.isCurrent : read.restored || state.readError !== null
-    if (!waiting) this.#reopen(key(wanted))
+    if (!waiting) this.#reopen(wanted)
   }
 
-  #reopen(wanted: string): void {
+  #reopen(wanted: Pick<CalendarEntry, 'calendarId' | 'id'>): void {
     const model = this.#model
-    const entry = model.entries.find(other => key(other) === wanted)
-    // The event may belong to the account that has failed.
-    if (!entry && Object.keys(model.state.accountErrors).length > 0) return
+    const entry = model.entries.find(other => key(other) === key(wanted))
+    if (!entry && calendarFailed(model.state, wanted.calendarId)) return
     this.#awaitingEntry = false
     if (entry) model.editor.show(entry, model.editor.taskOf(entry))
     else {

@@ -1,11 +1,11 @@
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
-import { key, replaceEntry, zoneOfEntry } from '../entries/entry.ts'
+import { key, zoneOfEntry } from '../entries/entry.ts'
 import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { isReadOnly } from './editor.ts'
 import { type EditorState, editForm, formInput } from './editor-form.ts'
-import { currentEntries, type Write, type WritePreview, zoneOf } from './state.ts'
+import { type Write, type WritePreview, zoneOf } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 /**
@@ -94,9 +94,7 @@ export class Writer {
     const { state, reader } = model
     if (entry)
       model.set({ moves: state.moves.map(move => (move.preview.id === id ? { ...move, entry } : move)) })
-    reader.writes.record([[id, entry]])
-    reader.invalidateBrowsing()
-    reader.acceptSnapshot(replaceEntry(currentEntries(state), id, entry))
+    reader.applyEntry(id, entry)
   }
 
   async #writeEditor(inputOf: (editor: EditorState) => Write['input']): Promise<void> {

@@ -5,9 +5,10 @@ import { Icon } from '../../ui/Icon.tsx'
 import { key, startDay, wallClockOf } from '../entries/entry.ts'
 import { entryName, type LookOf, monthTitle, type SourceLook } from '../entries/labels.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
+import { TaskBox } from '../grid/EntryBlock.tsx'
 import type { CalendarModel } from '../model/calendar-model.ts'
 import { hasMoreResults } from '../model/search.ts'
-import { type CalendarState, zoneOf } from '../model/state.ts'
+import { anyFailed, type CalendarState, zoneOf } from '../model/state.ts'
 import type { PageProps } from '../page-props.ts'
 import { useBatches } from '../use-batches.tsx'
 import { highlightText, searchEntries, snippetOf } from './search-entries.ts'
@@ -105,7 +106,7 @@ const Result = memo(function Result({ entry, query, look, zone, selected, model 
         onKeyDown={moveAlongResults}
       >
         <span>
-          {onTaskLayer(entry) && <Icon name="task" className="s14" />}
+          {onTaskLayer(entry) && <TaskBox entry={entry} className="s14" />}
           <Highlighted text={entry.title} query={query} />
         </span>
         <small>
@@ -149,8 +150,7 @@ function moveAlongResults(press: KeyboardEvent<HTMLElement>): void {
   next?.scrollIntoView({ block: 'nearest' })
 }
 
-const hasFailed = ({ readError, accountErrors }: CalendarState) =>
-  readError !== null || Object.keys(accountErrors).length > 0
+const hasFailed = (state: CalendarState) => state.readError !== null || anyFailed(state)
 
 function statusText(state: CalendarState, pending: boolean, count: number): string {
   if (!state.searchRequest) return t('calendarView.findAnEventWithAWordYouRemember')

@@ -58,12 +58,12 @@ test('a page that fails is asked for again, and a new read brings back as many p
     sources: [source('own'), source('team', { accountId: 'work' })],
     events: [...meetings(7), ...meetings(3, 'team')],
   })
-  const standing = () => [titles().length, hasMoreResults(model.state), model.state.accountErrors]
+  const standing = () => [titles().length, hasMoreResults(model.state), model.state.calendarErrors]
   await type({ searchText: '회의' })
   expect(standing()).toEqual([4, true, {}])
   refuse('search', 'no answer', 'team')
   await model.search.moreResults()
-  expect(standing()).toEqual([6, true, { work: 'no answer' }])
+  expect(standing()).toEqual([6, true, { team: 'no answer' }])
   await model.search.moreResults()
   expect(standing()).toEqual([9, true, {}])
 
@@ -72,6 +72,22 @@ test('a page that fails is asked for again, and a new read brings back as many p
   expect(standing()).toEqual([9, true, {}])
   await model.search.moreResults()
   expect(standing()).toEqual([10, false, {}])
+})
+
+test('a search finds what it can beside a calendar that fails, and a wrong date is reported until it is corrected', async () => {
+  const { type, refuse, titles, model } = await searching({
+    sources: [source('own'), source('gone')],
+    events: meetings(1),
+  })
+  refuse('search', 'Not Found', 'gone')
+  await type({ searchText: '회의' })
+  expect(titles()).toEqual(['회의 own 0'])
+  expect([model.state.accountErrors, model.state.calendarErrors]).toEqual([{}, { gone: 'Not Found' }])
+
+  await type({ searchStart: '2026-03-12', searchEnd: '2026-03-01' })
+  expect(model.state.error).toContain('종료일')
+  await type({ searchStart: '', searchEnd: '' })
+  expect(model.state.error).toBeNull()
 })
 
 test('a search is not over until its tasks are read, and hidden tasks are not searched', async () => {
