@@ -16,10 +16,12 @@ export interface AccountControlProps {
   status: AccountStatus
   /** None on the entry screen, where nothing has been loaded. */
   sync: SyncStatus | null
+  /** In sight. */
+  active?: boolean
 }
 
 /** Who is signed in, whether the data travels, and what can be done with the account. */
-export function AccountControl({ status, sync }: AccountControlProps) {
+export function AccountControl({ status, sync, active = true }: AccountControlProps) {
   const { state, phase, user, configured, error } = status
   const panel = useRef<HTMLDivElement>(null)
   // One line for all requests: each takes away what the last one had to say.
@@ -51,6 +53,7 @@ export function AccountControl({ status, sync }: AccountControlProps) {
           <AccountData
             status={status}
             lastSyncedAt={sync?.lastSyncedAt}
+            active={active}
             onExport={data.exportData}
             onDelete={data.remove}
           />

@@ -9,13 +9,14 @@ import { useImageUsage } from './use-image-usage.ts'
 interface AccountDataProps {
   status: AccountStatus
   lastSyncedAt?: string | null | undefined
+  active: boolean
   onExport: () => void
   onDelete: () => void
 }
 
 /** What the account holds, taking it along, and deleting it. */
-export function AccountData({ status, lastSyncedAt, onExport, onDelete }: AccountDataProps) {
-  const usage = useImageUsage(status, lastSyncedAt)
+export function AccountData({ status, lastSyncedAt, active, onExport, onDelete }: AccountDataProps) {
+  const usage = useImageUsage(status, lastSyncedAt, active)
   return (
     <div className="account-data">
       {usage && <p>{usageLine(usage)}</p>}

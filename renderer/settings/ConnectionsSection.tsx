@@ -27,7 +27,7 @@ export const ConnectionsSection = ({ active, account, sync, ...calendar }: Conne
   <>
     <section className="set-part">
       <h2>{t('common.orvanelAccount')}</h2>
-      <AccountControl status={account} sync={sync} />
+      <AccountControl status={account} sync={sync} active={active} />
       <LocalDrafts active={active} />
     </section>
     <GoogleCalendar {...calendar} busy={account.phase !== 'idle'} />
