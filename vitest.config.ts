@@ -23,6 +23,7 @@ export default defineConfig({
           globalSetup: 'tests/support/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
           // All limits are there to catch a hang, not a busy machine.
+          expect: { poll: { timeout: 60_000 } },
           testTimeout: 300_000,
           hookTimeout: 300_000,
         },

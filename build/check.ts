@@ -1,4 +1,4 @@
-// Type checks of every top folder, the cycle check and the lint, in parallel; prints only what is wrong.
+// Type checks of every top folder, the checks of cycles and refusals, and the lint, all in parallel; prints only faults.
 // local/tsconfig.app.json checks main/ against local/desktop: its errors name what the app uses of Electron and the
 // stand-in lacks.
 import { spawn } from 'node:child_process'
@@ -9,6 +9,7 @@ const jobs = [
   ...['shared', 'main', 'window-api', 'renderer', 'local', 'tests'].map(folder => [bin('tsc'), '-p', folder]),
   [bin('tsc'), '-p', 'local/tsconfig.app.json'],
   ['node', 'build/check-cycles.ts'],
+  ['node', 'build/check-refusals.ts'],
   [bin('biome'), 'check', '--error-on-warnings', '--diagnostic-level=warn'],
 ]
 const codes = await Promise.all(

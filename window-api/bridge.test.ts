@@ -103,7 +103,7 @@ test('a page that is asked before its first screen stands answers then; one that
   orvanel.account.onPrepareLeave(() => ({ ok: true }))
   await vi.advanceTimersByTimeAsync(0)
   expect(ipc.answers()).toEqual([
-    ['1', { ok: false, reason: '창 준비를 확인하지 못했습니다' }],
+    ['1', { ok: false, reason: '' }],
     ['2', { ok: true }],
   ])
 })
@@ -122,7 +122,7 @@ test('a window that refuses, fails or has no handler says why', async () => {
     return ipc.answers().at(-1)?.[1]
   }
   orvanel.account.onPrepareLeave(() => ({ ok: true }))()
-  expect(await answer('1')).toEqual({ ok: false, reason: '창 준비를 확인하지 못했습니다' })
+  expect(await answer('1')).toEqual({ ok: false, reason: '' })
   orvanel.account.onPrepareLeave(() => ({ ok: false, reason: '항목을 저장하거나 취소하세요' }))
   expect(await answer('2')).toEqual({ ok: false, reason: '항목을 저장하거나 취소하세요' })
   orvanel.account.onPrepareLeave(() => {

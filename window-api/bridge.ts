@@ -62,7 +62,8 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
   ): Promise<LeaveResult> {
     if (!leave.current()) await Promise.race([mounted.promise, pause(MOUNT_MS)])
     const handler = leave.current()
-    if (!handler) return { ok: false, reason: '창 준비를 확인하지 못했습니다' }
+    // The main process has the words for it.
+    if (!handler) return { ok: false, reason: '' }
     const result = await handler(changingProfile, preserveDrafts, exporting)
     if (!result.ok) return result
     await Promise.allSettled([

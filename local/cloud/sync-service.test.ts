@@ -105,7 +105,7 @@ test('a change during a long download overtakes the checkpoint, which is never c
   expect(operations).toHaveLength(37)
   const sum = operations.reduce((total, { checksum }) => (total + checksum) % 2 ** 32, 0)
   expect(overtaking.checkpoint_diff.updated_buckets[0].checksum).toBe(sum | 0)
-}, 60_000)
+})
 const note = { kind: 'note', title: 'Long', created_at: at, updated_at: at }
 
 test('only streams that exist are served, and defaults only when wanted', async () => {

@@ -181,7 +181,7 @@ test('offline with an expired token, a request soon fails for want of a connecti
   await expect(account.deleteAccount(DELETION_CONFIRMATION)).rejects.toThrow('연결을 확인')
   cloud.faults.offline = false
   await vi.waitFor(async () => expect(await account.accessToken()).toMatch(/^ey/), 20_000)
-}, 40_000)
+})
 
 test('giving up in the browser changes nothing', async () => {
   const shown = Promise.withResolvers<void>()

@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js'
-import { refusal, refusalText } from '#shared/language/refusal.ts'
+import { type RefusalName, refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createBackEnd, watchedFetch } from './back-end.ts'
@@ -183,7 +183,7 @@ export class AccountManager {
       .abortSignal(signal)
       .maybeSingle()
       .retry(false) // offline, the client would keep the user waiting through seven seconds of retries
-    if (error) throw new Error('이미지 동기화를 확인하지 못했어요. 다시 시도해 주세요')
+    if (error) throw refusal('imageSync')
     return data
   }
 
@@ -191,7 +191,7 @@ export class AccountManager {
     const { data, error } = await this.liveClient()
       .storage.from('images')
       .download(path, undefined, { signal })
-    if (error || !data) throw new Error('이미지를 받지 못했어요. 다시 시도해 주세요')
+    if (error || !data) throw refusal('imageDownload')
     return new Uint8Array(await data.arrayBuffer())
   }
 
@@ -367,7 +367,7 @@ export class AccountManager {
 
   private clientStorage() {
     const { storage } = this.options
-    const guarded = <Result>(work: () => Result, name: Parameters<typeof refusal>[0]): Result => {
+    const guarded = <Result>(work: () => Result, name: RefusalName): Result => {
       try {
         return work()
       } catch {

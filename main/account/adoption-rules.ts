@@ -1,5 +1,6 @@
 import type { SqlValue } from '#main/database/queryable.ts'
 import { readTaskIntervals } from '#main/sessions/session-reader.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import { isNoteCategory, TASK_PRIORITIES } from '#shared/records/item.ts'
 import { readNoteViewConfig, readTaskViewConfig } from '#shared/records/saved-view.ts'
 import type { Session } from '#shared/records/session.ts'
@@ -30,7 +31,7 @@ export type RootRows = Record<AdoptionTable, Row[]>
 /** Says why the server would refuse these rows, or nothing when it wouldn't. */
 export function validateRootRows(rows: RootRows): string | undefined {
   const liveTags = rows.tags.filter(isLive)
-  if (liveTags.length > 200) return invalid('tags', 1, '태그는 200개까지 만들 수 있습니다')
+  if (liveTags.length > 200) return invalid('tags', 1, refusalText('adoptionTags'))
   for (const vesk of rows.workspaces) {
     const refused = validateStates(vesk, rows.task_states.filter(isLive))
     if (refused) return refused
@@ -47,21 +48,22 @@ export function validateRootRows(rows: RootRows): string | undefined {
 
 function validateStates(vesk: Row, liveStates: Row[]): string | undefined {
   const states = liveStates.filter(state => state.workspace_id === vesk.id)
-  if (!isLive(vesk) && states.length) return invalid('task_states', states.length, '지워진 베스크의 상태')
-  if (states.length > 10)
-    return invalid('task_states', states.length, '사이 상태는 10개까지 만들 수 있습니다')
+  if (!isLive(vesk) && states.length)
+    return invalid('task_states', states.length, refusalText('adoptionDeadVeskStates'))
+  if (states.length > 10) return invalid('task_states', states.length, refusalText('adoptionStates'))
   const todo = vesk.todo_label === null ? ['할 일', 'to do'] : [key(vesk.todo_label)]
   const done = vesk.done_label === null ? ['완료', 'done'] : [key(vesk.done_label)]
-  if (todo.some(name => done.includes(name))) return invalid('workspaces', 1, '끝 이름이 겹칩니다')
+  if (todo.some(name => done.includes(name)))
+    return invalid('workspaces', 1, refusalText('adoptionEndNamesEqual'))
   const names = states.map(state => key(state.name))
   if (new Set([...todo, ...done, ...names]).size < todo.length + done.length + names.length) {
-    return invalid('task_states', 1, '상태 이름이 겹칩니다')
+    return invalid('task_states', 1, refusalText('stateDuplicate'))
   }
   return undefined
 }
 
 const invalid = (table: string, count: number, why: string) =>
-  `${table} ${count}건이 서버 규칙에 맞지 않아 옮기지 않았습니다 (${why})`
+  refusalText('adoptionRefused', { table, count, why })
 
 interface Known {
   workspaces: Set<SqlValue>
@@ -99,8 +101,8 @@ const time = (column: 'start_time' | 'end_time') =>
 const savedView = (read: (value: unknown) => { where: string }): AdoptionRule[] => [
   id,
   rule('name', row => hasLength(row.name, 120, text => text.length)),
-  rule('필수 열', row => isFilled(row.created_at) && isFilled(row.updated_at)),
-  rule('보기 설정', ({ config }, { workspaces }) => {
+  rule(refusalText('adoptionColumns'), row => isFilled(row.created_at) && isFilled(row.updated_at)),
+  rule(refusalText('adoptionView'), ({ config }, { workspaces }) => {
     if (!isText(config) || Buffer.byteLength(config) > 4096) return false
     return succeeds(() => {
       const { where } = read(JSON.parse(config))
@@ -112,9 +114,14 @@ const savedView = (read: (value: unknown) => { where: string }): AdoptionRule[] 
 const RULES: Record<AdoptionTable, AdoptionRule[]> = {
   workspaces: [
     id,
-    rule('끝 이름', row => [row.todo_label, row.done_label].every(label => label === null || isName(label))),
-    rule('숨김 설정', row => validJsonList(row.hidden_fields, 'plain')),
-    rule('필수 열', row => isFilled(row.name) && isFilled(row.created_at) && isFilled(row.updated_at)),
+    rule(refusalText('adoptionEndNames'), row =>
+      [row.todo_label, row.done_label].every(label => label === null || isName(label)),
+    ),
+    rule(refusalText('adoptionHidden'), row => validJsonList(row.hidden_fields, 'plain')),
+    rule(
+      refusalText('adoptionColumns'),
+      row => isFilled(row.name) && isFilled(row.created_at) && isFilled(row.updated_at),
+    ),
   ],
   resources: [
     id,
@@ -122,7 +129,7 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
     rule('kind', row => isOneOf(row.kind, ['app', 'file', 'url'])),
     rule('open_on_start', row => isFlag(row.open_on_start)),
     rule('origin_os', row => isOneOf(row.origin_os, ['macos', 'windows', 'android', 'ios'])),
-    rule('필수 열', row => isText(row.target) && isText(row.label)),
+    rule(refusalText('adoptionColumns'), row => isText(row.target) && isText(row.label)),
   ],
   task_views: savedView(readTaskViewConfig),
   note_views: savedView(readNoteViewConfig),
@@ -130,7 +137,7 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
   task_states: [
     id,
     rule(
-      '작업 상태',
+      refusalText('adoptionTaskState'),
       (row, { workspaces }) =>
         workspaces.has(row.workspace_id!) &&
         isName(row.name) &&
@@ -139,11 +146,17 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
         isFilled(row.updated_at),
     ),
   ],
-  tags: [id, rule('태그', row => isName(row.name) && isFilled(row.created_at) && isFilled(row.updated_at))],
+  tags: [
+    id,
+    rule(
+      refusalText('adoptionTag'),
+      row => isName(row.name) && isFilled(row.created_at) && isFilled(row.updated_at),
+    ),
+  ],
   items: [
     id,
-    rule('태그', row => validJsonList(row.tag_ids, 'tags')),
-    rule('작업 상태', (row, { states }) => {
+    rule(refusalText('adoptionTag'), row => validJsonList(row.tag_ids, 'tags')),
+    rule(refusalText('adoptionTaskState'), (row, { states }) => {
       if (row.state_id === null) return true
       if (!isUuid(row.state_id)) return false
       if (row.kind !== 'task' || row.workspace_id === null) return true
@@ -161,9 +174,12 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
     ),
     time('start_time'),
     time('end_time'),
-    rule('필수 열', row => isText(row.title) && isFilled(row.created_at) && isFilled(row.updated_at)),
+    rule(
+      refusalText('adoptionColumns'),
+      row => isText(row.title) && isFilled(row.created_at) && isFilled(row.updated_at),
+    ),
   ],
-  images: [id, rule('클라우드 이미지는 이전 로컬 자료에서 옮길 수 없습니다', () => false)],
+  images: [id, rule(refusalText('adoptionImages'), () => false)],
   vesk_cards: [
     id,
     inVesk,
@@ -174,7 +190,7 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
           isOneOf(row.kind, ['section', 'note', 'file', 'image', 'task_view', 'note_view']),
     ),
     rule('position', row => matches(row.position, /^[0-9a-z]{0,63}[1-9a-z]$/)),
-    rule('필수 열', row => isFilled(row.created_at) && isFilled(row.updated_at)),
+    rule(refusalText('adoptionColumns'), row => isFilled(row.created_at) && isFilled(row.updated_at)),
   ],
   task_timeboxes: [
     id,
@@ -185,11 +201,11 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
     id,
     ofItem,
     rule('round', row => isDate(row.round)),
-    rule('필수 열', row => isFilled(row.completed_at)),
+    rule(refusalText('adoptionColumns'), row => isFilled(row.completed_at)),
   ],
   sessions: [
     id,
-    rule('작업 수행 구간', (row, { items }) => {
+    rule(refusalText('adoptionIntervals'), (row, { items }) => {
       const { task_intervals, started_at, stopped_at, status } = row
       if (task_intervals === null) return true
       const session = { startedAt: started_at, stoppedAt: stopped_at, status } as Session
@@ -200,7 +216,7 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
     }),
     rule('status', row => isOneOf(row.status, ['active', 'completed', 'discarded'])),
     inVeskOrNone,
-    rule('필수 열', row => isText(row.workspace_name) && isFilled(row.started_at)),
+    rule(refusalText('adoptionColumns'), row => isText(row.workspace_name) && isFilled(row.started_at)),
   ],
   calendar_sync: [
     rule('session_id', (row, { sessions }) => sessions.has(row.session_id!)),

@@ -5,6 +5,7 @@ import { openDatabase } from '#main/database/open-database.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import type { SqliteSessionRepo } from '#main/sessions/session-repository.ts'
 import { errorMessage } from '#shared/error-message.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { AccountStatus, AdoptionResult, AdoptionState } from '#shared/records/account.ts'
 import {
   ADOPTION_TABLES,
@@ -13,18 +14,6 @@ import {
   type Row,
   validateRootRows,
 } from './adoption-rules.ts'
-
-export const ADOPTION_MESSAGES = {
-  notSignedIn: '로그인 뒤에 옮길 수 있습니다',
-  busy: '계정 전환이 끝난 뒤에 옮길 수 있습니다',
-  unconfigured: '이 빌드는 동기화 주소가 없어 옮기지 않습니다',
-  activeHere: '진행 중인 세션을 먼저 끝내거나 폐기하세요',
-  activeInRoot:
-    '이전 자료에 진행 중인 세션이 있습니다. ‘이 기기에서만 사용’으로 돌아가 먼저 끝내거나 폐기하세요',
-  nothing: '옮길 자료가 없습니다',
-  retire: (detail: string) =>
-    `자료는 옮겨졌지만 이전 파일을 backups/로 옮기지 못했습니다: ${detail}. 다시 누르면 그 단계만 다시 합니다`,
-}
 
 const BACKUP_NAME = /^orvanel-(\d{4})(\d\d)(\d\d)-\d{6}-adopted\.sqlite$/
 
@@ -69,19 +58,19 @@ export class LocalDataAdoption {
   async adopt(): Promise<AdoptionResult> {
     const { account, syncConfigured, sessions, rootDatabase } = this.deps
     const status = account()
-    if (status?.state !== 'signed-in') throw new Error(ADOPTION_MESSAGES.notSignedIn)
-    if (status.phase !== 'idle') throw new Error(ADOPTION_MESSAGES.busy)
-    if (!syncConfigured) throw new Error(ADOPTION_MESSAGES.unconfigured)
-    if (await sessions.findActive()) throw new Error(ADOPTION_MESSAGES.activeHere)
-    if (!existsSync(rootDatabase)) throw new Error(ADOPTION_MESSAGES.nothing)
+    if (status?.state !== 'signed-in') throw refusal('adoptionSignedOut')
+    if (status.phase !== 'idle') throw refusal('adoptionBusy')
+    if (!syncConfigured) throw refusal('adoptionWithoutSync')
+    if (await sessions.findActive()) throw refusal('adoptionSessionHere')
+    if (!existsSync(rootDatabase)) throw refusal('adoptionNothing')
 
     const { moved, total } = await this.withRoot(async root => {
       const rows = await readRoot(root)
       if (rows.sessions.some(session => session.status === 'active')) {
-        throw new Error(ADOPTION_MESSAGES.activeInRoot)
+        throw refusal('adoptionSessionThere')
       }
       const total = Object.values(rows).flat().length
-      if (!total) throw new Error(ADOPTION_MESSAGES.nothing)
+      if (!total) throw refusal('adoptionNothing')
       const refused = validateRootRows(rows)
       if (refused) throw new Error(refused)
       return { moved: await this.insert(rows), total }
@@ -122,7 +111,7 @@ export class LocalDataAdoption {
       renameSync(rootDatabase, backup)
       return backup
     } catch (error) {
-      throw new Error(ADOPTION_MESSAGES.retire(errorMessage(error)))
+      throw refusal('adoptionFileKept', { reason: errorMessage(error) })
     }
   }
 

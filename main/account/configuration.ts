@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { refusal } from '#shared/language/refusal.ts'
 import { normalizeAuthOrigin } from './identity.ts'
 
 /** The servers that the app talks to. */
@@ -34,7 +35,7 @@ export function chooseAuthConfig(development: boolean, env = process.env): AuthC
 export function validateAuthConfig(raw: Record<keyof AuthConfig, string>): AuthConfig | null {
   const url = raw.url && normalizeAuthOrigin(raw.url)
   if (raw.publishableKey && !isPublicKey(raw.publishableKey, url)) {
-    throw new Error('회원 설정에는 공개 publishable key만 사용할 수 있습니다')
+    throw refusal('publishableKey')
   }
   const powersyncUrl = raw.powersyncUrl ? normalizeAuthOrigin(raw.powersyncUrl) : null
   const apiUrl = raw.apiUrl ? normalizeAuthOrigin(raw.apiUrl) : undefined

@@ -1,10 +1,10 @@
-import { refusal } from '#shared/language/refusal.ts'
+import { type RefusalName, refusal } from '#shared/language/refusal.ts'
 import type { AccountManager } from './account-manager.ts'
 
 /** The account's token. A signed-in account has none while it can't be renewed, and signing in would not help then. */
 export async function requireToken(
   account: Pick<AccountManager, 'status' | 'accessToken'> | null,
-  signInAgain: Parameters<typeof refusal>[0],
+  signInAgain: RefusalName,
 ): Promise<string> {
   const token = await account?.accessToken()
   if (token) return token

@@ -25,8 +25,7 @@ export class AuthorizeError extends Error {
 }
 
 /** Everything that fails a check looks the same to whoever might be trying. */
-const FAILURE = '로그인을 확인하지 못했습니다. 앱으로 돌아가 다시 시도하세요.'
-const failure = () => new Error(FAILURE)
+const failure = () => refusal('signInNotConfirmed')
 
 let pending = false
 

@@ -1,6 +1,7 @@
 import { createHash, createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import type { SqliteKvRepo } from '#main/database/kv.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { ActivityContent } from '#shared/records/activity.ts'
 import { activityContent, activityUrl, excludedSite, isWeb } from './activity-input.ts'
 import type { NativeActivityReader } from './native-reader.ts'
@@ -12,8 +13,8 @@ const CHALLENGE_MS = 10_000
 const READ_MS = 750
 const READ_CONTENT_MS = 2_000
 
-const UNREADABLE = '브라우저 연결 정보를 읽지 못했습니다. 연결을 해제한 뒤 다시 연결하세요.'
-const NOT_PAIRED = '연결하지 못했습니다. 오르바넬에서 새 연결 코드를 만드세요.'
+const UNREADABLE = refusalText('browserPairingsUnreadable')
+const NOT_PAIRED = refusalText('browserNotPaired')
 
 /** One browser extension that may say which tab is in front. */
 export interface BrowserPair {
@@ -104,7 +105,7 @@ export class ActivityBrowsers {
 
   /** A code that pairs one extension within five minutes. */
   pairCode(): string {
-    if (this.unreadable) throw new Error(UNREADABLE)
+    if (this.unreadable) throw refusal('browserPairingsUnreadable')
     const value = randomBytes(24).toString('base64url')
     this.code = { value, until: Date.now() + CODE_MS }
     return value
@@ -187,16 +188,16 @@ export class ActivityBrowsers {
     const { allowed, changed, kv, reader, seal } = this.deps
     const { code, epoch } = this
     if (!code || Date.now() >= code.until || !isNonce(nonce) || this.pairs.length >= MAX_PAIRS) {
-      throw new Error(NOT_PAIRED)
+      throw refusal('browserNotPaired')
     }
-    if (!matches(proof, prove(code.value, 'pair', nonce))) throw new Error(NOT_PAIRED)
+    if (!matches(proof, prove(code.value, 'pair', nonce))) throw refusal('browserNotPaired')
     this.code = null
 
     // The browser that the user has in front is the one in which the code was entered.
     const front = await reader.read([], true)
     reader.stop()
     if (!front || front === 'locked' || !front.browser || epoch !== this.epoch || !allowed()) {
-      throw new Error(NOT_PAIRED)
+      throw refusal('browserNotPaired')
     }
     const pair = { extensionId, token: randomBytes(32).toString('base64url'), appId: front.appId }
     const pairs = [...this.pairs, pair]
@@ -273,7 +274,8 @@ function readPairs(value: unknown): BrowserPair[] {
     /^[a-p]{32}$/.test(String(pair?.extensionId)) &&
     /^[\w-]{43}$/.test(String(pair?.token)) &&
     typeof pair?.appId === 'string'
-  if (!Array.isArray(value) || value.length > MAX_PAIRS || !value.every(isPair)) throw new Error(UNREADABLE)
+  if (!Array.isArray(value) || value.length > MAX_PAIRS || !value.every(isPair))
+    throw refusal('browserPairingsUnreadable')
   return value
 }
 

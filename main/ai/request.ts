@@ -71,9 +71,9 @@ export const requestUsage = async (deps: AiDeps, path: string): Promise<AiUsage>
 
 /** The JSON of an answer, of which no more than `maxBytes` is ever held. */
 export async function readAiResponse(response: Response, maxBytes = MAX_ANSWER_BYTES): Promise<unknown> {
-  if (!response.body) throw new Error('AI 응답이 비어 있습니다')
+  if (!response.body) throw refusal('aIAnswerEmpty')
   const text = await textWithin(response, maxBytes).catch(unreachable)
-  if (text === null) throw new Error('AI 응답이 너무 큽니다')
+  if (text === null) throw refusal('aIAnswerTooLarge')
   const answer = parseJson(text)
   if (answer === undefined) throw new Error(NOT_CONFIRMED)
   return answer

@@ -2,6 +2,7 @@
 // a vesk with years of records costs what a new one does.
 import type { Queryable } from '#main/database/queryable.ts'
 import { readSegments } from '#main/sessions/session-reader.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { canonicalInstant } from '#shared/records/reading.ts'
 import type { Segment } from '#shared/records/session.ts'
 
@@ -91,7 +92,7 @@ export function segmentsIn(session: RecentSession, workspaceId: string): Segment
     !sameInstant(segments[0]!.startedAt, session.startedAt) ||
     !sameInstant(segments.at(-1)!.stoppedAt, session.stoppedAt)
   ) {
-    throw new Error('세션과 시간 배분이 일치하지 않습니다')
+    throw refusal('sessionTimesDiffer')
   }
   return segments.filter(segment => segment.workspaceId === workspaceId)
 }

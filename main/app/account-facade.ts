@@ -5,6 +5,7 @@ import { exportAccountData, writeAccountExport } from '#main/account/export.ts'
 import type { Departure } from '#main/ipc/departure.ts'
 import { chooseSavePath } from '#main/openers/pickers.ts'
 import type { Services } from '#main/profile/services.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 
@@ -22,7 +23,7 @@ export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
 
   async function exportData(): Promise<ExportResult> {
     const { user } = account.status()
-    if (!services || !user) throw new Error('내보낼 계정 자료를 열지 못했습니다')
+    if (!services || !user) throw refusal('exportNotOpened')
     return departure.export(async () => {
       const { hasSynced, pendingUploads } = await services.deviceSync.status()
       const path = await chooseExportFile(getWindow())
@@ -43,7 +44,7 @@ export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
     exportData,
     adoption: async () => services?.adoption.state() ?? { offer: null, adoptedAt: null },
     async adopt() {
-      if (!services) throw new Error('데이터를 열지 못했습니다')
+      if (!services) throw refusal('dataNotOpened')
       return services.adoption.adopt()
     },
   }

@@ -7,6 +7,7 @@ import { removeAccountFiles } from '#main/account/remove-files.ts'
 import { authorizeAccount } from '#main/account/sign-in.ts'
 import type { SecureAccountStorage } from '#main/account/storage.ts'
 import type { Services } from '#main/profile/services.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { type AccountNewsDeps, accountNews } from './account-news.ts'
 
 export interface AccountDeps extends Omit<AccountNewsDeps, 'checkClosed'> {
@@ -37,7 +38,7 @@ export function createAccount(deps: AccountDeps): AccountManager {
       await services?.images.clearCache()
     },
     async cleanupAccount(principal) {
-      if (services) throw new Error('자료를 닫은 뒤 계정 삭제를 다시 확인하세요')
+      if (services) throw refusal('deletionDataOpen')
       const { partition } = profilePaths(root, { kind: 'account', ...principal })
       const stored = session.fromPartition(partition!)
       await stored.clearStorageData()

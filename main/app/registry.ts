@@ -2,7 +2,8 @@ import { type BrowserWindow, type IpcMainInvokeEvent, ipcMain, type WebContents 
 import { type AccountFacade, accountChannels } from '#main/account/channels.ts'
 import { admittedArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
 import type { Channel, Channels } from '#main/ipc/channel.ts'
-import { type ProfileGate, TRANSITION_ERROR } from '#main/ipc/profile-gate.ts'
+import type { ProfileGate } from '#main/ipc/profile-gate.ts'
+import { type RefusalName, refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 
 export interface RegistryDeps extends DeviceChannelDeps {
@@ -15,7 +16,6 @@ export interface RegistryDeps extends DeviceChannelDeps {
   profile?: Channels
 }
 
-const NOT_ALLOWED = '허용되지 않은 요청입니다'
 const CLOSED_STATES = ['storage-error', 'profile-error', 'deleting', 'deleted']
 
 /** Registers all IPC handlers, each with the sender and gate checks for its kind of channel. */
@@ -23,15 +23,15 @@ export function registerIpc(deps: RegistryDeps): void {
   const { gate, account, getWindow, profile } = deps
   const isTrusted = (event: IpcMainInvokeEvent) => isTrustedSender(event, deps.windows())
   const isMain = (page: WebContents) => getWindow()?.webContents === page
-  const refuseUnless = (condition: boolean, message = NOT_ALLOWED) => {
-    if (!condition) throw new Error(message)
+  const refuseUnless = (condition: boolean, name: RefusalName = 'notAllowed') => {
+    if (!condition) throw refusal(name)
   }
 
   each(deviceChannels(deps), (name, channel) => {
     const admits = admittedArguments[name] ?? (args => args.length === 0)
     handle(name, async (event, ...args) => {
       refuseUnless(isTrusted(event) && isMain(event.sender) && admits(args))
-      refuseUnless(!gate.locked() || !!channel.whileLeaving, TRANSITION_ERROR)
+      refuseUnless(!gate.locked() || !!channel.whileLeaving, 'leaving')
       return perform(channel, event.sender, args)
     })
   })
@@ -45,7 +45,7 @@ export function registerIpc(deps: RegistryDeps): void {
     const everyWindow = name === 'account:status'
     handle(name, async (event, ...args) => {
       const admitted = isTrusted(event) && (everyWindow || isMain(event.sender))
-      refuseUnless(admitted && (!gate.locked() || !!channel.whileLeaving), TRANSITION_ERROR)
+      refuseUnless(admitted && (!gate.locked() || !!channel.whileLeaving), 'leaving')
       const work = perform(channel, event.sender, args)
       return channel.foreground ? gate.trackForeground(work) : work
     })
@@ -56,8 +56,8 @@ export function registerIpc(deps: RegistryDeps): void {
       const { sender } = event
       refuseUnless(isTrusted(event) && (!channel.mainWindowOnly || isMain(sender)))
       const mayRun = channel.whileLeaving ? gate.admitsSaving(sender) : !gate.locked()
-      refuseUnless(mayRun, TRANSITION_ERROR)
-      refuseUnless(!CLOSED_STATES.includes(account.status().state), '데이터를 열지 못했습니다')
+      refuseUnless(mayRun, 'leaving')
+      refuseUnless(!CLOSED_STATES.includes(account.status().state), 'dataNotOpened')
       const work = perform(channel, sender, args)
       const answer = await (channel.foreground ? gate.trackForeground(work) : work)
       if (channel.changes) gate.announce(channel.changes, channel.tellsCaller ? undefined : sender)

@@ -18,6 +18,7 @@ import { captureShortcut } from '#main/windows/options.ts'
 import { isThere } from '#main/windows/page.ts'
 import { restrictPermissions } from '#main/windows/permissions.ts'
 import type { UiLanguage } from '#shared/language/locale.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createAccount } from './account.ts'
@@ -205,7 +206,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
         workspaces: async () => services?.workspaces.list() ?? [],
         allocate: (sessionId, workspaceId) =>
           gate.run(async () => {
-            if (!services) throw new Error('데이터를 열지 못했습니다')
+            if (!services) throw refusal('dataNotOpened')
             services.activity.interrupt()
             await services.sessions.allocate(sessionId, workspaceId)
             windows.broadcast('data:changed', { tables: ['sessions'] })

@@ -70,25 +70,21 @@ test('a move counts only against the order that the window saw', async () => {
 test.each<[string, CardPlace, number]>([
   ['into one gap', { after: 'note:a' }, 2],
   ['to the end', { end: true }, 3],
-])(
-  'ten thousand moves %s leave keys that are short and differ',
-  async (_, place, index) => {
-    await notes('a', 'b', 'c')
-    let order = await keys()
-    let longest = 0
-    for (let round = 0; round < 10_000; round++) {
-      // Of the last two cards, the one that doesn't stand there yet.
-      const moved = order[index === 2 ? 3 : 2]!
-      order = keysOf(await app.cards.move(vesk, moved, place, order))
-      expect(order.indexOf(moved)).toBe(index)
-      const positions = (await app.rows('vesk_cards')).map(row => String(row.position))
-      expect(new Set(positions).size).toBe(4)
-      longest = Math.max(longest, ...positions.map(position => position.length))
-    }
-    expect([longest, await keys()]).toEqual([64, order])
-  },
-  90_000,
-)
+])('ten thousand moves %s leave keys that are short and differ', async (_, place, index) => {
+  await notes('a', 'b', 'c')
+  let order = await keys()
+  let longest = 0
+  for (let round = 0; round < 10_000; round++) {
+    // Of the last two cards, the one that doesn't stand there yet.
+    const moved = order[index === 2 ? 3 : 2]!
+    order = keysOf(await app.cards.move(vesk, moved, place, order))
+    expect(order.indexOf(moved)).toBe(index)
+    const positions = (await app.rows('vesk_cards')).map(row => String(row.position))
+    expect(new Set(positions).size).toBe(4)
+    longest = Math.max(longest, ...positions.map(position => position.length))
+  }
+  expect([longest, await keys()]).toEqual([64, order])
+})
 
 test('two windows that move and add cards leave the order of a plain list', async () => {
   await notes('a', 'b', 'c')

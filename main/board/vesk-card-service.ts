@@ -137,7 +137,7 @@ export class VeskCardService {
     return this.deps.db.transaction(async () => {
       await this.images.insertOrIgnore(image)
       const stored = await this.images.get(image.id)
-      if (!stored) throw new Error('올린 이미지를 기기에 반영하지 못했습니다')
+      if (!stored) throw refusal('imageNotStoredHere')
       const { id, workspaceId } = stored
       if (stored.deletedAt || !(await this.deps.workspaces.get(workspaceId))) return stored
       if ((await this.board(workspaceId)).rows.has(cardKey('image', id))) return stored

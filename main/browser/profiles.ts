@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { splitArgs } from '#main/openers/split-args.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { type Resource, targetHere } from '#shared/records/workspace.ts'
 import type { ProfileName } from './bridge.ts'
 
@@ -77,7 +78,7 @@ export function readProfiles(
   home = homedir(),
   platform: NodeJS.Platform = process.platform,
 ): BrowserProfile[] {
-  if (typeof target !== 'string') throw new Error('잘못된 브라우저입니다')
+  if (typeof target !== 'string') throw refusal('browserInvalid')
   const browser = BROWSERS[chromiumIdOf(target) ?? '']
   const file = browser && localState(browser, home, platform)
   if (!file) return []

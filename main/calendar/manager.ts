@@ -1,4 +1,4 @@
-import { refusal } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { CalendarStatus, ScheduleAccount } from '#shared/records/calendar.ts'
 import type { DedupeReport, ProbeStep } from './connection.ts'
@@ -26,7 +26,7 @@ import { GoogleScheduleClient } from './schedule/client.ts'
 /** The address of the Google account that the profile writes to. It outlives a revoked grant. */
 export const PRIMARY_EMAIL_KEY = 'google.primaryEmail'
 
-const NO_GRANT = 'Google Calendar가 연결되지 않았습니다'
+const NO_GRANT = refusalText('calendarNotConnected')
 
 export interface CalendarManagerDeps {
   /** The OAuth client, asked for at each use. */
@@ -110,7 +110,7 @@ export class CalendarManager {
   async migrationAccess(): Promise<MigrationAccess | null> {
     const { store, kv } = this.deps
     if (!store.load()) return null
-    if (!this.auth?.isConnected()) throw new Error('기존 Calendar OAuth 설정을 복구한 뒤 서버로 전환하세요')
+    if (!this.auth?.isConnected()) throw refusal('calendarGrantFirst')
     return {
       legacyAccessToken: await this.auth.accessToken(),
       ledgerId: await kv.get(KV_CALENDAR_ID),
@@ -126,7 +126,7 @@ export class CalendarManager {
   }
 
   async dedupe(): Promise<DedupeReport[]> {
-    if (!this.auth?.isConnected()) throw new Error(NO_GRANT)
+    if (!this.auth?.isConnected()) throw refusal('calendarNotConnected')
     try {
       return await dedupeCalendars(this.http(this.auth), this.deps.kv, [LEDGER_CALENDAR, PLAN_CALENDAR])
     } finally {
@@ -168,7 +168,7 @@ export class CalendarManager {
     const { google, kv, onConnected } = this.deps
     signal?.throwIfAborted()
     const client = this.deps.client()
-    if (!client) throw new Error('.env에 GOOGLE_CLIENT_ID / GOOGLE_CLIENT_SECRET을 넣고 앱을 재시작하세요')
+    if (!client) throw refusal('googleClientMissing')
     const auth = this.authOf(client)
     // A reconnection never narrows the grant.
     const scopes = events || auth.hasScope(EVENTS_SCOPE) ? [...SCOPES, EVENTS_SCOPE] : SCOPES

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
-import { DAMAGED_TAGS } from '#shared/records/tag-ids.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import { SqliteConflictRepo } from './conflict-repository.ts'
 import { ConflictService } from './conflict-service.ts'
 
@@ -86,7 +86,7 @@ test('a deleted item comes back as a new one, of what both devices knew', async 
   expect([await app.items.list(), await service.list()]).toEqual([[item], []])
 
   await record('items', 'b', { title: '일' }, { tag_ids: '[1]' })
-  await expect(service.restoreItem('items:b')).rejects.toThrow(DAMAGED_TAGS)
+  await expect(service.restoreItem('items:b')).rejects.toThrow(refusalText('tagsDamaged'))
   await record('tags', 'a', {})
   await expect(service.restoreItem('tags:a')).rejects.toThrow('되살릴 수 있는 것은 항목뿐입니다')
   expect(await service.list()).toHaveLength(2)

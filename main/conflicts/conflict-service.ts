@@ -3,6 +3,7 @@ import type { Transaction } from '#main/database/queryable.ts'
 import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { ItemService } from '#main/items/item-service.ts'
 import { firstPlainLine } from '#shared/body/plain-text.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { Conflict, ConflictView } from '#shared/records/conflict.ts'
 import { type Item, isNoteCategory, UNTITLED } from '#shared/records/item.ts'
 import { readStoredTagIds } from '#shared/records/tag-ids.ts'
@@ -20,8 +21,6 @@ export interface ConflictDeps {
 }
 
 type Vesk = Pick<Workspace, 'id' | 'name'>
-
-const CONFLICT_MISSING = '충돌을 찾을 수 없습니다'
 
 /** Edits of this account that lost against another device's, until the user has looked at them. */
 export class ConflictService {
@@ -46,7 +45,7 @@ export class ConflictService {
   resolve(id: string): Promise<void> {
     const { conflicts, transaction } = this.deps
     return transaction(async () => {
-      if (!(await conflicts.get(id))) throw new Error(CONFLICT_MISSING)
+      if (!(await conflicts.get(id))) throw refusal('conflictMissing')
       await conflicts.resolve(id, this.stamp())
     })
   }
@@ -56,9 +55,9 @@ export class ConflictService {
     const { conflicts, items, transaction } = this.deps
     return transaction(async () => {
       const conflict = await conflicts.get(id)
-      if (!conflict) throw new Error(CONFLICT_MISSING)
-      if (conflict.resolvedAt) throw new Error('이미 처리한 충돌입니다')
-      if (conflict.tableName !== 'items') throw new Error('되살릴 수 있는 것은 항목뿐입니다')
+      if (!conflict) throw refusal('conflictMissing')
+      if (conflict.resolvedAt) throw refusal('conflictResolved')
+      if (conflict.tableName !== 'items') throw refusal('conflictNotItem')
 
       const row = { ...conflict.theirs, ...conflict.mine }
       const text = (column: string) => (typeof row[column] === 'string' ? row[column] : null)

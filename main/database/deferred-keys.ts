@@ -1,3 +1,4 @@
+import { refusal } from '#shared/language/refusal.ts'
 import { hasTable } from './migrate.ts'
 import type { Queryable } from './queryable.ts'
 
@@ -64,22 +65,22 @@ function renamedTable(definition: string, from: string, to: string): string {
     `^(\\s*CREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?)(?:"${from}"|\`${from}\`|\\[${from}\\]|${from}(?!\\w))`,
     'i',
   )
-  if (!head.test(definition)) throw new Error(`지연 FK 재구성: ${from}의 정의를 읽지 못했습니다`)
+  if (!head.test(definition)) throw refusal('rebuildDefinition', { table: from })
   return definition.replace(head, `$1${to}`)
 }
 
 async function verify(db: Queryable, before: Map<string, number>) {
   const broken = await db.getAll('PRAGMA foreign_key_check')
-  if (broken.length) throw new Error(`지연 FK 재구성: ${broken.length}건의 참조가 깨졌습니다`)
+  if (broken.length) throw refusal('rebuildReferences', { count: broken.length })
   const after = await countRows(db)
   for (const [table, count] of before) {
     if (after.get(table) !== count) {
-      throw new Error(`지연 FK 재구성: ${table} 행 수가 ${count} → ${after.get(table)}`)
+      throw refusal('rebuildRows', { table, before: count, after: String(after.get(table)) })
     }
   }
   const check = await db.getOptional<{ integrity_check: string }>('PRAGMA integrity_check')
   if (check?.integrity_check !== 'ok') {
-    throw new Error(`지연 FK 재구성: integrity_check ${check?.integrity_check}`)
+    throw refusal('rebuildIntegrity', { answer: String(check?.integrity_check) })
   }
 }
 

@@ -92,4 +92,4 @@ test('a process killed while it opens, migrates or writes loses nothing it had s
   expect(queued).toHaveLength(tags.size)
   await end()
   expect(stored.length).toBeGreaterThan(0)
-}, 90_000)
+})

@@ -195,7 +195,6 @@ test.each(SHAPES)(
     for (let at = 1; at <= whole.statements; at++)
       expect((await outcome(at)).state, `${at}`).toBe(whole.state)
   },
-  60_000,
 )
 
 test('tasks that cannot become items stay in their table, and the opening says so', async () => {

@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron'
 import { runs, runsFor } from '#main/ipc/channel.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 
 export interface FloatingChannelDeps {
@@ -28,12 +29,12 @@ export const floatingChannels = ({ floating, readFloatingTarget, assertOpen }: F
     ),
     context: runsFor(sender => floating.context(sender)),
     collapse: runsFor((sender, collapsed: boolean) => {
-      if (typeof collapsed !== 'boolean') throw new Error('창 접기 요청을 확인하세요')
+      if (typeof collapsed !== 'boolean') throw refusal('floatingFold')
       floating.collapse(sender, collapsed)
     }),
     close: runsFor(sender => floating.close(sender)),
     reveal: runsFor((sender, stopTimer = false) => {
-      if (typeof stopTimer !== 'boolean') throw new Error('창 열기 요청을 확인하세요')
+      if (typeof stopTimer !== 'boolean') throw refusal('floatingOpen')
       floating.reveal(sender, stopTimer)
     }),
   },

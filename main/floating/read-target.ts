@@ -1,6 +1,7 @@
 import type { ItemService } from '#main/items/item-service.ts'
 import type { SessionService } from '#main/sessions/session-service.ts'
 import type { WorkspaceService } from '#main/vesks/workspace-service.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 
 export interface TargetServices {
@@ -23,7 +24,7 @@ export async function readFloatingTarget(input: unknown, services: TargetService
     const isPicture = /\.(png|jpe?g|webp|gif)$/i.test(resource?.localTarget ?? resource?.target ?? '')
     if (resource?.kind === 'file' && isPicture) return { kind, workspaceId, resourceId }
   }
-  throw new Error('플로팅으로 열 대상을 찾지 못했습니다')
+  throw refusal('floatingTarget')
 }
 
 const isId = (value: unknown): value is string =>

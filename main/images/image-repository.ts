@@ -1,4 +1,5 @@
 import type { Queryable } from '#main/database/queryable.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { Image } from '#shared/records/image.ts'
 import { readStoredTagIds } from '#shared/records/tag-ids.ts'
 
@@ -68,7 +69,7 @@ export class SqliteImageRepo {
   bin(id: string, at: string): Promise<Image> {
     return this.db.transaction(async () => {
       const image = await this.get(id)
-      if (!image) throw new Error(IMAGE_MISSING)
+      if (!image) throw refusal('imageNotFound')
       if (image.deletedAt) return image
 
       await this.db.execute('UPDATE images SET deleted_at = ?, updated_at = ? WHERE id = ?', [at, at, id])
@@ -80,13 +81,13 @@ export class SqliteImageRepo {
   restore(id: string, workspaceId: string, seenDeletedAt: string, at: string): Promise<Image> {
     return this.db.transaction(async () => {
       const image = await this.get(id)
-      if (!image?.deletedAt) throw new Error('휴지통에 있는 이미지가 아닙니다')
+      if (!image?.deletedAt) throw refusal('imageNotInTrash')
       if (image.deletedAt !== seenDeletedAt) {
-        throw new Error('다른 곳에서 휴지통이 바뀌었습니다. 다시 확인하세요')
+        throw refusal('trashChanged')
       }
-      if (!(await this.hasVesk(workspaceId))) throw new Error('되살릴 베스크를 골라 주세요')
+      if (!(await this.hasVesk(workspaceId))) throw refusal('imageRestoreVesk')
       if (workspaceId !== image.workspaceId && (await this.hasVesk(image.workspaceId))) {
-        throw new Error('이미지는 원래 베스크로 되살릴 수 있습니다')
+        throw refusal('imageRestoreElsewhere')
       }
 
       await this.db.execute(
@@ -106,8 +107,6 @@ export class SqliteImageRepo {
     return rows.map(({ tag_ids, ...image }) => ({ ...image, tagIds: readStoredTagIds(tag_ids) }))
   }
 }
-
-export const IMAGE_MISSING = '이미지를 찾을 수 없습니다'
 
 type ImageRow = Omit<Image, 'tagIds'> & { tag_ids: string | null }
 

@@ -1,7 +1,7 @@
 import { refusalText } from '#shared/language/refusal.ts'
 import { readUsage, type ServerAnswer } from './image-server.ts'
 
-/** Why the server didn't store a picture of `needed` bytes. `translateError` knows the two sentences with figures. */
+/** Why the server didn't store a picture of `needed` bytes. */
 export function uploadFailure({ status, data }: ServerAnswer, needed: number, now: Date): string {
   if (status === 410) return refusalText('imageGone')
   if (status === 409) return refusalText(data.reason === 'uploading' ? 'imageUploading' : 'imageMismatch')
@@ -9,11 +9,11 @@ export function uploadFailure({ status, data }: ServerAnswer, needed: number, no
   const usage = status === 413 && readUsage(data)
   if (usage) {
     const available = Math.max(0, usage.quota - usage.used - usage.reserved)
-    return `이미지 저장 공간이 부족해요. 필요한 공간 ${mib(needed)}MiB, 남은 공간 ${mib(available)}MiB`
+    return refusalText('imageQuota', { required: mib(needed), available: mib(available) })
   }
   if (status === 429 && Number.isFinite(data.retryAfterSeconds)) {
     const until = new Date(now.getTime() + Math.max(0, Number(data.retryAfterSeconds)) * 1000)
-    return `잠시 올리기를 멈췄어요. ${until.toLocaleTimeString()} 뒤 다시 시도해 주세요`
+    return refusalText('imageRateLimited', { time: until.toLocaleTimeString() })
   }
   if (data.reason === 'cleanup_unavailable') return refusalText('imageCleanup')
   return refusalText(status === 400 ? 'imageBadRequest' : 'imageRetry')

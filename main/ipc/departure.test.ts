@@ -227,10 +227,16 @@ test('a change of account waits for no session, but for work that a window has l
   expect(await leave).toEqual({ ok: true })
 })
 
+function hasNoPage() {
+  answers(capture)
+  answers(main, { ok: false, reason: '' })
+}
+
 test.each<[string, () => void, string]>([
   ['says nothing', () => vi.advanceTimersByTime(LEAVE_TIMEOUT_MS), '창 준비 시간이 지났습니다'],
   ['loads anew', () => main.page.emit('did-start-loading'), '창 준비를 확인하지 못했습니다'],
   ['is gone', () => main.emit('closed'), '창 준비를 확인하지 못했습니다'],
+  ['has no page to ask', hasNoPage, '창 준비를 확인하지 못했습니다'],
 ])('a window that %s ends the round', async (_, happens, reason) => {
   const leave = gate.prepareLeave()
   await settle()

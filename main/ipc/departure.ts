@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import type { LeaveResult, ProfileGate } from '#main/ipc/profile-gate.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 
 export interface DepartureDeps {
@@ -73,7 +74,7 @@ export class Departure {
   async prepareUpdate(): Promise<LeaveResult> {
     const { gate, phase } = this.deps
     if (this.holding || gate.locked() || phase() !== 'idle') {
-      return { ok: false, reason: '진행 중인 저장이나 계정 연결을 먼저 마쳐 주세요' }
+      return { ok: false, reason: refusalText('finishSavingFirst') }
     }
     this.holding = 'update'
     const left = await gate.prepareLeave(false)

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { DAMAGED_TAGS } from '#shared/records/tag-ids.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import { openTestItems, type TestItems } from './testing.ts'
 
 let app: TestItems
@@ -31,7 +31,7 @@ test('a damaged row is refused and left alone, except for what can be read as no
   expect(item).not.toHaveProperty('noteOrigin')
 
   await app.db.execute("UPDATE items SET tag_ids = '[1]' WHERE id = ?", [id])
-  await expect(app.repo.list()).rejects.toThrow(DAMAGED_TAGS)
+  await expect(app.repo.list()).rejects.toThrow(refusalText('tagsDamaged'))
   expect(await app.rows('items')).toMatchObject([{ tag_ids: '[1]', note_origin: '{' }])
 })
 

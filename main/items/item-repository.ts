@@ -1,4 +1,5 @@
 import type { Queryable, SqlValue } from '#main/database/queryable.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import {
   type Completion,
   type Item,
@@ -426,7 +427,7 @@ export interface ItemRow {
 /** Refuses a row whose category or tags can't be read, and so the whole list in which it stands. */
 export function toItem(row: ItemRow): Item {
   const noteCategory = row.note_category
-  if (noteCategory !== null && !isNoteCategory(noteCategory)) throw new Error(UNREADABLE_CATEGORY)
+  if (noteCategory !== null && !isNoteCategory(noteCategory)) throw refusal('noteCategoryUnreadable')
   const item: Item = {
     stateId: row.state_id,
     tagIds: readStoredTagIds(row.tag_ids),
@@ -460,8 +461,6 @@ export function toItem(row: ItemRow): Item {
   if (noteOrigin) item.noteOrigin = noteOrigin
   return item
 }
-
-const UNREADABLE_CATEGORY = '노트 분류를 읽지 못했습니다'
 
 /** An unchanged list keeps its stored spelling: another one would be sent to every device as a change. */
 function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {

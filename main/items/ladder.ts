@@ -50,7 +50,7 @@ export async function place(
   horizon: string | null,
 ): Promise<Item> {
   const item = await core.mustGet(id)
-  if (item.kind !== 'task') throw new Error('노트는 일정을 갖지 않습니다')
+  if (item.kind !== 'task') throw refusal('notesHaveNoSchedule')
   if (dueDate !== null && !isDateShaped(dueDate)) throw refusal('theDateFormatIsInvalid')
   if (horizon !== null && !horizonRung(horizon)) throw refusal('useAHorizonSuchAs2026W36202609')
   if (dueDate !== null) return core.write(item, { dueDate, horizon: null })

@@ -50,8 +50,8 @@ type Times = Pick<Timebox, 'start' | 'end'>
 const sameTimes = (block: Times, seen: Times | null) => seen?.start === block.start && seen.end === block.end
 
 function validateTimebox(start: string, end: string): void {
-  if (!isBlockTime(start) || !isBlockTime(end)) throw new Error('계획의 날짜와 시간을 확인하세요')
-  if (end <= start) throw new Error('종료는 시작보다 뒤여야 합니다')
+  if (!isBlockTime(start) || !isBlockTime(end)) throw refusal('timeboxTimes')
+  if (end <= start) throw refusal('timeboxEnd')
 }
 
 /** Blocks compare as text, so their years have four digits. */

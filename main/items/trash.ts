@@ -1,4 +1,5 @@
 import { isExpired, purgeAt } from '#main/database/trash-time.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { type Item, projectable, type RoomList, type TrashedItem } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
 import { hasSection } from './sections.ts'
@@ -27,9 +28,9 @@ export async function trashed(core: ItemCore, since: string): Promise<TrashedIte
  */
 export async function restore(core: ItemCore, id: string, seenDeletedAt: string | null): Promise<Item> {
   const item = await mustGetDeleted(core, id)
-  if (!item.title.trim() && !item.body?.trim()) throw new Error(NOT_IN_TRASH)
+  if (!item.title.trim() && !item.body?.trim()) throw refusal('itemNotInTrash')
   if (seenDeletedAt !== null && seenDeletedAt !== item.deletedAt) {
-    throw new Error('다른 곳에서 휴지통이 바뀌었습니다. 다시 확인하세요')
+    throw refusal('trashChanged')
   }
 
   const { sectionId, kind, stateId } = item
@@ -81,11 +82,9 @@ function wiped(item: Item): Item {
   return { ...rest, title: '', body: null }
 }
 
-const NOT_IN_TRASH = '휴지통에 있는 항목이 아닙니다'
-
 async function mustGetDeleted(core: ItemCore, id: string): Promise<Item> {
-  if (typeof id !== 'string') throw new Error('항목을 확인하세요')
+  if (typeof id !== 'string') throw refusal('itemInvalid')
   const item = await core.items.getDeleted(id)
-  if (!item) throw new Error(NOT_IN_TRASH)
+  if (!item) throw refusal('itemNotInTrash')
   return item
 }

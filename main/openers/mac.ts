@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
-import { NOT_BOUND_HERE, type Resource } from '#shared/records/workspace.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { Resource } from '#shared/records/workspace.ts'
 import type { Shade } from './desktop.ts'
 import type { SystemOpener } from './opener.ts'
 import { type Programs, programs } from './programs.ts'
@@ -11,10 +12,10 @@ export function macOpener({ run }: Pick<Programs, 'run'> = programs): SystemOpen
   return {
     check(resource) {
       if (resource.kind !== 'url' && resource.originOs !== 'macos' && !resource.localTarget) {
-        throw new Error(NOT_BOUND_HERE)
+        throw refusal('resourceNotBoundHere')
       }
       // `open` would take it for an option.
-      if (resource.target.startsWith('-')) throw new Error('이 기기의 절대 경로를 선택하세요')
+      if (resource.target.startsWith('-')) throw refusal('absolutePath')
     },
     async launch(resource) {
       await run('open', openArguments(resource))

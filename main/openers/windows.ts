@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs'
 import { win32 } from 'node:path'
 import { shell } from 'electron'
-import { NOT_BOUND_HERE, type Resource } from '#shared/records/workspace.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { Resource } from '#shared/records/workspace.ts'
 import type { SystemOpener } from './opener.ts'
 import { type Programs, programs } from './programs.ts'
 import { splitArgs } from './split-args.ts'
@@ -19,16 +20,16 @@ export function windowsOpener(
 ): SystemOpener {
   const checkApp = (path: string) => {
     checkPath(path)
-    if (!/\.exe$/i.test(path)) throw new Error('앱은 .exe 실행 파일을 선택하세요')
-    if (!isFile(path)) throw new Error('실행 파일을 찾을 수 없습니다')
+    if (!/\.exe$/i.test(path)) throw refusal('appNotExe')
+    if (!isFile(path)) throw refusal('appMissing')
   }
   return {
     check({ kind, target, originOs, localTarget }) {
-      if (kind !== 'url' && originOs !== 'windows' && !localTarget) throw new Error(NOT_BOUND_HERE)
+      if (kind !== 'url' && originOs !== 'windows' && !localTarget) throw refusal('resourceNotBoundHere')
       if (kind === 'app') checkApp(target)
       else if (kind === 'file') checkFile(target)
       else if (kind === 'url') checkUrl(target)
-      else throw new Error('지원하지 않는 자원입니다')
+      else throw refusal('resourceUnsupported')
     },
     async launch({ kind, target, args }: Resource) {
       if (kind === 'app') return start(target, splitArgs(args))
@@ -45,12 +46,12 @@ export function windowsOpener(
 
 function checkFile(path: string): void {
   checkPath(path)
-  if (EXECUTABLE.test(path)) throw new Error('실행 파일은 앱 선택에서 추가하세요')
+  if (EXECUTABLE.test(path)) throw refusal('appAsFile')
 }
 
 function checkUrl(target: string): void {
   const isWeb = /^https?:\/\//i.test(target) && /^https?:$/.test(new URL(target).protocol)
-  if (!isWeb) throw new Error('URL은 http:// 또는 https:// 로 시작해야 합니다')
+  if (!isWeb) throw refusal('webAddress')
 }
 
 /** Admits absolute local and network paths: no device paths, streams or names that Windows reads as another file. */
@@ -59,7 +60,7 @@ function checkPath(path: string): void {
   const network = /^\\\\(?![.?]\\)[^\\/]+[\\/][^\\/]+[\\/]/.test(path)
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it keeps out.
   const foul = /[\u0000-\u001f<>"|?*]/.test(path) || /[. ]$/.test(path) || path.includes(':', 2)
-  if (!(local || network) || foul) throw new Error('이 기기의 절대 경로를 선택하세요')
+  if (!(local || network) || foul) throw refusal('absolutePath')
 }
 
 function isRegularFile(path: string): boolean {

@@ -45,6 +45,7 @@ import { GroupService } from '#main/vesks/group-service.ts'
 import { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
 import { WorkspaceService } from '#main/vesks/workspace-service.ts'
 import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { Here } from '#shared/records/workspace.ts'
 import { buildImages } from './images.ts'
@@ -273,7 +274,7 @@ function syncConnector(
     rpc: async (name, args) =>
       (await account()?.rpc(name, args)) ?? {
         data: null,
-        error: { message: '계정이 아직 준비되지 않았습니다' },
+        error: { message: refusalText('accountNotReady') },
       },
   })
 }

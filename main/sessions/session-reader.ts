@@ -1,3 +1,4 @@
+import { refusal } from '#shared/language/refusal.ts'
 import { fieldsOf, isCanonicalInstant, isInstant, isText } from '#shared/records/reading.ts'
 import type { Segment, Session, SessionStatus, TaskInterval } from '#shared/records/session.ts'
 
@@ -21,9 +22,9 @@ export interface SessionRow {
 
 /** Reads a stored session, or refuses it whole: its times end up in the user's calendar. */
 export function toSession(row: SessionRow): Session {
-  if (row.groupId && row.segments === null) throw new Error('그룹 세션의 시간 배분을 읽지 못했습니다')
+  if (row.groupId && row.segments === null) throw refusal('groupSessionTimes')
   const segments = row.segments === null ? undefined : readSegments(row.segments)
-  if (segments && !matches(segments, row)) throw new Error('세션과 시간 배분이 일치하지 않습니다')
+  if (segments && !matches(segments, row)) throw refusal('sessionTimesDiffer')
   const taskIntervals = row.taskIntervals === null ? undefined : readTaskIntervals(row.taskIntervals, row)
   return {
     id: row.id,
@@ -51,7 +52,7 @@ const matches = (segments: Segment[], row: SessionRow): boolean =>
 export function readSegments(text: string): Segment[] {
   const list: unknown = JSON.parse(text)
   if (!Array.isArray(list) || list.length < 1 || list.length > MAX_ENTRIES || !list.every(isSegment)) {
-    throw new Error('세션 시간 배분을 읽지 못했습니다')
+    throw refusal('sessionTimes')
   }
   return list
 }
@@ -99,6 +100,6 @@ export function readTaskIntervals(
     stop >= start &&
     active === (session.stoppedAt === null) &&
     list.every(fits)
-  if (!readable) throw new Error('작업 수행 구간을 읽지 못했습니다')
+  if (!readable) throw refusal('taskIntervals')
   return list
 }

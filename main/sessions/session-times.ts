@@ -1,3 +1,4 @@
+import { refusal } from '#shared/language/refusal.ts'
 import type { AllocationEdit, Segment, Session, TaskInterval } from '#shared/records/session.ts'
 
 export const openSegment = (startedAt: string, workspace: { id: string; name: string } | null): Segment => ({
@@ -35,11 +36,11 @@ export function correctedSegments(
   const segments = edited.map((entry, index): Segment => {
     const workspaceName = names.get(entry?.workspaceId)
     if (typeof entry?.startedAt !== 'string' || workspaceName === undefined) {
-      throw new Error('기록할 베스크와 시간 구간을 확인하세요')
+      throw refusal('timeSpansOrVesk')
     }
     const at = Date.parse(entry.startedAt)
     if (!(at >= previous && at <= end) || (index === 0 && at !== start)) {
-      throw new Error('시간 구간은 세션 시작부터 순서대로 이어져야 합니다')
+      throw refusal('timeSpansOrder')
     }
     previous = at
     return {

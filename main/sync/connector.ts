@@ -1,4 +1,5 @@
 import type { CommonPowerSyncDatabase, PowerSyncBackendConnector } from '@powersync/node'
+import { refusalText } from '#shared/language/refusal.ts'
 import type { TransactionNumbers } from './transaction-numbers.ts'
 
 /** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
@@ -64,7 +65,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
       ),
     })
     if (error && !FATAL.test(error.code ?? '')) {
-      throw new Error(error.message || '동기화 서버에 닿지 못했습니다')
+      throw new Error(error.message || refusalText('syncServerUnreachable'))
     }
     if (error) {
       console.error('[orvanel] sync upload rejected:', error.code)

@@ -83,7 +83,7 @@ async function device(deviceId = 'phone') {
       }, WAIT),
   }
 }
-const WAIT = { timeout: 8000, interval: 20 }
+const WAIT = { timeout: 60_000, interval: 20 }
 
 test('what one device writes reaches the other, and comes back to neither queue', async () => {
   const [phone, laptop] = [await device('phone'), await device('laptop')]

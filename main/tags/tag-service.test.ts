@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import type { Item } from '#shared/records/item.ts'
-import { DAMAGED_TAGS } from '#shared/records/tag-ids.ts'
 import { TagService } from './tag-service.ts'
 
 let app: TestItems
@@ -70,7 +70,7 @@ test.each<[string, unknown, string]>([
     { names: Array.from({ length: 21 }, (_, n) => `${n}`), keep: [], seen: [] },
     '태그는 항목마다 20개까지',
   ],
-  ['an id of nothing', { names: [], keep: ['x'], seen: [] }, DAMAGED_TAGS],
+  ['an id of nothing', { names: [], keep: ['x'], seen: [] }, refusalText('tagsDamaged')],
   ['a tag it does not have', { names: [], keep: [uuid(1)], seen: [] }, '태그가 변경되었습니다'],
   ['a tag too many for the account', { names: ['새로'], keep: [], seen: [] }, '태그는 계정마다 200개까지'],
 ])('refuses %s', async (_, input, sentence) => {

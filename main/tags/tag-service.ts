@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import { IMAGE_MISSING, type SqliteImageRepo } from '#main/images/image-repository.ts'
+import type { SqliteImageRepo } from '#main/images/image-repository.ts'
 import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Image } from '#shared/records/image.ts'
@@ -85,7 +85,7 @@ export class TagService {
     const { db, images } = this.deps
     return db.transaction(async () => {
       const image = await images.get(id)
-      if (!image || image.deletedAt) throw new Error(IMAGE_MISSING)
+      if (!image || image.deletedAt) throw refusal('imageNotFound')
       const tagIds = await this.resolve(input, image.tagIds)
       const updatedAt = this.stamp()
       await db.execute('UPDATE images SET tag_ids = ?, updated_at = ? WHERE id = ?', [

@@ -1,6 +1,7 @@
 import { Menu, type MenuItemConstructorOptions, nativeImage, Tray } from 'electron'
 import type { DeviceSetting } from '#main/device/settings.ts'
 import { errorMessage } from '#shared/error-message.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { t } from '#shared/language/translate.ts'
 import { translateError } from '#shared/language/translate-error.ts'
 import type { TrayDisplay } from '#shared/records/device-settings.ts'
@@ -156,6 +157,6 @@ export class SessionTray {
 
 function windowsIcon(path: string) {
   const icon = nativeImage.createFromPath(path)
-  if (icon.isEmpty()) throw new Error('트레이 아이콘을 읽지 못했습니다')
+  if (icon.isEmpty()) throw refusal('trayIcon')
   return icon.resize({ width: 16, height: 16 })
 }

@@ -4,6 +4,7 @@ import type { Queryable } from '#main/database/queryable.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { PickedResource } from '#main/openers/pickers.ts'
 import type { SessionNameService } from '#main/sessions/session-name-service.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { ResourceView, WorkspaceView } from '#shared/records/workspace.ts'
@@ -56,7 +57,7 @@ export function veskChannels({
   const removeResource = (workspaceId: string, resourceId: string): Promise<WorkspaceView> =>
     db.transaction(async () => {
       const { resources } = await workspaces.get(workspaceId)
-      if (!resources.some(resource => resource.id === resourceId)) throw new Error('자원을 찾을 수 없습니다')
+      if (!resources.some(resource => resource.id === resourceId)) throw refusal('resourceMissing')
       await veskCards.removeFile(workspaceId, resourceId)
       return workspaces.removeResource(workspaceId, resourceId)
     })
@@ -88,7 +89,7 @@ export function veskChannels({
       openAll: calls(workspaces, 'openAll'),
       pickApp: runs(() => pickers.app()),
       pickFile: runs(async (folder = false) => {
-        if (typeof folder !== 'boolean') throw new Error('파일 선택 요청을 확인하세요')
+        if (typeof folder !== 'boolean') throw refusal('fileChoice')
         return pickers.file(folder)
       }),
     },

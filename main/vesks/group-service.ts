@@ -7,11 +7,6 @@ import type { SqliteGroupRepo } from './group-repository.ts'
 import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
 import type { SessionNames } from './workspace-service.ts'
 
-const NAME_REFUSED = '그룹 이름은 1–120자로 입력하세요'
-const CHECK_GROUP = '그룹을 확인하세요'
-const CHECK_BOTH = '베스크와 그룹을 확인하세요'
-const MISSING = '그룹을 찾을 수 없습니다'
-
 export interface GroupServiceDeps {
   groups: SqliteGroupRepo
   workspaces: SqliteWorkspaceRepo
@@ -62,7 +57,7 @@ export class GroupService {
     const { workspaces, clock, transaction } = this.deps
     return transaction(async () => {
       if (typeof workspaceId !== 'string' || (groupId !== null && typeof groupId !== 'string')) {
-        throw new Error(CHECK_BOTH)
+        throw refusal('veskOrGroupInvalid')
       }
       if (groupId !== null) await this.mustGet(groupId)
       const workspace = await workspaces.get(workspaceId)
@@ -78,7 +73,7 @@ export class GroupService {
 
   /** Its vesks stay, without a group; its sessions keep its last name. */
   async delete(id: string): Promise<void> {
-    if (typeof id !== 'string') throw new Error(CHECK_GROUP)
+    if (typeof id !== 'string') throw refusal('groupInvalid')
     const { groups, workspaces, clock, transaction, sessionNames } = this.deps
     return sessionNames.remove({ groupId: id }, () =>
       transaction(async () => {
@@ -93,15 +88,15 @@ export class GroupService {
   }
 
   private async mustGet(id: string): Promise<Group> {
-    if (typeof id !== 'string') throw new Error(CHECK_GROUP)
+    if (typeof id !== 'string') throw refusal('groupInvalid')
     const group = await this.deps.groups.get(id)
-    if (!group) throw new Error(MISSING)
+    if (!group) throw refusal('groupMissing')
     return group
   }
 }
 
 export function groupName(name: unknown): string {
   const trimmed = typeof name === 'string' ? name.trim() : ''
-  if (trimmed === '' || trimmed.length > 120) throw new Error(NAME_REFUSED)
+  if (trimmed === '' || trimmed.length > 120) throw refusal('groupName')
   return trimmed
 }

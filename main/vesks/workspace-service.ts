@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import type { ResourceOpener } from '#main/openers/desktop.ts'
-import { refusal } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import {
   bare,
   type Here,
-  NOT_BOUND_HERE,
   type OpenResult,
   openable,
   type Resource,
@@ -19,8 +18,6 @@ import {
 import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
 
 export const DEFAULT_WORKSPACE_NAMES = ['업무', '학습', '휴식']
-
-const NAME_MISSING = '이름을 입력하세요'
 
 /** What deleting a vesk or a group needs of the session records. */
 export interface SessionNames {
@@ -181,7 +178,8 @@ export class WorkspaceService {
 
   private async openHere(resource: ResourceView): Promise<OpenResult> {
     const { here, opener } = this.deps
-    if (!usableHere(resource, here)) return { resourceId: resource.id, ok: false, error: NOT_BOUND_HERE }
+    if (!usableHere(resource, here))
+      return { resourceId: resource.id, ok: false, error: refusalText('resourceNotBoundHere') }
     return opener.open(openable(bare(resource)))
   }
 
@@ -225,6 +223,6 @@ export class WorkspaceService {
 
 function workspaceName(name: string): string {
   const trimmed = name.trim()
-  if (!trimmed) throw new Error(NAME_MISSING)
+  if (!trimmed) throw refusal('nameMissing')
   return trimmed
 }

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import { runs, runsFor } from '#main/ipc/channel.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { CAPTURE_EXPANDED, CAPTURE_SIZE } from './options.ts'
 
 export interface CaptureChannelDeps {
@@ -12,7 +13,7 @@ export const captureChannels = ({ getCapture }: CaptureChannelDeps) => ({
     expand: runsFor((sender, expanded: boolean) => {
       const capture = getCapture()
       if (capture?.webContents !== sender || typeof expanded !== 'boolean') {
-        throw new Error('허용되지 않은 요청입니다')
+        throw refusal('notAllowed')
       }
       const { width, height } = expanded ? CAPTURE_EXPANDED : CAPTURE_SIZE
       capture.setContentSize(width, height)

@@ -6,6 +6,7 @@ import {
   type WebContents,
 } from 'electron'
 import { captureWindowOptions } from '#main/windows/options.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 
 const COLLAPSED_HEIGHT = 44
@@ -122,7 +123,7 @@ export class FloatingWindows {
 
   private entryOf(sender: WebContents): Entry {
     const entry = [...this.entries.values()].find(({ window }) => window.webContents === sender)
-    if (!entry) throw new Error('플로팅 창에서만 사용할 수 있습니다')
+    if (!entry) throw refusal('onlyInFloatingWindows')
     return entry
   }
 

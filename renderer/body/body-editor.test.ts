@@ -344,7 +344,7 @@ describe('what is copied', () => {
       await press('ControlOrMeta+a', 'ControlOrMeta+x', 'ControlOrMeta+v')
       expect(bodyContent(await lastKey())).toBe(bodyContent(key))
     }
-  }, 60_000)
+  })
 })
 
 it('highlights in the colour used last, by the toolbar and by key', async () => {

@@ -9,6 +9,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { SessionMode } from '../navigation/requests.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
@@ -181,12 +182,14 @@ export function SessionView({
       {running && (failed.length > 0 || shadeError || error) && (
         <div className="sess-notes">
           {failed.map(({ resourceId, error: reason }) => (
-            <span key={resourceId} title={reason}>
+            <span key={resourceId} title={reason && stripIpcError(reason)}>
               {workspace?.resources.find(({ id }) => id === resourceId)?.label ?? t('common.resource')}{' '}
               {t('sessionView.couldNotBeOpened')}
             </span>
           ))}
-          {shadeError && <span title={shadeError}>{t('sessionView.couldNotHideOtherApps')}</span>}
+          {shadeError && (
+            <span title={stripIpcError(shadeError)}>{t('sessionView.couldNotHideOtherApps')}</span>
+          )}
           {error && <span role="alert">{error}</span>}
         </div>
       )}

@@ -1,3 +1,4 @@
+import { refusal } from '#shared/language/refusal.ts'
 import type { BackgroundGeneration, BackgroundPrompt } from '../records/ai.ts'
 import { fieldsOf, hasKeys, isFilledUpTo, isTextUpTo, isUuid } from '../records/reading.ts'
 import { isCredits } from './usage.ts'
@@ -14,7 +15,7 @@ export function readBackgroundPrompt(value: unknown): BackgroundPrompt {
     isFilledUpTo(time, PROMPT_LENGTHS.time) &&
     (style === 'photo' || style === 'illustration') &&
     isTextUpTo(mood, PROMPT_LENGTHS.mood)
-  if (!readable) throw new Error('베스크의 용도·시간대·분위기를 확인하세요')
+  if (!readable) throw refusal('backgroundWishes')
   return { purpose: purpose.trim(), time: time.trim(), style, mood: mood.trim() }
 }
 
@@ -27,7 +28,7 @@ export function readGeneration(value: unknown): BackgroundGeneration {
     cost >= 1 &&
     (image === null || (state === 'succeeded' && isJpegUrl(image))) &&
     (error === null || isTextUpTo(error, 300))
-  if (!readable) throw new Error('AI 배경 응답을 확인하지 못했습니다')
+  if (!readable) throw refusal('backgroundAnswer')
   return { id, state, cost, image, error }
 }
 

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { en } from './en.ts'
 import { ko } from './ko.ts'
 import { isUiLanguage, resolveLocale, setUiLocale, uiLocale } from './locale.ts'
-import { refusal } from './refusal.ts'
+import { refusal, refusalText } from './refusal.ts'
 import { t, translate } from './translate.ts'
 import { translateError } from './translate-error.ts'
 
@@ -91,15 +91,16 @@ describe('a refusal', () => {
 
   test.each([
     [
-      '이미지 저장 공간이 부족해요. 필요한 공간 12.5MiB, 남은 공간 3.0MiB',
+      refusal('imageQuota', { required: '12.5', available: '3.0' }),
       'This image needs 12.5MiB. Available space: 3.0MiB.',
     ],
+    [refusal('imageRateLimited', { time: '3:05:10 PM' }), 'Uploads are paused. Try again after 3:05:10 PM.'],
     [
-      '잠시 올리기를 멈췄어요. 3:05:10 PM 뒤 다시 시도해 주세요',
-      'Uploads are paused. Try again after 3:05:10 PM.',
+      refusal('adoptionFileKept', { reason: refusalText('appMissing') }),
+      'Your data was moved, but the earlier file could not be moved to backups/ (The program file was not found.). Pressing again repeats only that step.',
     ],
-  ])('carries its figures over: %s', (korean, english) => {
-    expect(translateError(korean, 'en')).toBe(english)
+  ])('carries its values over, and translates them: %s', ({ message }, english) => {
+    expect(translateError(message, 'en')).toBe(english)
   })
 
   test.each([

@@ -1,37 +1,51 @@
+import { en } from './en.ts'
+import { fill, type Params } from './fill.ts'
 import { ko } from './ko.ts'
 import { resolveLocale, uiLocale } from './locale.ts'
-import type { RefusalName } from './refusal.ts'
-import { translate } from './translate.ts'
 
 /**
  * The text that a reader of `language` sees for the Korean sentence with which a service refused.
  * Korean readers get the message as it came, and so does everyone for a sentence we don't know.
  */
 export function translateError(message: string, language: unknown = uiLocale()): string {
-  const locale = resolveLocale(language)
-  if (locale === 'ko') return message
+  if (resolveLocale(language) === 'ko') return message
   const sentence = message.replace(/^Error: /, '')
-
-  const full = storageFull.exec(sentence)
-  if (full) {
-    const [, required, available] = full
-    return translate(locale, 'images.quota', { required: `${required}MiB`, available: `${available}MiB` })
-  }
-  const paused = uploadsPaused.exec(sentence)
-  if (paused) return translate(locale, 'images.rateLimited', { time: paused[1] ?? '' })
-
-  const key = refusals.get(sentence)
-  return key ? translate(locale, key) : message
+  return refusals.get(sentence) ?? withValues(sentence) ?? message
 }
 
-// The two sentences of the picture server that carry figures of their own.
-const storageFull = /^이미지 저장 공간이 부족해요\. 필요한 공간 ([\d.]+)MiB, 남은 공간 ([\d.]+)MiB$/
-const uploadsPaused = /^잠시 올리기를 멈췄어요\. (.+) 뒤 다시 시도해 주세요$/
+/** A sentence with values in it. A value may be a refusal, too, such as the reason for a failed step. */
+function withValues(sentence: string): string | undefined {
+  for (const { pattern, english } of patterns) {
+    const values: Params | undefined = pattern.exec(sentence)?.groups
+    if (!values) continue
+    return fill(
+      english,
+      Object.fromEntries(
+        Object.entries(values).map(([name, value]) => [name, translateError(String(value), 'en')]),
+      ),
+    )
+  }
+  return undefined
+}
 
-const refusals = new Map<string, `errors.${RefusalName}`>(
-  Object.entries(ko).flatMap(([key, sentence]) => (isRefusalKey(key) ? [[sentence, key]] : [])),
-)
+const refusals = new Map<string, string>()
+const patterns: { pattern: RegExp; english: string }[] = []
 
-function isRefusalKey(key: string): key is `errors.${RefusalName}` {
+for (const key of Object.keys(ko) as (keyof typeof ko)[]) {
+  if (!isRefusalKey(key)) continue
+  const english: string = en[key]
+  if (/\{\w+\}/.test(ko[key])) patterns.push({ pattern: patternOf(ko[key]), english })
+  else refusals.set(ko[key], english)
+}
+
+/** Matches a text with any values in the place of its placeholders. */
+function patternOf(text: string): RegExp {
+  const parts = text
+    .split(/\{(\w+)\}/)
+    .map((part, index) => (index % 2 ? `(?<${part}>.+)` : RegExp.escape(part)))
+  return new RegExp(`^${parts.join('')}$`, 's')
+}
+
+function isRefusalKey(key: string): key is Extract<keyof typeof ko, `errors.${string}`> {
   return key.startsWith('errors.')
 }

@@ -1,4 +1,5 @@
 import { en } from './en.ts'
+import { fill, type Params } from './fill.ts'
 import { ko } from './ko.ts'
 import { resolveLocale, type UiLanguage, uiLocale } from './locale.ts'
 
@@ -34,12 +35,6 @@ type Placeholder<Text extends string> = Text extends `${string}{${infer Name}}${
   : never
 
 type PluralMessage = { readonly one: string; readonly other: string }
-type Params = Readonly<Record<string, string | number>>
-
-const fill = (template: string, params: Params = {}): string =>
-  template.replace(/\{(\w+)\}/g, (placeholder, name) =>
-    Object.hasOwn(params, name) ? String(params[name]) : placeholder,
-  )
 
 function pluralForm(locale: UiLanguage, params?: Params): keyof PluralMessage {
   return pluralRules(locale).select(Number(params?.count)) === 'one' ? 'one' : 'other'

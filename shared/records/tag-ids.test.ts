@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { DAMAGED_TAGS, readStoredTagIds, readTagIds, validateTagIds } from './tag-ids.ts'
+import { refusalText } from '../language/refusal.ts'
+import { readStoredTagIds, readTagIds, validateTagIds } from './tag-ids.ts'
 
 const id = (n: number) => `ABCDEF00-0000-4000-8000-${String(n).padStart(12, '0')}`
 const ids = (count: number) => Array.from({ length: count }, (_, n) => id(n))
@@ -16,12 +17,12 @@ test.each([
   ['one tag in two letter cases', [id(1), id(1).toLowerCase()]],
   ['no list', { 0: id(1) }],
 ])('%s is refused', (_, list) => {
-  expect(() => validateTagIds(list)).toThrow(DAMAGED_TAGS)
-  expect(() => readStoredTagIds(JSON.stringify(list))).toThrow(DAMAGED_TAGS)
+  expect(() => validateTagIds(list)).toThrow(refusalText('tagsDamaged'))
+  expect(() => readStoredTagIds(JSON.stringify(list))).toThrow(refusalText('tagsDamaged'))
 })
 
 test('damaged text is refused where tags are shown and counts as no tags elsewhere', () => {
-  expect(() => readStoredTagIds('[')).toThrow(DAMAGED_TAGS)
+  expect(() => readStoredTagIds('[')).toThrow(refusalText('tagsDamaged'))
   expect(readTagIds('[')).toEqual([])
   expect(readTagIds('[1,"a","b","a"]')).toEqual(['a', 'b'])
 })

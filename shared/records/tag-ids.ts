@@ -1,7 +1,7 @@
+import { refusal } from '#shared/language/refusal.ts'
 import { isUuid, parseJson } from './reading.ts'
 
 /** Thrown for a list that can't be a list of tags; the stored text stays as it is and can be repaired. */
-export const DAMAGED_TAGS = '태그를 확인하세요. 원본을 보존했으니 항목을 열어 다시 확인하세요'
 
 /** The ids in a stored or parsed list, each once. For counting: whatever can't be read counts as no tags. */
 export function readTagIds(raw: unknown): string[] {
@@ -16,12 +16,12 @@ export const shareTag = (ids: readonly string[], others: readonly string[]): boo
 
 /** A list of at most 20 different tag ids, in lower case; refuses anything else. */
 export function validateTagIds(value: unknown): string[] {
-  if (!Array.isArray(value) || value.length > 20) throw new Error(DAMAGED_TAGS)
+  if (!Array.isArray(value) || value.length > 20) throw refusal('tagsDamaged')
   const ids = value.map(entry => {
-    if (!isUuid(entry)) throw new Error(DAMAGED_TAGS)
+    if (!isUuid(entry)) throw refusal('tagsDamaged')
     return entry.toLowerCase()
   })
-  if (new Set(ids).size !== ids.length) throw new Error(DAMAGED_TAGS)
+  if (new Set(ids).size !== ids.length) throw refusal('tagsDamaged')
   return ids
 }
 

@@ -58,8 +58,6 @@ export interface Here {
   hasPath(path: string): boolean
 }
 
-export const NOT_BOUND_HERE = '이 기기에서 연결 필요'
-
 export function usableHere(resource: Resource, here: Here): boolean {
   if (resource.kind === 'url' || resource.localTarget) return true
   if (resource.originOs !== here.os) return false

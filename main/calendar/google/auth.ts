@@ -40,7 +40,7 @@ export class GoogleAuth implements TokenSource {
 
   /** Replaces the grant with that of a new consent. */
   adoptTokens(tokens: TokenResponse): void {
-    if (!tokens.refresh_token) throw new OAuthError('응답에 refresh_token이 없습니다 — 다시 시도하세요')
+    if (!tokens.refresh_token) throw new OAuthError(refusalText('googleNoRefreshToken'))
     this.hold(tokens, { refreshToken: tokens.refresh_token })
   }
 

@@ -37,7 +37,7 @@ export async function authorizeViaLoopback(
       const tokens = await exchangeCode(config, code, verifier, redirectUri, google.fetch, attempt.signal)
       showResult(response, true, () => resolve(tokens))
     } catch (error) {
-      const failure = error instanceof Error ? error : new OAuthError('연결을 확인하지 못했습니다')
+      const failure = error instanceof Error ? error : new OAuthError(refusalText('googleNotConfirmed'))
       showResult(response, false, () => reject(failure))
     }
   }
@@ -71,11 +71,11 @@ export async function authorizeViaLoopback(
 }
 
 function readCode(query: URLSearchParams, state: string): string {
-  if (query.get('state') !== state) throw new OAuthError('state가 일치하지 않습니다')
+  if (query.get('state') !== state) throw new OAuthError(refusalText('googleState'))
   const error = query.get('error')
-  if (error !== null) throw new OAuthError(`Google 응답: ${error}`, error)
+  if (error !== null) throw new OAuthError(refusalText('googleAnswered', { error }), error)
   const code = query.get('code')
-  if (!code) throw new OAuthError('code가 없습니다')
+  if (!code) throw new OAuthError(refusalText('googleNoCode'))
   return code
 }
 

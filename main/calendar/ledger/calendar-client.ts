@@ -1,4 +1,4 @@
-import { refusalText } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { Session } from '#shared/records/session.ts'
 
 export const NOT_CONNECTED = refusalText('googleCalendarIsNotConnectedYet')
@@ -30,7 +30,7 @@ export interface LedgerEventText {
 export function toEventInput(
   session: Pick<Session, 'id' | 'workspaceName' | 'log' | 'startedAt' | 'stoppedAt'>,
 ): LedgerEventInput {
-  if (!session.stoppedAt) throw new Error('종료되지 않은 세션입니다')
+  if (!session.stoppedAt) throw refusal('sessionNotEnded')
   return {
     sessionId: session.id,
     title: session.workspaceName,

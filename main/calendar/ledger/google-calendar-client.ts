@@ -1,3 +1,4 @@
+import { refusalText } from '#shared/language/refusal.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { AppCalendar, checkCalendar, LEDGER_CALENDAR } from '../google/app-calendar.ts'
 import { GoogleHttp, type TokenSource } from '../google/http.ts'
@@ -21,7 +22,7 @@ export class GoogleCalendarClient implements CalendarClient {
       ...LEDGER_CALENDAR,
       http: this.http,
       kv,
-      vanished: '전용 캘린더를 찾을 수 없습니다. 다음 동기화에서 다시 만듭니다',
+      vanished: refusalText('ledgerCalendarVanished'),
     })
   }
 

@@ -73,7 +73,7 @@ test('1,000 sessions take one search and one write each', async () => {
   // The first two find that there is no calendar, and create it.
   expect(here.sent()).toEqual(Array.from({ length: 1001 }, () => ['GET', 'POST']).flat())
   expect([here.ledgerEvents().length, await here.sync.unsyncedCount()]).toEqual([1000, 0])
-}, 180_000)
+})
 
 test('a sweep changes at most 25 events, deletions first', async () => {
   const here = await openTestCalendar()

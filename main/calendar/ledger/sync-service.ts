@@ -1,6 +1,7 @@
 import type { Clock } from '#main/clock.ts'
 import type { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
 import { errorMessage } from '#shared/error-message.ts'
+import { refusalText } from '#shared/language/refusal.ts'
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 import type { Session } from '#shared/records/session.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
@@ -95,8 +96,8 @@ export class SyncService implements CalendarLedger {
   private async read(sessionId: string): Promise<{ row: CalendarSyncState; session: Session }> {
     const row = await this.deps.sync.get(sessionId)
     const session = await this.deps.sessions.get(sessionId)
-    if (!row || !session) throw new NothingToSync('동기화 대상이 아닙니다')
-    if (session.status !== 'completed') throw new NothingToSync('완료된 세션만 동기화합니다')
+    if (!row || !session) throw new NothingToSync(refusalText('nothingToSync'))
+    if (session.status !== 'completed') throw new NothingToSync(refusalText('onlyCompletedSessionsSync'))
     return { row, session }
   }
 

@@ -239,4 +239,4 @@ function isSafeOrigin(address: string): boolean {
 
 const rulePath = (id: string) => `/rules/${encodeURIComponent(checkedId(id))}`
 
-const serverProjects = (): Promise<never> => Promise.reject(new Error('항목 투영은 서버에서 처리합니다'))
+const serverProjects = (): Promise<never> => Promise.reject(refusal('serverProjects'))

@@ -1,5 +1,6 @@
 // The calendar services of a profile with a calendar server: each call goes to the device or to the server.
 import type { SqliteSyncRepo } from '#main/sessions/calendar-sync-repository.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { type CalendarLedger, NOTHING, type TaskProjection } from '../ledger/ledger.ts'
 import type { PlanRuleClient } from '../plan/plan-client.ts'
 import type { CalendarRoute } from './route.ts'
@@ -17,7 +18,7 @@ export function routedLedger(
 ): CalendarLedger {
   async function storedRow(sessionId: string) {
     const row = await rows.get(sessionId)
-    if (!row) throw new Error('동기화 대상이 아닙니다')
+    if (!row) throw refusal('nothingToSync')
     return row
   }
 

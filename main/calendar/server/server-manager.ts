@@ -78,7 +78,7 @@ export class ServerCalendarManager {
     const { route, legacy } = this.deps
     return route.run(
       () => legacy.dedupe(),
-      () => Promise.reject(new Error('서버 Calendar 모드의 캘린더 정리는 운영 도구에서 확인해야 합니다')),
+      () => Promise.reject(refusal('serverCalendarCleanUp')),
     )
   }
 
@@ -170,7 +170,7 @@ export class ServerCalendarManager {
     if (!connection.ok) return [connection]
     const outcome = await remote.listRules().then(
       () => ({ ok: true }),
-      () => ({ ok: false, detail: '서버 계획을 읽지 못했습니다' }),
+      () => ({ ok: false, detail: refusalText('serverPlans') }),
     )
     return [connection, { step: '서버 계획 조회', ...outcome }]
   }
