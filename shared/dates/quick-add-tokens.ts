@@ -1,4 +1,4 @@
-import { closeRange, HALF_OF_DAY, readClock, readEnglishClock, type Time } from './clock.ts'
+import { type ClockReading, closeRange, HALF_OF_DAY, readClock, readEnglishClock, type Time } from './clock.ts'
 import type { Rung } from './horizon.ts'
 import { parseRecur, WEEKDAY, WEEKDAY_LETTERS, WEEKDAY_LIST, weekdayNamed } from './recur.ts'
 
@@ -35,7 +35,7 @@ export interface QuickAddToken {
  * missing. Two neighbours must never compete for the same white space: a long run of it would cost its length
  * squared.
  */
-function token<F extends Field>(
+export function token<F extends Field>(
   field: F,
   phrase: string,
   read: (phrase: string, ...groups: string[]) => QuickAddPiece[F] | null,
@@ -156,10 +156,10 @@ export const TOKENS: readonly QuickAddToken[] = [
     return start && { start, end: null }
   }),
   token('time', `(${KOREAN_CLOCK})(?:_${DASH}_(${KOREAN_CLOCK}))?`, (_, from, to) => {
-    const start = readClock(from)
-    const end = to ? readClock(to) : null
+    const start = readKoreanClock(from)
+    const end = to ? readKoreanClock(to) : null
     if (!start || (to && !end)) return null
-    return { start, end: end && closeRange(start, end) }
+    return end ? range(start, end) : { start, end }
   }),
 ]
 
@@ -168,15 +168,37 @@ const anyPhrase = TOKENS.map(({ pattern }) => pattern).join('|')
 export const anyHead = atHead(anyPhrase)
 export const anyTail = atTail(anyPhrase)
 
+/** 밤 1시 comes after midnight, and 낮 11시 before noon: these hours stay as they are written. */
+function readKoreanClock(text = ''): ClockReading | null {
+  const clock = readClock(text)
+  const asWritten = /^(?:밤\s*0?[1-5]|낮\s*(?:0?[7-9]|1[01]))(?!\d)/.test(text)
+  return clock && asWritten ? { ...clock, hour: clock.hour - 12 } : clock
+}
+
 function readEnglishRange(phrase: string, from = '', to = '') {
   const start = readEnglishClock(from, true)
   const end = readEnglishClock(to, true)
   // Bare figures are left to the last token, which knows 9:30-11:00.
   if (!start || !end || !/[a-z]/i.test(phrase) || !(start.spoken || end.spoken)) return null
-  if (!start.spoken) {
-    // The start shares the half of the day of its end: 3-5pm, 12-1am.
-    if (start.hour === 12 && /am$/i.test(to)) start.hour = 0
-    else if (/pm$/i.test(to) && start.hour + 12 <= end.hour) start.hour += 12
-  }
-  return { start, end: closeRange(start, end) }
+  // In a range, 1:30 leaves the half of the day as open as 1 does.
+  const saysHalf = (text: string) => /[a-z]/i.test(text)
+  return range({ ...start, spoken: saysHalf(from) }, { ...end, spoken: saysHalf(to) })
+}
+
+/** An end that leaves the half of the day open takes the one in which the range is shorter: 3-5pm, 밤 10시~12시. */
+function range(start: ClockReading, end: ClockReading) {
+  const from = !start.spoken && end.spoken && lasts(otherHalf(start), end) < lasts(start, end)
+  const first = from ? otherHalf(start) : start
+  const midnight = !end.spoken && end.hour === 12 && lasts(first, end) > 12 * 60
+  return { start: first, end: midnight ? otherHalf(end) : closeRange(first, end) }
+}
+
+/** 13:00 and 0:30 are hours of 24 and have no other half. */
+const otherHalf = (clock: ClockReading): ClockReading =>
+  clock.hour >= 1 && clock.hour <= 12 ? { ...clock, hour: (clock.hour + 12) % 24 } : clock
+
+/** The minutes of a range, which may run past midnight. */
+function lasts(start: Time, end: Time): number {
+  const minutes = (end.hour - start.hour) * 60 + end.minute - start.minute
+  return minutes > 0 ? minutes : minutes + 24 * 60
 }

@@ -61,9 +61,7 @@ interface Stripped {
 }
 
 function stripFirst(line: string, found: QuickAddPiece): Stripped | null {
-  const tailFrom = startOfTail(line)
-  anyTail.lastIndex = tailFrom
-  const ends = { head: anyHead.test(line), tail: anyTail.test(line), tailFrom }
+  const ends = phraseEnds(line)
   for (const token of TOKENS) {
     if (closedBy[token.field].some(field => field in found)) continue
     const stripped = strip(token, line, ends)
@@ -73,7 +71,7 @@ function stripFirst(line: string, found: QuickAddPiece): Stripped | null {
 }
 
 /** Reads one token at the beginning of a line, or else at its end. */
-function strip(token: QuickAddToken, line: string, ends: Ends): Stripped | null {
+export function strip(token: QuickAddToken, line: string, ends = phraseEnds(line)): Stripped | null {
   const head = ends.head ? token.head.exec(line) : null
   if (head) {
     const after = line.slice(head[0].length)
@@ -94,6 +92,12 @@ interface Ends {
   head: boolean
   tail: boolean
   tailFrom: number
+}
+
+function phraseEnds(line: string): Ends {
+  const tailFrom = startOfTail(line)
+  anyTail.lastIndex = tailFrom
+  return { head: anyHead.test(line), tail: anyTail.test(line), tailFrom }
 }
 
 // Longer than any phrase but a list of weekdays, white space aside.
