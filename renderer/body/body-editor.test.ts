@@ -119,6 +119,20 @@ describe('typing', () => {
     expect(await written()).toBe('2026\\. 3. 9.\n7. a')
   })
 
+  it('stays in a list whose item can be moved no further, and makes a heading plain', async () => {
+    await open('- one')
+    await press('Tab')
+    await type(' two ')
+    await press('Shift+Tab')
+    await type('three')
+    expect(await written()).toBe('one two three')
+    await open('one\n## two')
+    await press('Home', 'Backspace')
+    expect(await written()).toBe('one\ntwo')
+    await press('Backspace')
+    expect(await written()).toBe('onetwo')
+  })
+
   it('gives the new block an id of its own, and takes a split back in one step', async () => {
     await open('one two')
     const before = await page.evaluate(() => window.editorPage.changes.length)
@@ -196,9 +210,52 @@ describe('what comes from elsewhere', () => {
         '  - m',
         '- n',
         'last',
+        '',
         'line',
       ].join('\n'),
     )
+  })
+
+  it.each([
+    [
+      'a table, row by row',
+      `<table><thead><tr><th>이름</th><th>수량</th><th>값</th></tr></thead><tr><td><p>사과</p></td><td>3<br>개</td>
+       <td>1,200</td></tr><tr><td></td><td></td></tr><tr><td>배</td><td></td><td>900</td></tr></table>끝`,
+      '이름 수량 값\n사과 3 개 1,200\n\n배 900\n끝',
+    ],
+    [
+      'a mail that is laid out in a table',
+      '<table><tr><td><table><tr><td><p>안녕하세요</p><p>내일 봬요</p></td><td><img></td></tr></table></td></tr></table>',
+      '안녕하세요\n내일 봬요',
+    ],
+    [
+      'a mail with its empty lines',
+      `<div>a</div><div><br></div><div>b<br></div><p>c</p><br><p class="MsoNormal"><o:p>&nbsp;</o:p></p>
+       <p><b>d<br><br>e</b></p>`,
+      'a\n\nb\nc\n\n\n**d**\n\n**e**',
+    ],
+    [
+      'a list that is ticked off',
+      `<ul><li><input type="checkbox" checked> a</li><li><label><input type="checkbox"><span></span></label><div><p>b</p>
+       </div><ul><li aria-checked="true" role="checkbox">c</li></ul></li><li>d</li></ul>`,
+      '- ☑ a\n- ☐ b\n  - ☑ c\n- d',
+    ],
+    [
+      'another editor',
+      '<blockquote data-pm-slice="3 3 [&quot;table&quot;,null]"><p>a<br>b</p></blockquote><h3>c</h3>',
+      'a\nb\n### c',
+    ],
+  ])('is taken over from %s', async (_, html, after) => {
+    await open()
+    await paste(html)
+    expect(await written()).toBe(after)
+  })
+
+  it('leaves the selected text when it is a picture', async () => {
+    await open('one')
+    await press('ControlOrMeta+a')
+    await paste('<meta charset="utf-8"><img src="https://a.com/b.png">')
+    expect(await surface().innerText()).toBe('one')
   })
 
   it.each([

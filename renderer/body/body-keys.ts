@@ -2,7 +2,7 @@ import { type Editor, Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type { HighlightColor } from '#shared/body/document.ts'
-import { copiedText, pastedHtml, pastedText } from './clipboard.ts'
+import { CopySerializer, copiedText, pastedHtml, pastedText } from './clipboard.ts'
 import { bodyOf } from './content.ts'
 import { ROW_DRAG } from './row-drag.ts'
 
@@ -22,47 +22,71 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
       // An item holds one line: texts are joined, where lists would be given a second one.
       const joinBack = () => isBesideList(this.editor, -1) && this.editor.commands.joinTextblockBackward()
       const joinOn = () => isBesideList(this.editor, 1) && this.editor.commands.joinTextblockForward()
+      const toPlain = () => isAtHeadingStart(this.editor) && this.editor.commands.setParagraph()
+      const back = () => toPlain() || joinBack()
+      // Tab stays in a list even where an item can't move: the focus would go to a button, and the typing with it.
+      const move = (command: 'sinkListItem' | 'liftListItem') => () => {
+        if (!isInItem(this.editor)) return false
+        this.editor.commands[command]('listItem')
+        return true
+      }
       return {
         Escape: () => {
           if (!this.editor.view.composing) onEscape()
           return false
         },
         'Shift-Enter': () => this.editor.commands.keyboardShortcut('Enter'),
-        Backspace: joinBack,
-        'Mod-Backspace': joinBack,
+        Tab: move('sinkListItem'),
+        'Shift-Tab': move('liftListItem'),
+        Backspace: back,
+        'Mod-Backspace': back,
         Delete: joinOn,
         'Mod-Delete': joinOn,
         'Mod-Shift-h': () => this.editor.commands.toggleHighlight({ color: lastHighlight() }),
       }
     },
 
-    addProseMirrorPlugins: () => [
-      new Plugin({
-        filterTransaction(transaction) {
-          if (!transaction.docChanged) return true
-          try {
-            bodyOf(transaction.doc)
-            return true
-          } catch {
-            onRefused()
-            return false
-          }
-        },
-        props: {
-          transformPastedHTML: pastedHtml,
-          clipboardTextParser: pastedText,
-          clipboardTextSerializer: copiedText,
-          handleDOMEvents: {
-            drop(_, event) {
-              if (!event.dataTransfer?.types.includes(ROW_DRAG)) return false
-              event.preventDefault()
+    addProseMirrorPlugins() {
+      return [
+        new Plugin({
+          filterTransaction(transaction) {
+            if (!transaction.docChanged) return true
+            try {
+              bodyOf(transaction.doc)
               return true
+            } catch {
+              onRefused()
+              return false
+            }
+          },
+          props: {
+            transformPastedHTML: pastedHtml,
+            clipboardTextParser: pastedText,
+            clipboardTextSerializer: copiedText,
+            clipboardSerializer: new CopySerializer(this.editor.schema),
+            // A picture has no place here; it would only take the selected text away.
+            handlePaste: (_view, _event, slice) => slice.size === 0,
+            handleDOMEvents: {
+              drop(_, event) {
+                if (!event.dataTransfer?.types.includes(ROW_DRAG)) return false
+                event.preventDefault()
+                return true
+              },
             },
           },
-        },
-      }),
-    ],
+        }),
+      ]
+    },
   })
+
+function isAtHeadingStart({ state }: Editor): boolean {
+  const { empty, $from } = state.selection
+  return empty && $from.parentOffset === 0 && $from.parent.type.name === 'heading'
+}
+
+/** Only the blocks of a list are nested. */
+const isInItem = ({ state }: Editor): boolean =>
+  state.selection.$from.depth > 1 || state.selection.$to.depth > 1
 
 /** Whether the caret stands at the end of a block, in this direction, where an item or a list comes next. */
 function isBesideList({ state }: Editor, direction: 1 | -1): boolean {

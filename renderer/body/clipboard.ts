@@ -1,4 +1,4 @@
-import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { DOMSerializer, Fragment, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model'
 
 /** Plain text line by line, empty lines included; in a list, each line that says something is an item. */
 export function pastedText(text: string, $at: ResolvedPos): Slice {
@@ -16,10 +16,25 @@ export function pastedText(text: string, $at: ResolvedPos): Slice {
 /** What other apps get as plain text: one line for each line. */
 export const copiedText = ({ content }: Slice): string => content.textBetween(0, content.size, '\n')
 
+/** Marks a copied text as one that already has the right form. */
+const OWN_COPY = 'data-orvanel-body'
+
+/** Writes the copied part of a body as a page, with that mark. */
+export class CopySerializer extends DOMSerializer {
+  constructor(schema: Schema) {
+    super(DOMSerializer.nodesFromSchema(schema), DOMSerializer.marksFromSchema(schema))
+  }
+
+  override serializeFragment(...[content, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
+    const copy = super.serializeFragment(content, options, target)
+    if (!target) copy.firstElementChild?.setAttribute(OWN_COPY, '')
+    return copy
+  }
+}
+
 /** Page content as the editor can take it over: a line that a page breaks inside a block becomes a block. */
 export function pastedHtml(html: string): string {
-  // What was copied from a body already has the right form.
-  if (html.includes('data-pm-slice')) return html
+  if (html.includes(OWN_COPY)) return html
   const page = new DOMParser().parseFromString(html, 'text/html')
   const content = page.body
   // Text that stands in no block gets one, so that it can be split as well.
@@ -27,6 +42,8 @@ export function pastedHtml(html: string): string {
   text.append(...content.childNodes)
   content.append(text)
 
+  // Other editors leave notes about nodes that a body doesn't have.
+  for (const copy of content.querySelectorAll('[data-pm-slice]')) copy.removeAttribute('data-pm-slice')
   for (const heading of content.querySelectorAll('li :is(h1, h2, h3, h4, h5, h6)')) {
     const paragraph = page.createElement('p')
     paragraph.append(...heading.childNodes)
@@ -42,27 +59,107 @@ export function pastedHtml(html: string): string {
         .trim(),
     )
   }
-  for (const cell of content.querySelectorAll('td, th')) cell.append(' ')
+  for (const item of content.querySelectorAll('li')) keepTick(item)
   for (const code of content.querySelectorAll('pre')) breakLines(code)
+  // Inner tables first: an outer one is often the layout of a page.
+  for (const table of [...content.querySelectorAll('table')].reverse()) {
+    const lines = page.createElement('div')
+    for (const row of table.rows) lines.append(...rowBlocks(row))
+    if (table.caption) lines.prepend(...table.caption.childNodes, page.createElement('br'))
+    table.replaceWith(lines)
+  }
+  markEmptyLines(content)
   // From the last one, so that each break moves only its own line.
   for (const lineBreak of [...content.querySelectorAll('br')].reverse()) splitBlock(lineBreak)
+  for (const empty of textsOf(content).filter(({ data }) => data === EMPTY_LINE)) {
+    const line = page.createElement('p')
+    const block = empty.parentElement!.closest('p, h1, h2, h3, h4, h5, h6, pre')
+    if (block?.textContent.trim() === EMPTY_LINE) block.replaceWith(line)
+    else empty.replaceWith(line)
+  }
   return content.innerHTML
+}
+
+const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, pre, div, li, blockquote, section, article'
+/** Stands for an empty line until the lines are parted; a character for private use. */
+const EMPTY_LINE = '\uE000'
+
+function textsOf(element: Element): Text[] {
+  const texts = element.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  const found: Text[] = []
+  while (texts.nextNode()) found.push(texts.currentNode as Text)
+  return found
+}
+
+/** A body has no boxes to tick, so the item's text says whether it was ticked. */
+function keepTick(item: Element) {
+  const box = [...item.querySelectorAll<HTMLInputElement>('input[type=checkbox]')].find(
+    box => box.closest('li') === item,
+  )
+  const state = item.getAttribute('aria-checked') ?? item.getAttribute('data-checked')
+  if (!box && state === null) return
+  const text = textsOf(item).find(({ data }) => data.trim())
+  if (text) text.data = `${(box?.checked ?? state === 'true') ? '☑' : '☐'} ${text.data.trimStart()}`
+  box?.remove()
+}
+
+/** One line for each row; only a cell that holds several lines, as in the layout of a mail, keeps them. */
+function rowBlocks(row: HTMLTableRowElement): Element[] {
+  const page = row.ownerDocument
+  const cells = [...row.cells]
+  const written = cells.filter(cell => cell.textContent.trim())
+  const lines = (cell: Element) =>
+    [...cell.querySelectorAll(BLOCKS)].filter(
+      block => !block.querySelector(BLOCKS) && block.textContent.trim(),
+    ).length
+  if (cells.length === 1 || written.length === 1 || written.some(cell => lines(cell) > 1)) {
+    return written.map(cell => {
+      const block = page.createElement('div')
+      block.append(...cell.childNodes)
+      return block
+    })
+  }
+  const line = page.createElement('p')
+  for (const cell of cells) {
+    for (const part of [...cell.querySelectorAll(`br, ${BLOCKS}`)].reverse())
+      part.replaceWith(...part.childNodes, ' ')
+    line.append(...cell.childNodes, ' ')
+  }
+  if (!written.length) line.replaceChildren(EMPTY_LINE)
+  return [line]
 }
 
 function breakLines(code: Element) {
   const page = code.ownerDocument
-  const texts = page.createTreeWalker(code, NodeFilter.SHOW_TEXT)
-  const found: Text[] = []
-  while (texts.nextNode()) found.push(texts.currentNode as Text)
-  for (const text of found) {
+  for (const text of textsOf(code)) {
     const lines = text.data.split('\n')
     text.replaceWith(...lines.flatMap((line, index) => (index ? [page.createElement('br'), line] : [line])))
   }
 }
 
+/** A break with nothing before it in its line makes an empty one, as does a block with only a hard space. */
+function markEmptyLines(content: Element) {
+  for (const block of content.querySelectorAll(`:is(p, div):not(li *):not(:has(${BLOCKS}))`)) {
+    if (/^\s*\u00A0\s*$/.test(block.textContent)) block.replaceChildren(EMPTY_LINE)
+  }
+  const before = content.ownerDocument.createTreeWalker(content)
+  for (const lineBreak of content.querySelectorAll('br:not(li *)')) {
+    const block = lineBreak.closest(BLOCKS)
+    before.currentNode = lineBreak
+    let node = before.previousNode()
+    while (node && node !== block && !isPrinted(node)) node = before.previousNode()
+    const inLine =
+      node && node !== block && node.nodeName !== 'BR' && node.parentElement!.closest(BLOCKS) === block
+    if (!inLine) lineBreak.before(EMPTY_LINE)
+  }
+}
+
+const isPrinted = (node: Node) =>
+  node.nodeName === 'BR' || (node.nodeType === Node.TEXT_NODE && (node as Text).data.trim() !== '')
+
 function splitBlock(lineBreak: Element) {
-  // An item and a cell are one line.
-  if (lineBreak.closest('li, td, th')) {
+  // An item is one line.
+  if (lineBreak.closest('li')) {
     lineBreak.replaceWith(' ')
     return
   }
