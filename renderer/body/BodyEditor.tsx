@@ -9,6 +9,7 @@ import {
   type SelectedPassage,
   selectionInCopy,
   showContent,
+  takeContent,
   toContent,
 } from './content.ts'
 import { bodyExtensions } from './schema.ts'
@@ -16,6 +17,8 @@ import './body.css'
 
 export interface BodyEditorHandle {
   focus: () => void
+  /** Replaces the body as an edit that can be undone. */
+  take: (docKey: string) => void
   selectionInCopy: () => SelectedPassage | null
 }
 
@@ -100,7 +103,11 @@ export function BodyEditor({
   useImperativeHandle(rest.scroller, () => editor.view.dom, [editor])
   useImperativeHandle(
     rest.handle,
-    () => ({ focus: () => editor.commands.focus(), selectionInCopy: () => selectionInCopy(editor) }),
+    () => ({
+      focus: () => editor.commands.focus(),
+      take: key => takeContent(editor, key),
+      selectionInCopy: () => selectionInCopy(editor),
+    }),
     [editor],
   )
 

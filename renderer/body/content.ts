@@ -1,6 +1,7 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
-import { TextSelection } from '@tiptap/pm/state'
+import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { type CopyRange, copyOffset } from '#shared/body/copy-range.ts'
 import {
@@ -68,12 +69,24 @@ const idsOf = (block: Block): string[] =>
  * and undo doesn't bring back what was changed elsewhere.
  */
 export function showContent(editor: Editor, key: string): void {
-  const { doc, tr } = editor.state
-  const next = editor.schema.nodeFromJSON(toContent(key))
-  if (doc.eq(next)) return
+  const change = changeTo(editor, key)
+  if (change) editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+}
+
+/** Takes over another body as an edit of the user's, with an undo step of its own. */
+export function takeContent(editor: Editor, key: string): void {
+  const change = changeTo(editor, key)
+  if (!change) return
+  editor.view.dispatch(closeHistory(change))
+  editor.view.dispatch(closeHistory(editor.state.tr))
+}
+
+function changeTo({ state, schema }: Editor, key: string): Transaction | null {
+  const { doc, tr } = state
+  const next = schema.nodeFromJSON(toContent(key))
+  if (doc.eq(next)) return null
   replaceChanged(tr, next)
-  const change = tr.doc.eq(next) ? tr : editor.state.tr.replaceWith(0, doc.content.size, next.content)
-  editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+  return tr.doc.eq(next) ? tr : state.tr.replaceWith(0, doc.content.size, next.content)
 }
 
 /** A selected passage of the body, as a range of its markdown copy. */

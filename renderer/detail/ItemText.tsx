@@ -1,4 +1,4 @@
-import { type Ref, useMemo, useRef } from 'react'
+import { type RefObject, useMemo, useRef, useState } from 'react'
 import { bodyEditable, decodeBody } from '#shared/body/decode.ts'
 import { parseDocKey } from '#shared/body/document.ts'
 import { docToPlain } from '#shared/body/plain-text.ts'
@@ -16,7 +16,7 @@ import type { OpenItem } from './open-item.ts'
 interface ItemTextProps {
   detail: OpenItem
   item: Item
-  editor: Ref<BodyEditorHandle>
+  editor: RefObject<BodyEditorHandle | null>
   /** Nothing can be written while the item is gone. */
   sourceMissing: boolean
   onOpenLink: (address: string) => void
@@ -27,6 +27,8 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
   const { draft, held } = useSlice(detail.state, ['draft', 'held'])
   const title = useRef<HTMLTextAreaElement>(null)
   const scroller = useRef<HTMLElement>(null)
+  /** The title in which a syllable is being composed: replacing it would tear the syllable out of the input method. */
+  const [composed, setComposed] = useState<string | null>(null)
   useVisitScroll(scroller, `detail-body:${item.id}`)
   const { body, bodyDoc } = item
   const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
@@ -36,9 +38,15 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
 
   /** The buttons go with the choice: the writing goes on in the text that it was about. */
   const resolve = (field: Field) => (mine: boolean) => {
-    detail.resolveHeld(field, mine)
     const text = field === 'title' ? title : scroller
     text.current?.focus({ preventScroll: true })
+    const theirs = held[field]
+    if (!mine && theirs !== undefined) {
+      // As an edit of the user's, so that undo brings back their own text.
+      if (field === 'body') editor.current?.take(theirs)
+      else replaceAsTyped(title.current!, theirs)
+    }
+    detail.resolveHeld(field, mine)
   }
 
   return (
@@ -50,9 +58,15 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
         aria-label={t('common.title')}
         placeholder={t(isTask ? 'itemDetail.task' : 'itemDetail.titleOptional')}
         disabled={sourceMissing}
-        value={draft.title}
-        // It wraps, but it stays one line of text.
-        onChange={({ target }) => detail.edit('title', target.value.replaceAll(/\s*\n\s*/g, ' '))}
+        value={composed ?? draft.title}
+        onCompositionStart={() => setComposed(draft.title)}
+        onCompositionEnd={() => setComposed(null)}
+        onChange={({ target }) => {
+          // It wraps, but it stays one line of text.
+          const typed = target.value.replaceAll(/\s*\n\s*/g, ' ')
+          detail.edit('title', typed, composed ?? undefined)
+          if (composed !== null) setComposed(typed)
+        }}
         onKeyDown={press => {
           if (isSubmit(press)) press.preventDefault()
           if (!isCancel(press)) return
@@ -77,6 +91,12 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
       {held.body !== undefined && <HeldText text={plainText(held.body)} onResolve={resolve('body')} />}
     </>
   )
+}
+
+/** Only this command leaves a step in the field's own undo history. */
+function replaceAsTyped(input: HTMLTextAreaElement, text: string) {
+  input.select()
+  document.execCommand(text ? 'insertText' : 'delete', false, text)
 }
 
 function plainText(key: string): string {

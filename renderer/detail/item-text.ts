@@ -1,5 +1,12 @@
 import { decodeBody } from '#shared/body/decode.ts'
-import { bodyContent } from '#shared/body/document.ts'
+import {
+  bodyContent,
+  canonicalDoc,
+  docKey,
+  parseDocKey,
+  storedDoc,
+  withoutIds,
+} from '#shared/body/document.ts'
 import type { Item } from '#shared/records/item.ts'
 import { storableText } from '#shared/storable-text.ts'
 
@@ -41,10 +48,30 @@ export function mergeText(
     const theirs = asStored(field, outside[field])
     const mine = asStored(field, draft[field])
     if (theirs === was || theirs === sending?.[field]) continue
-    if (mine === was) merged.draft = { ...merged.draft, [field]: outside[field] }
+    if (mine === was)
+      merged.draft = { ...merged.draft, [field]: withNewEnd(field, outside[field], draft[field]) }
     else if (theirs !== mine) merged.held = { ...merged.held, [field]: outside[field] }
   }
   return merged
+}
+
+/** A line or word just begun at the end isn't stored yet. It stays, or what is typed next would join the one before. */
+function withNewEnd(field: Field, outside: string, mine: string): string {
+  if (field === 'title') return outside.trimEnd() + mine.slice(mine.trimEnd().length)
+  const written = parseDocKey(mine)
+  const kept = storedDoc(written)
+  if (docKey(kept) === docKey(written)) return outside
+  const { content } = storedDoc(parseDocKey(outside))
+  const [end, ownEnd] = [content.at(-1), kept.content.at(-1)]
+  const sameEnd = end && ownEnd && withoutIds(end) === withoutIds(ownEnd)
+  return docKey(
+    canonicalDoc({
+      type: 'doc',
+      content: sameEnd
+        ? [...content.slice(0, -1), ...written.content.slice(kept.content.length - 1)]
+        : [...content, ...written.content.slice(kept.content.length)],
+    }),
+  )
 }
 
 const contents = new Map<string, string>()

@@ -103,10 +103,15 @@ export class OpenItem {
     }
   }
 
-  edit(field: Field, value: string): void {
-    const { draft } = this.state.get()
+  /** `from` is the text that was edited, if it can be an older one: what came from elsewhere since is then held. */
+  edit(field: Field, value: string, from?: string): void {
+    const { draft, held } = this.state.get()
     if (!draft) return
-    this.#set({ draft: { ...draft, [field]: value } })
+    const behind = from !== undefined && from !== draft[field]
+    this.#set({
+      draft: { ...draft, [field]: value },
+      held: behind ? { ...held, [field]: draft[field] } : held,
+    })
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => void this.flush(), DEBOUNCE_MS)
   }

@@ -1,4 +1,11 @@
-import { type ClockReading, closeRange, HALF_OF_DAY, readClock, readEnglishClock, type Time } from './clock.ts'
+import {
+  type ClockReading,
+  closeRange,
+  HALF_OF_DAY,
+  readClock,
+  readEnglishClock,
+  type Time,
+} from './clock.ts'
 import type { Rung } from './horizon.ts'
 import { parseRecur, WEEKDAY, WEEKDAY_LETTERS, WEEKDAY_LIST, weekdayNamed } from './recur.ts'
 
