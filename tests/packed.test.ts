@@ -78,14 +78,7 @@ function expectPacked(resources: string, unpacked: string[]): void {
     file => /node_modules\/((?:@[^/]+\/)?[^/]+)\/package\.json$/.exec(file)?.[1] ?? [],
   )
   expect(shipped).toContain('electron-updater')
-  const bundled = [
-    'pretendard',
-    '@fontsource/gowun-batang',
-    'react',
-    'prosemirror-view',
-    'rrule-temporal',
-    'ws',
-  ]
+  const bundled = ['pretendard', '@fontsource/gowun-batang', 'react', 'prosemirror-view', 'ws']
   const hasText = (name: string) => new RegExp(`^${name} .*\\n\\n[^-]`, 'm').test(licenses)
   expect([...shipped, ...bundled].filter(name => !hasText(name))).toEqual([])
 }

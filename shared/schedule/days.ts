@@ -1,5 +1,6 @@
 import { addDays, twoDigits } from '#shared/dates/date-key.ts'
 import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import type { EventInput } from '#shared/records/calendar.ts'
 
 export const DAY_MS = 86_400_000
 
@@ -38,3 +39,11 @@ export function dayStart(day: string, zone = DEVICE_ZONE): string {
 /** The day from which an event's repeat rule counts. */
 export const repeatDay = ({ start, allDay }: EventStart, zone: string): string =>
   allDay ? start : localDay(start, zone)
+
+export function sameTiming(
+  a: Pick<EventInput, 'allDay' | 'start' | 'end'>,
+  b: Pick<EventInput, 'allDay' | 'start' | 'end'>,
+): boolean {
+  const same = (field: 'start' | 'end') => Date.parse(a[field]) === Date.parse(b[field])
+  return a.allDay === b.allDay && same('start') && same('end')
+}

@@ -12,6 +12,10 @@ export function toRecurrence(spec: RepeatSpec | null, event: EventStart, zone: s
   return [spec.until === undefined ? rule : `${rule};UNTIL=${untilValue(spec.until, event.allDay, zone)}`]
 }
 
+/** Only every second week, or fewer, needs to know where a week begins, and only with several weekdays. */
+export const dependsOnWeekStart = ({ frequency, interval, weekdays }: RepeatSpec): boolean =>
+  frequency === 'WEEKLY' && interval > 1 && new Set(weekdays).size > 1
+
 /** Null for a rule that a `RepeatSpec` can't express. EXDATE and RDATE lines are ignored. */
 export function fromRecurrence(lines: string[], event: EventStart, zone: string): RepeatSpec | null {
   try {
@@ -36,8 +40,7 @@ export const untilValue = (lastDay: string, allDay: boolean, zone: string): stri
 
 /** The UNTIL value with which a series ends just before a day or an instant. */
 export function untilBefore(cut: string, allDay: boolean): string {
-  if (allDay) return basicDay(addDays(cut, -1))
-  return new Date(Date.parse(cut) - 1000).toISOString().replace(/[-:]|\.\d+/g, '')
+  return allDay ? basicDay(addDays(cut, -1)) : `${basicTime(new Date(Date.parse(cut) - 1000))}Z`
 }
 
 /** The last day on which an UNTIL value lets the event occur; null for a value in local time. */
@@ -63,6 +66,9 @@ export function readBasicDate(value: string): { day: string; time?: string; utc:
 
 export const basicDay = (day: string): string => day.replaceAll('-', '')
 
+/** What a clock in UTC shows, as YYYYMMDDTHHMMSS. */
+export const basicTime = (at: Date): string => at.toISOString().slice(0, 19).replace(/[-:]/g, '')
+
 const KEYS = ['FREQ', 'INTERVAL', 'BYDAY', 'BYMONTHDAY', 'BYMONTH', 'WKST', 'COUNT', 'UNTIL'] as const
 type RuleParts = Partial<Record<(typeof KEYS)[number], string>>
 
@@ -79,9 +85,12 @@ function ruleParts(rule: string): RuleParts | null {
 
 /** The result is not checked yet: `repeatRule` does that. */
 function specOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec | null {
-  const { FREQ, INTERVAL = '1', BYDAY, BYMONTHDAY, BYMONTH, WKST = 'MO', COUNT, UNTIL } = parts
+  const { INTERVAL = '1', BYDAY, BYMONTHDAY, BYMONTH, WKST = 'MO', COUNT, UNTIL } = parts
   const anchor = repeatDay(event, zone)
-  if (WKST !== 'MO') return null
+  // A day of the month without a month means every month of the year.
+  const monthlyAfterAll = parts.FREQ === 'YEARLY' && BYMONTHDAY && !BYMONTH
+  if (monthlyAfterAll && INTERVAL !== '1') return null
+  const FREQ = monthlyAfterAll ? 'MONTHLY' : parts.FREQ
   if (BYMONTH && (FREQ !== 'YEARLY' || Number(BYMONTH) !== Number(anchor.slice(5, 7)))) return null
   const hasMonthDay = FREQ === 'MONTHLY' || FREQ === 'YEARLY'
   if (BYMONTHDAY && (!hasMonthDay || BYDAY || Number(BYMONTHDAY) !== dayOfMonth(anchor))) return null
@@ -95,7 +104,10 @@ function specOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec |
   }
 
   if (!BYDAY) return spec
-  if (FREQ === 'WEEKLY') return { ...spec, weekdays: BYDAY.split(',').map(code => DAYS.indexOf(code)) }
+  if (FREQ === 'WEEKLY') {
+    spec.weekdays = BYDAY.split(',').map(code => DAYS.indexOf(code))
+    return WKST === 'MO' || !dependsOnWeekStart(spec) ? spec : null
+  }
   if (FREQ === 'MONTHLY' && BYDAY === lastWeekdayCode(anchor)) return { ...spec, monthly: 'lastWeekday' }
   if (FREQ === 'MONTHLY' && BYDAY === nthWeekdayCode(anchor)) return { ...spec, monthly: 'weekday' }
   return null

@@ -28,12 +28,6 @@ export function repeatRule(spec: RepeatSpec, anchor: string): string {
   return `RRULE:${parts.join(';')}`
 }
 
-/** The rule of a series whose start moves by some days: its weekdays move with it. */
-export function shiftWeekdays(spec: RepeatSpec, days: number): RepeatSpec {
-  if (!spec.weekdays) return { ...spec }
-  return { ...spec, weekdays: spec.weekdays.map(day => (((day + days) % 7) + 7) % 7) }
-}
-
 export const dayOfMonth = (day: string): number => Number(day.slice(8))
 
 /** `3TU` for the third Tuesday of a month. */

@@ -74,7 +74,7 @@ test.each([
   'DAILY RRULE:FREQ=WEEKLY',
   'HOURLY',
   'MONTHLY;BYDAY=MO;BYSETPOS=2',
-  'WEEKLY;WKST=SU',
+  'WEEKLY;INTERVAL=2;BYDAY=MO,WE;WKST=SU',
   'DAILY;COUNT=2;COUNT=3',
   'DAILY;COUNT=',
   'DAILY;BYDAY=MO',
@@ -83,9 +83,19 @@ test.each([
   'MONTHLY;BYMONTHDAY=15',
   'MONTHLY;BYDAY=-1MO',
   'YEARLY;BYMONTH=4,5',
+  'YEARLY;INTERVAL=2;BYMONTHDAY=14',
   'DAILY;UNTIL=20250501T000000',
 ])('FREQ=%s has no form here for Monday the 14th', rule => {
   expect(fromRecurrence(`RRULE:FREQ=${rule}`.split(' '), atNine('2025-04-14'), SEOUL)).toBeNull()
+})
+
+test.each<[string, RepeatSpec]>([
+  ['WEEKLY;WKST=SU;BYDAY=MO,WE', every('WEEKLY', { weekdays: [1, 3] })],
+  ['WEEKLY;WKST=SU;INTERVAL=2;BYDAY=MO', every('WEEKLY', { interval: 2, weekdays: [1] })],
+  ['YEARLY;BYMONTHDAY=14', every('MONTHLY')],
+  ['YEARLY;BYMONTHDAY=14;BYMONTH=4', every('YEARLY')],
+])('FREQ=%s from Monday the 14th of April is read as %j', (rule, spec) => {
+  expect(fromRecurrence([`RRULE:FREQ=${rule}`], atNine('2025-04-14'), SEOUL)).toEqual(spec)
 })
 
 test.each<[RepeatSpec, string, string, string, string]>([

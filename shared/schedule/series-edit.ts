@@ -1,32 +1,40 @@
 import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
+import { isoDay } from './days.ts'
 import { seriesGuests } from './guests.ts'
+import { type SeriesMove, seriesMove } from './series-move.ts'
 
 /** Carries an edit made on one occurrence over to the whole series: what the edit left alone stays as the master has it. */
-export function seriesEdit(master: CalendarEntry, occurrence: CalendarEntry, edit: EventInput): EventInput {
-  const zone = master.timeZone ?? 'UTC'
-
-  /** Times are shifted on the clock, so that a clock change between master and occurrence adds no hour. */
-  function shifted(side: 'start' | 'end'): string {
-    const unchanged =
-      edit.allDay === occurrence.allDay && Date.parse(edit[side]) === Date.parse(occurrence[side])
-    if (unchanged && edit.allDay === master.allDay) return master[side]
-    const wall = (event: EventInput) =>
-      Date.parse(event.allDay ? `${event[side]}T00:00Z` : `${localInput(event[side], zone)}Z`)
-    const moved = new Date(wall(master) + wall(edit) - wall(occurrence)).toISOString()
-    return edit.allDay ? moved.slice(0, 10) : inputInstant(moved.slice(0, 16), zone)
-  }
+export function seriesEdit(
+  master: CalendarEntry,
+  occurrence: CalendarEntry,
+  edit: EventInput,
+  move = seriesMove(master, null, occurrence, edit),
+): EventInput {
   const text = (field: 'title' | 'description' | 'location') =>
     edit[field] === occurrence[field] ? master[field] : edit[field]
-
+  const { allDay, start, end } = move ? movedTimes(master, move) : master
   return {
     ...edit,
     title: text('title'),
     description: text('description'),
     location: text('location'),
-    start: shifted('start'),
-    end: shifted('end'),
-    timeZone: zone,
+    allDay,
+    start,
+    end,
+    timeZone: master.timeZone ?? 'UTC',
     guests: seriesGuests(master, occurrence, edit.guests),
   }
+}
+
+function movedTimes(event: CalendarEntry, { anchor, allDay, time, length }: SeriesMove) {
+  const zone = event.timeZone ?? 'UTC'
+  const start = isoDay(anchor).getTime() + time
+  const at = (edge: 'start' | 'end', clock: number) => {
+    const text = new Date(clock).toISOString().slice(0, 16)
+    if (allDay) return text.slice(0, 10)
+    // An untouched time keeps its seconds, and its side of a clock change.
+    return !event.allDay && localInput(event[edge], zone) === text ? event[edge] : inputInstant(text, zone)
+  }
+  return { allDay, start: at('start', start), end: at('end', start + length) }
 }

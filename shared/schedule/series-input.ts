@@ -1,10 +1,11 @@
-import { spanDays } from '#shared/dates/date-key.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/calendar.ts'
 import { repeatDay } from './days.ts'
-import { seriesGuests } from './guests.ts'
-import { repeatDays } from './repeat-days.ts'
-import { shiftWeekdays } from './repeat-rule.ts'
+import { guestEmails, normalizeGuests } from './guests.ts'
+import { movedRepeat } from './moved-repeat.ts'
+import { repeatDays, repeatsOn } from './repeat-days.ts'
 import { seriesEdit } from './series-edit.ts'
+import { ruleDay, seriesMove } from './series-move.ts'
 
 /** What an edit of one occurrence makes of the `entire` series, or else of the new one that begins with it. */
 export function seriesInput(
@@ -14,23 +15,37 @@ export function seriesInput(
   edit: EventInput,
   entire: boolean,
 ): EventInput {
-  const zone = master.timeZone ?? 'UTC'
-  const input = entire
-    ? seriesEdit(master, occurrence, edit)
-    : { ...edit, timeZone: zone, guests: seriesGuests(master, occurrence, edit.guests) }
-  if (edit.repeat !== undefined || !spec) return input
-
-  const anchor = repeatDay(master, zone)
-  const newAnchor = repeatDay(input, zone)
-  // UNTIL is an instant: at another time of day, one occurrence more or less would fall before it.
-  const endAffected = spec.until !== undefined && Date.parse(input.start) !== Date.parse(master.start)
-  if (entire && anchor === newAnchor && input.allDay === master.allDay && !endAffected) return input
-
-  const formerStart = entire ? master.start : (occurrence.originalStart ?? occurrence.start)
-  const formerDay = repeatDay({ start: formerStart, allDay: master.allDay }, zone)
-  const repeat = shiftWeekdays(spec, spanDays(formerDay, newAnchor))
-  if (!entire && spec.count !== undefined) {
-    repeat.count = spec.count - repeatDays(spec, anchor, anchor, formerDay).length
+  if (entire) {
+    const move = seriesMove(master, spec, occurrence, edit)
+    const input = seriesEdit(master, occurrence, edit, move)
+    return edit.repeat === undefined && move?.repeat ? { ...input, repeat: move.repeat } : input
   }
-  return { ...input, repeat }
+  const timeZone = master.timeZone ?? 'UTC'
+  const repeat = spec && edit.repeat === undefined && followingRepeat(master, spec, occurrence, edit)
+  return { ...edit, timeZone, guests: followingGuests(master, occurrence, edit), ...(repeat && { repeat }) }
+}
+
+/** The rule of the series that begins with an occurrence and takes over what is left of the former one. */
+export function followingRepeat(
+  master: CalendarEntry,
+  spec: RepeatSpec,
+  occurrence: CalendarEntry,
+  edit: EventInput,
+): RepeatSpec {
+  const zone = master.timeZone ?? 'UTC'
+  const anchor = repeatDay(master, zone)
+  const first = ruleDay(master, occurrence)
+  if (!repeatsOn(spec, anchor, first)) throw refusal('splitThisRecurrenceInGoogleCalendar')
+  const count = spec.count && spec.count - repeatDays(spec, anchor, anchor, first).length
+  const moved = movedRepeat({ ...spec, ...(count && { count }) }, first, first, repeatDay(edit, zone))
+  if (!moved) throw refusal('changeTheDayOfThisSeriesInGoogleCalendar')
+  return moved.spec
+}
+
+/** Those that the form shows, who may be invited to this occurrence alone. Absent when the series has the same. */
+function followingGuests(master: CalendarEntry, occurrence: CalendarEntry, { guests }: EventInput) {
+  if (guests) return normalizeGuests(guests)
+  const shown = guestEmails(occurrence)
+  const same = shown.toSorted().join() === guestEmails(master).toSorted().join()
+  return same || occurrence.attendeesOmitted ? undefined : shown
 }

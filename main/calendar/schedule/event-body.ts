@@ -14,20 +14,30 @@ export type EventBody = Pick<
   'summary' | 'description' | 'location' | 'start' | 'end' | 'recurrence' | 'attendees'
 >
 
-/** A `patch` also nulls the other form of time, or Google can't switch between all-day and timed. */
-export function eventBody(input: EventInput, fallbackZone: string, patch = false): EventBody {
+interface FormerEvent {
+  /** A flight's is another one than that of its start. */
+  endZone?: string | null
+  /** Also nulls the other form of time, or Google can't switch between all-day and timed. */
+  patched: boolean
+}
+
+export function eventBody(
+  input: EventInput,
+  fallbackZone: string,
+  { endZone, patched }: FormerEvent = { patched: false },
+): EventBody {
   checkTimes(input)
   const zone = knownZone(input.timeZone === undefined ? fallbackZone : checkText(input.timeZone, 128))
-  const time = (value: string) =>
+  const time = (value: string, timeZone = zone) =>
     input.allDay
-      ? { date: value, ...(patch && { dateTime: null, timeZone: null }) }
-      : { dateTime: instant(value, false), timeZone: zone, ...(patch && { date: null }) }
+      ? { date: value, ...(patched && { dateTime: null, timeZone: null }) }
+      : { dateTime: instant(value, false), timeZone, ...(patched && { date: null }) }
   return {
     summary: checkText(input.title, 1000).trim(),
     description: checkText(input.description, 20_000, { allowEmpty: true }),
     location: checkText(input.location, 2000, { allowEmpty: true }),
     start: time(input.start),
-    end: time(input.end),
+    end: time(input.end, endZone || zone),
     ...(input.repeat !== undefined && { recurrence: toRecurrence(input.repeat, input, zone) }),
   }
 }

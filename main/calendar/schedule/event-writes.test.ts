@@ -67,6 +67,15 @@ test('an event turns all-day and back, and stays untitled when it is only moved'
   expect((await change({ title: '회의' })).summary).toBe('회의')
 })
 
+test('a flight keeps the zone in which it lands when it gets another title', async () => {
+  const { me, client, march } = await connected()
+  const flight = { ...googleHour(2), end: { ...googleHour(2, 20).end, timeZone: 'America/Los_Angeles' } }
+  const { id } = me.insert(ME, flight)
+  const [entry] = await march()
+  await client.update(ME, entry!.id, entry!.etag, { ...inputOf(entry!), title: '비행' })
+  expect(me.event(ME, id!)).toMatchObject({ summary: '비행', ...flight })
+})
+
 test('guests who stay keep their replies, and mail goes out only when there are guests', async () => {
   const { me, client, writes } = await connected()
   const { id } = await client.create(ME, randomUUID(), meeting())

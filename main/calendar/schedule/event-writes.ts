@@ -49,7 +49,8 @@ export async function updateEvent(
   if (event.recurringEventId && input?.repeat !== undefined) {
     throw refusal('chooseAllEventsOrThisAndFollowingEventsTo')
   }
-  const body = { ...keepUntitled(eventBody(input, entry.timeZone, true), event), ...guestBody(input, event) }
+  const fields = eventBody(input, entry.timeZone, { endZone: event.end?.timeZone, patched: true })
+  const body = { ...keepUntitled(fields, event), ...guestBody(input, event) }
   const saved = await calendar.patch(event, body, sendUpdatesFor(event, input)).catch(asConflict)
   return calendar.savedEntry(saved)
 }

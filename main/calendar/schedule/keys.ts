@@ -26,6 +26,10 @@ export function recurrenceKey(lines?: string[] | null): string {
   return keys.sort().join('\n')
 }
 
+/** When a series takes place. A guest's answer, which changes its etag, leaves this as it is. */
+export const timesKey = ({ start, recurrence }: GoogleEvent): string =>
+  hash([start?.date ?? Date.parse(start?.dateTime ?? ''), recurrenceKey(recurrence)])
+
 /** A guest with the organizer's address is left out: Google marks that one as organizer once it is saved. */
 export function guestKey({ attendees, organizer }: GoogleEvent): string[] {
   const organizerAddress = organizer?.email?.toLowerCase()

@@ -1,7 +1,7 @@
 // A series change takes up to three writes, and the answer to any of them can be lost. These markers, kept in
 // private properties of the events, let a retry on any device see what is done.
 import { refusal } from '#shared/language/refusal.ts'
-import { fieldsOf, parseJson } from '#shared/records/reading.ts'
+import { fieldsOf, isText, parseJson } from '#shared/records/reading.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import { checkEtag, checkIdentifier, checkText, requestId } from './checks.ts'
 import { type AccountCalendar, privateProperties } from './entry.ts'
@@ -18,17 +18,20 @@ export interface SplitMarker {
   /** The fingerprint of the new series as it was created. */
   content: string
   guests: boolean
+  /** The previous master's `timesKey` when the split began; earlier versions didn't write one. */
+  previous?: string
 }
 
-export function writeSplitMarker({ id, etag, cut, request, content, guests }: SplitMarker): string {
-  const text = JSON.stringify({ id, etag, cut, request, content, guests })
+export function writeSplitMarker(marker: SplitMarker): string {
+  const { id, etag, cut, request, content, guests, previous } = marker
+  const text = JSON.stringify({ id, etag, cut, request, content, guests, previous })
   // Google cuts a longer value without saying so.
   if (text.length > 1024) throw refusal('theRecurrenceChangeInformationIsTooLarge')
   return text
 }
 
 export function readSplitMarker(text: string): SplitMarker {
-  const { id, etag, cut, request, content, guests } = fieldsOf(parseJson(text))
+  const { id, etag, cut, request, content, guests, previous } = fieldsOf(parseJson(text))
   return {
     id: checkIdentifier(id),
     etag: checkEtag(etag),
@@ -36,6 +39,7 @@ export function readSplitMarker(text: string): SplitMarker {
     cut: checkText(cut, 64),
     content: String(content),
     guests: guests === true,
+    ...(isText(previous) && { previous }),
   }
 }
 

@@ -1,10 +1,23 @@
+import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
+import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/calendar.ts'
 import { repeatDay } from '#shared/schedule/days.ts'
-import { fromRecurrence, isRule, partsOf, untilDay, untilValue } from '#shared/schedule/recurrence.ts'
+import {
+  basicDay,
+  dependsOnWeekStart,
+  fromRecurrence,
+  isRule,
+  partsOf,
+  untilDay,
+  untilValue,
+} from '#shared/schedule/recurrence.ts'
+import { repeatDays } from '#shared/schedule/repeat-days.ts'
+import { seriesInput } from '#shared/schedule/series-input.ts'
+import { seriesMove } from '#shared/schedule/series-move.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import { checkTimes, type EventBody, eventBody, guestBody, keepUntitled } from './event-body.ts'
-import { withUntil } from './trimmed.ts'
+import { movedExceptions } from './exceptions.ts'
+import { untilOf, withUntil } from './trimmed.ts'
 
 export interface ReadEvent {
   event: GoogleEvent
@@ -12,43 +25,82 @@ export interface ReadEvent {
 }
 
 /** What an edit of one occurrence writes: a patch for the `entire` series, or else the fields of the new one. */
-export async function seriesBody(
+export function seriesBody(
   master: ReadEvent,
   occurrence: ReadEvent,
   edit: EventInput,
   entire: boolean,
-): Promise<EventBody> {
+): EventBody {
   const lines = master.event.recurrence ?? []
   const zone = master.entry.timeZone
   const spec = fromRecurrence(lines, master.entry, zone)
   if (!entire && !spec) throw refusal('splitThisRecurrenceInGoogleCalendar')
   checkTimes(edit)
 
-  // Loaded on first use: it brings the rule expander with it.
-  const { seriesInput } = await import('#shared/schedule/series-input.ts')
-  const input = seriesInput(master.entry, spec, occurrence.entry, edit, entire)
-  const fields = keepUntitled(eventBody(input, zone, entire), (entire ? master : occurrence).event)
-  const body = { ...fields, ...guestBody(input, master.event) }
-  if (!entire) return body
+  const changed = seriesInput(master.entry, spec, occurrence.entry, edit, entire)
+  const earlier = !entire && spec ? startBeforeClockGap(master.entry, spec, occurrence.entry, changed) : null
+  const input = { ...changed, ...earlier?.fields }
+  const fields = eventBody(input, zone, { endZone: master.event.end?.timeZone, patched: entire })
+  const body = {
+    ...keepUntitled(fields, (entire ? master : occurrence).event),
+    ...guestBody(input, master.event),
+  }
+  const weekStart = lines
+    .filter(isRule)
+    .flatMap(partsOf)
+    .find(part => part.startsWith('WKST='))
+  if (weekStart && input.repeat && !dependsOnWeekStart(input.repeat)) {
+    body.recurrence = body.recurrence?.map(rule => `${rule};${weekStart}`)
+  }
+  if (earlier) body.recurrence?.push(earlier.cancelled)
+  if (!entire || input.repeat === null) return body
 
-  // Occurrences cancelled or added outside the rule stay so.
-  if (body.recurrence?.length) body.recurrence.push(...lines.filter(line => !isRule(line)))
-  const keepsUnreadableRule = !spec && input.repeat === undefined
-  return keepsUnreadableRule ? { ...body, ...movedUnreadableRule(lines, master.entry, input) } : body
+  const move = seriesMove(master.entry, spec, occurrence.entry, edit)
+  const rules = body.recurrence ?? movedRules(lines.filter(isRule), spec !== null, master.entry, input)
+  const exceptions = lines.filter(line => !isRule(line))
+  const recurrence = [
+    ...rules,
+    ...(move ? exceptions.flatMap(line => movedExceptions(line, master.entry, move)) : exceptions),
+  ]
+  return recurrence.join() === lines.join() ? body : { ...body, recurrence }
 }
 
 /** A rule that we can't rewrite can follow its series to another time of day, but not to another day. */
-function movedUnreadableRule(lines: string[], master: CalendarEntry, input: EventInput): EventBody {
+function movedRules(rules: string[], readable: boolean, master: CalendarEntry, input: EventInput): string[] {
   const zone = master.timeZone
+  if (readable || input.start === master.start) return rules
   if (repeatDay(input, zone) !== repeatDay(master, zone))
     throw refusal('changeTheDayOfThisSeriesInGoogleCalendar')
-  if (input.start === master.start) return {}
-
-  const keepingLastDay = (rule: string) => {
-    const until = partsOf(rule).find(part => part.startsWith('UNTIL='))
-    const lastDay = until && untilDay(until.slice('UNTIL='.length), master, zone)
+  return rules.map(rule => {
+    const until = untilOf(rule)
+    const lastDay = until && untilDay(until, master, zone)
     return lastDay ? withUntil(rule, untilValue(lastDay, input.allDay, zone)) : rule
+  })
+}
+
+/**
+ * An occurrence whose time the clock skips that night begins later. So that a series split there goes on at its own
+ * time, it gets the occurrence before as its first one, cancelled.
+ */
+function startBeforeClockGap(
+  master: CalendarEntry,
+  spec: RepeatSpec,
+  occurrence: CalendarEntry,
+  input: EventInput,
+) {
+  const zone = master.timeZone
+  const time = localInput(master.start, zone).slice(10)
+  const asRuled = Date.parse(input.start) === Date.parse(occurrence.originalStart ?? '')
+  const skipped = !master.allDay && !input.allDay && localInput(input.start, zone).slice(10) !== time
+  if (!asRuled || !skipped || !input.repeat) return null
+
+  const anchor = repeatDay(master, zone)
+  const day = repeatDays(spec, anchor, anchor, repeatDay(input, zone)).at(-1)!
+  const start = inputInstant(day + time, zone, true)
+  const end = new Date(Date.parse(start) + Date.parse(input.end) - Date.parse(input.start)).toISOString()
+  const { count } = input.repeat
+  return {
+    fields: { start, end, repeat: { ...input.repeat, ...(count && { count: count + 1 }) } },
+    cancelled: `EXDATE;TZID=${zone}:${basicDay(day)}${time.replace(':', '')}00`,
   }
-  const recurrence = lines.map(line => (isRule(line) ? keepingLastDay(line) : line))
-  return recurrence.some((line, index) => line !== lines[index]) ? { recurrence } : {}
 }

@@ -70,10 +70,10 @@ test('a split that was left half done is finished later, without the request', a
 })
 
 test.each([
-  ['previous', 1, { summary: '다른 곳' }, '이전 반복이 다른 곳에서 변경되었습니다'],
+  ['previous', 1, googleHour(2, 10), '이전 반복이 다른 곳에서 변경되었습니다'],
   ['previous', 2, { recurrence: ['RRULE:FREQ=WEEKLY'] }, '이전 반복의 종료 조건이 변경되었습니다'],
   ['new', 1, { summary: '다른 곳' }, CONFLICT],
-])('a split stops when the %s series was changed after write %i', async (which, lost, fields, message) => {
+])('a split stops when the %s series was moved after write %i', async (which, lost, fields, message) => {
   const { me, id, client, seriesChange, loseWrite, writes } = await withSeries()
   const { save } = await seriesChange(16, 'following', later)
   loseWrite(lost)
@@ -83,6 +83,26 @@ test.each([
 
   await expect(client.finishSeries(ME, newId, me.event(ME, newId).etag!)).rejects.toThrow(message)
   expect(writes()).toHaveLength(lost)
+})
+
+const mina = { email: 'mina@example.com', responseStatus: 'accepted' }
+
+test.each<[string, EventPatch | null, string[]]>([
+  ['answered by a guest', { attendees: [mina] }, split],
+  ['cut shorter', { recurrence: ['RRULE:FREQ=WEEKLY;COUNT=1'] }, ['02 09', '17 14', '24 14', '31 14']],
+  ['turned into one event', { recurrence: [] }, ['02 09', '17 14', '24 14', '31 14']],
+  ['deleted', null, ['17 14', '24 14', '31 14']],
+])('an interrupted split is finished after the old series was %s', async (_, fields, result) => {
+  const { me, id, seriesChange, loseWrite, starts, march } = await withSeries()
+  const { save } = await seriesChange(16, 'following', later)
+  loseWrite(1)
+  await expect(save()).rejects.toThrow()
+  if (fields) me.patch(ME, id, fields)
+  else me.delete(ME, id)
+
+  await save()
+  expect(starts()).toEqual(result)
+  expect((await march()).filter(entry => entry.pendingSplit)).toEqual([])
 })
 
 test('the new series inherits guests, reminders and the call, and no title where there was none', async () => {
@@ -107,7 +127,7 @@ test('"following" on the first occurrence changes the whole series, and its exce
   expect(starts()).toEqual(['02 09', '16 09'])
 })
 
-test.each(['DAILY', 'DAILY;WKST=SU'])(
+test.each(['DAILY', 'WEEKLY;BYDAY=MO,TU,WE;BYSETPOS=1,2,3'])(
   'a day cut off a %s series stays away at an earlier hour',
   async rule => {
     const { seriesChange, starts } = await withSeries(rule)
@@ -117,8 +137,66 @@ test.each(['DAILY', 'DAILY;WKST=SU'])(
   },
 )
 
+const EXDATE = 'EXDATE;TZID=Asia/Seoul:20260309T090000'
+const RDATE = 'RDATE;TZID=Asia/Seoul:20260311T090000'
+
+test.each<[string, string[], Partial<EventInput>, string[]]>([
+  ['another hour', ['RRULE:FREQ=WEEKLY;COUNT=3', EXDATE, RDATE], hourOn(16, 14), ['02 14', '11 14', '16 14']],
+  [
+    'all day',
+    ['RRULE:FREQ=WEEKLY;COUNT=3', EXDATE, RDATE],
+    { allDay: true, start: '2026-03-16', end: '2026-03-17' },
+    ['02', '11', '16'],
+  ],
+  [
+    'Tuesday',
+    ['RRULE:FREQ=WEEKLY;UNTIL=20260330T000000Z'],
+    hourOn(17),
+    ['03 09', '10 09', '17 09', '24 09', '31 09'],
+  ],
+  ['Sunday', ['RRULE:FREQ=WEEKLY;WKST=SU;UNTIL=20260316T145959Z'], hourOn(15), ['01 09', '08 09', '15 09']],
+])(
+  'a series moved to %s ends where it did, and its cancelled day stays away',
+  async (_, recurrence, edit, result) => {
+    const { seriesChange, starts } = await withSeries('', { recurrence })
+    await (await seriesChange(16, 'all', edit)).save()
+    expect(starts()).toEqual(result)
+  },
+)
+
+test('a new title given on an occurrence with times of its own leaves those of the series alone', async () => {
+  const { me, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=3')
+  const { id } = (await march())[1]!
+  const day = { date: '2026-03-10', dateTime: null, timeZone: null }
+  me.patch(ME, id, { start: day, end: { ...day, date: '2026-03-11' } })
+  await (await seriesChange(10, 'all', { title: '새 회의' })).save()
+  expect(starts()).toEqual(['02 09', '10', '16 09'])
+  expect((await march()).map(({ title }) => title)).toContain('새 회의')
+})
+
+test('the new series keeps what the form showed: who came to this occurrence alone, and where weeks begin', async () => {
+  const { me, seriesChange, march, writes } = await withSeries('WEEKLY;BYDAY=MO;WKST=SU;COUNT=5')
+  me.patch(ME, (await march())[2]!.id, { attendees: [mina] })
+  const master = await (await seriesChange(16, 'following', { title: '새 회의' })).save()
+  const { attendees, recurrence } = me.event(ME, master!.id)
+  expect([attendees!.map(({ email }) => email), writes()[0]!.query.sendUpdates]).toEqual([
+    [mina.email],
+    'all',
+  ])
+  expect(recurrence![0]!.split(';').sort().join(';')).toBe('BYDAY=MO;COUNT=3;RRULE:FREQ=WEEKLY;WKST=SU')
+})
+
+test('a series split in the night that skips its time goes on at that time', async () => {
+  const at = (hour: number) => ({ dateTime: `2026-03-06T0${hour}:30:00-05:00`, timeZone: 'America/New_York' })
+  const { seriesChange, starts } = await withSeries('DAILY;COUNT=5', { start: at(2), end: at(3) })
+  // As Seoul sees it, 02:30 is 16:30 before the change to summer time and 15:30 after it.
+  expect(starts()).toEqual(['06 16', '07 16', '08 16', '09 15', '10 15'])
+  await (await seriesChange(8, 'following', { title: '새 회의' })).save()
+  expect(starts()).toEqual(['06 16', '07 16', '08 16', '09 15', '10 15'])
+})
+
 test("a rule that can't be read moves to another hour, but is neither moved to another day nor split", async () => {
-  const { seriesChange, starts } = await withSeries('WEEKLY;WKST=SU;BYDAY=MO;COUNT=2')
+  const { seriesChange, starts } = await withSeries('MONTHLY;BYDAY=MO;BYSETPOS=1,2;COUNT=2')
   await expect((await seriesChange(9, 'all', hourOn(10))).save()).rejects.toThrow(
     '날짜는 Google Calendar에서',
   )

@@ -1,12 +1,15 @@
 // Changing or deleting a whole series, or "this and following", which splits it in two. See markers.ts for retries.
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, SeriesChange } from '#shared/records/calendar.ts'
+import { repeatDay, validCalendarDay } from '#shared/schedule/days.ts'
+import { fromRecurrence } from '#shared/schedule/recurrence.ts'
+import { repeatDays } from '#shared/schedule/repeat-days.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
 import { checkEtag, checkIdentifier, conflict, isRecord, requestId } from './checks.ts'
 import { privateProperties, repeats } from './entry.ts'
 import { type EventBody, type SendUpdates, sendUpdatesFor } from './event-body.ts'
-import { createdId, fingerprint, hash, recurrenceKey } from './keys.ts'
+import { createdId, fingerprint, hash, recurrenceKey, timesKey } from './keys.ts'
 import {
   changeMarker,
   isApplied,
@@ -75,9 +78,10 @@ export async function changeSeries(
     else await patchMaster(write, { recurrence })
     return null
   }
-  const body = await seriesBody({ event, entry }, occurrence, input, entire)
+  const body = seriesBody({ event, entry }, occurrence, input, entire)
   if (entire) return calendar.savedEntry(await patchMaster(write, body))
-  const split = { id: entry.id, etag: entry.etag, cut, request: change.requestId }
+  const previous = timesKey(event)
+  const split = { id: entry.id, etag: entry.etag, cut, request: change.requestId, previous }
   return finishSplit(calendar, await createFollowing(write, body, split))
 }
 
@@ -109,7 +113,7 @@ const INHERITED = [
 ] as const satisfies (keyof GoogleEvent)[]
 
 function createFollowing(
-  { calendar, master, stamp, sendUpdates }: SeriesWrite,
+  { calendar, master, stamp }: SeriesWrite,
   body: EventBody,
   split: Omit<SplitMarker, 'content' | 'guests'>,
 ): Promise<GoogleEvent> {
@@ -126,7 +130,7 @@ function createFollowing(
       orvanelCalendarChange: changeMarker(stamp, content),
     },
   }
-  const query = { sendUpdates, conferenceDataVersion: 1, supportsAttachments: true }
+  const query = { sendUpdates: sendUpdatesFor(series), conferenceDataVersion: 1, supportsAttachments: true }
   return calendar.insert({ ...series, extendedProperties }, query)
 }
 
@@ -156,20 +160,35 @@ async function trimPrevious(
   marker: SplitMarker,
   newSeriesId: string,
 ): Promise<void> {
-  const previous = await calendar.read(marker.id)
-  const entry = calendar.entry(previous)
-  if (!entry || entry.readOnly || !repeats(previous)) {
-    throw refusal('thePreviousSeriesCannotBeUpdatedCheckBothSeries')
-  }
+  const previous = await calendar.find(marker.id)
+  const entry = previous && calendar.entry(previous)
+  if (!entry || endsBefore(previous, entry, marker.cut)) return
+  if (entry.readOnly || !repeats(previous)) throw refusal('thePreviousSeriesCannotBeUpdatedCheckBothSeries')
+
   const orvanelCalendarChange = trimMarker(marker.request, newSeriesId)
-  if (privateProperties(previous).orvanelCalendarChange === orvanelCalendarChange) {
-    if (recurrenceKey(previous.recurrence) === recurrenceKey(trimmed(previous, marker.cut))) return
-    throw conflict('thePreviousSeriesEndConditionChangedCheckBothSeries')
+  const asSplit = marker.previous ? timesKey(previous) === marker.previous : previous.etag === marker.etag
+  if (!asSplit) {
+    const wasTrimmed = privateProperties(previous).orvanelCalendarChange === orvanelCalendarChange
+    throw conflict(
+      wasTrimmed
+        ? 'thePreviousSeriesEndConditionChangedCheckBothSeries'
+        : 'thePreviousSeriesChangedElsewhereCheckBothSeries',
+    )
   }
-  if (previous.etag !== marker.etag) throw conflict('thePreviousSeriesChangedElsewhereCheckBothSeries')
   const body = {
     recurrence: trimmed(previous, marker.cut),
     extendedProperties: { private: { orvanelCalendarChange } },
   }
   await calendar.patch(previous, body, sendUpdatesFor(previous))
+}
+
+/** Whether the series has no occurrence left that the new one took over. */
+function endsBefore(series: GoogleEvent, entry: CalendarEntry, cut: string): boolean {
+  if (!repeats(series)) return Date.parse(entry.start) < Date.parse(cut)
+  if (entry.allDay !== validCalendarDay(cut)) return false
+  const spec = fromRecurrence(series.recurrence!, entry, entry.timeZone)
+  const anchor = repeatDay(entry, entry.timeZone)
+  const cutDay = repeatDay({ start: cut, allDay: entry.allDay }, entry.timeZone)
+  if (spec?.count) return repeatDays(spec, anchor, anchor, cutDay).length === spec.count
+  return recurrenceKey(series.recurrence) === recurrenceKey(trimmed(series, cut))
 }

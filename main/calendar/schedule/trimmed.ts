@@ -1,20 +1,22 @@
-import { inputInstant } from '#shared/dates/wall-clock.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import { isoDay } from '#shared/schedule/days.ts'
-import { isRule, partsOf, readBasicDate, untilBefore } from '#shared/schedule/recurrence.ts'
+import { isRule, partsOf, untilBefore } from '#shared/schedule/recurrence.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import { instant } from './checks.ts'
+import { exceptionsBefore } from './exceptions.ts'
 
-/** The recurrence lines of a series that ends just before `cut`. Trimming again changes nothing. */
+/** The recurrence lines of a series that ends just before `cut`, or earlier if it did. Trimming again changes nothing. */
 export function trimmed(master: GoogleEvent, cut: string): string[] {
   const lines = master.recurrence ?? []
   if (lines.filter(isRule).length !== 1) throw refusal('splitThisRecurrenceInGoogleCalendar')
   const allDay = Boolean(master.start?.date)
   const end = instant(cut, allDay)
-  const zone = master.start?.timeZone || 'UTC'
-  return lines.flatMap(line =>
-    isRule(line) ? withUntil(line, untilBefore(end, allDay)) : exceptionsBefore(line, Date.parse(end), zone),
-  )
+  const until = untilBefore(end, allDay)
+  return lines.flatMap(line => {
+    if (!isRule(line)) return exceptionsBefore(line, Date.parse(end), master.start?.timeZone || 'UTC')
+    const former = untilOf(line)
+    const endsEarlier = former?.length === until.length && former < until
+    return endsEarlier ? line : withUntil(line, until)
+  })
 }
 
 /** An RRULE line with this end in place of its COUNT or UNTIL. */
@@ -23,21 +25,7 @@ export function withUntil(rule: string, until: string): string {
   return `RRULE:${[...kept, `UNTIL=${until}`].join(';')}`
 }
 
-/** An EXDATE or RDATE line with only its values before `end`; no line when none is left. */
-function exceptionsBefore(line: string, end: number, seriesZone: string): string[] {
-  const [, head, values] = /^((?:EXDATE|RDATE)(?:;[^:]*)?):(.*)$/.exec(line) ?? []
-  if (head === undefined || values === undefined)
-    throw refusal('splitThisSeriesAndItsExceptionsInGoogleCalendar')
-  const zone = /;TZID="?([^;"]+)/.exec(head)?.[1] ?? seriesZone
-  const kept = values.split(',').filter(value => exceptionTime(value, zone) < end)
-  return kept.length > 0 ? [`${head}:${kept.join(',')}`] : []
-}
-
-function exceptionTime(value: string, zone: string): number {
-  const date = readBasicDate(value)
-  if (!date) throw refusal('couldNotVerifyTheRecurrenceExceptionDates')
-  const { day, time, utc } = date
-  if (!time) return isoDay(day).getTime()
-  if (utc) return Date.parse(`${day}T${time}Z`)
-  return Date.parse(inputInstant(`${day}T${time.slice(0, 5)}`, zone)) + Number(time.slice(6)) * 1000
-}
+export const untilOf = (rule: string): string | undefined =>
+  partsOf(rule)
+    .find(part => part.startsWith('UNTIL='))
+    ?.slice('UNTIL='.length)

@@ -120,11 +120,6 @@ export function moveEntry(
   return { ...entry, allDay, start, end: addMinutes(start, minutes) }
 }
 
-export function sameTiming(a: Timing, b: Timing): boolean {
-  const same = (field: 'start' | 'end') => Date.parse(a[field]) === Date.parse(b[field])
-  return a.allDay === b.allDay && same('start') && same('end')
-}
-
 function sameTimeOn(entry: CalendarEntry, day: string, zone: string): string {
   const shown = localInput(entry.start, zone)
   return shown.startsWith(day) ? entry.start : inputInstant(day + shown.slice(10), zone)

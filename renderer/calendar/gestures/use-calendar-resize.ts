@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
-import { key, sameTiming } from '../entries/entry.ts'
+import { sameTiming } from '#shared/schedule/days.ts'
+import { key } from '../entries/entry.ts'
 import type { CalendarModel } from '../model/calendar-model.ts'
 import { canMove } from '../model/move-queue.ts'
 import { resizedEnd } from './placement.ts'

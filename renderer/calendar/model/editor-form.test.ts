@@ -101,6 +101,15 @@ test.each([
 )
 
 test.each([
+  ['all', 10],
+  ['following', 8],
+] as const)('the third of 10 occurrences shows for "%s" that %i are left', (scope, count) => {
+  const on = (day: number) => event('a', { start: march(day, '09:00'), end: march(day, '10:00') })
+  const series = { master: on(2), repeat: { frequency: 'WEEKLY' as const, interval: 1, count: 10 } }
+  expect(shownRule(editing(on(16), {}, { scope, series }), 'UTC')?.count).toBe(count)
+})
+
+test.each([
   [{ title: 'b' }, null],
   [{ end: '2026-03-12T08:00' }, null],
   [{ start: '' }, null],

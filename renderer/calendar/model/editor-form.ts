@@ -9,12 +9,11 @@ import type {
   SeriesInfo,
 } from '#shared/records/calendar.ts'
 import type { Item } from '#shared/records/item.ts'
-import { repeatDay, validCalendarDay } from '#shared/schedule/days.ts'
+import { repeatDay, sameTiming } from '#shared/schedule/days.ts'
 import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
-import { shiftWeekdays } from '#shared/schedule/repeat-rule.ts'
-import { seriesEdit } from '#shared/schedule/series-edit.ts'
+import { seriesInput } from '#shared/schedule/series-input.ts'
 import { addMinutes, atMinute, MINUTE_MS } from '../entries/days.ts'
-import { sameTiming, type Timing, zoneOfEntry } from '../entries/entry.ts'
+import { type Timing, zoneOfEntry } from '../entries/entry.ts'
 import { taskText } from '../entries/task-entry.ts'
 import { changesEntireSeries } from './write-preview.ts'
 
@@ -105,29 +104,15 @@ export function durationLabel(editor: EditorState, pageZone: string): string {
 
 /** The day from which the saved rule will repeat: for a whole series its first day, not the opened occurrence's. */
 export function repeatAnchor(editor: EditorState, pageZone: string): string {
-  const { entry, form, series, scope } = editor
-  const times = readableTimes(editor, pageZone)
-  if (!entry || !series || !times || !changesEntireSeries(series, entry, scope))
-    return form.start.slice(0, 10)
-  try {
-    const whole = seriesEdit(series.master, entry, { ...form, ...times })
-    return repeatDay(whole, whole.timeZone ?? times.timeZone)
-  } catch {
-    return form.start.slice(0, 10)
-  }
+  const saved = savedSeries(editor, pageZone)
+  return saved ? repeatDay(saved, saved.timeZone ?? pageZone) : editor.form.start.slice(0, 10)
 }
 
-/** The rule that will be saved: the user's, or else the series' own, whose weekdays follow a move to another day. */
+/** The rule that will be saved: the user's, or else what the change makes of the series' own. */
 export function shownRule(editor: EditorState, pageZone: string): RepeatSpec | null {
-  const { entry, form, series, scope = 'single' } = editor
+  const { form, series } = editor
   if (form.repeat !== undefined) return form.repeat
-  if (!entry || !series?.repeat) return null
-  const anchor = repeatAnchor(editor, pageZone)
-  if (scope === 'single' || !validCalendarDay(anchor)) return series.repeat
-  const { master } = series
-  const start = scope === 'all' ? master.start : (entry.originalStart ?? entry.start)
-  const formerDay = repeatDay({ start, allDay: master.allDay }, zoneOfEntry(master, pageZone))
-  return shiftWeekdays(series.repeat, spanDays(formerDay, anchor))
+  return savedSeries(editor, pageZone)?.repeat ?? series?.repeat ?? null
 }
 
 /** Where a new or moved event will lie once it is saved; null while its times are unchanged or unusable. */
@@ -136,6 +121,19 @@ export function draftTiming(editor: EditorState, pageZone: string): Timing | nul
   if (!times || !(Date.parse(times.end) > Date.parse(times.start))) return null
   const timing = { allDay: editor.form.allDay, start: times.start, end: times.end }
   return editor.entry && sameTiming(editor.entry, timing) ? null : timing
+}
+
+/** The series that saving makes of the form; null for one occurrence, and while the form can't be saved. */
+function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
+  const { entry, form, series, scope = 'single' } = editor
+  const times = readableTimes(editor, pageZone)
+  if (!entry || !series || !times || scope === 'single') return null
+  try {
+    const entire = changesEntireSeries(series, entry, scope)
+    return seriesInput(series.master, series.repeat, entry, { ...form, ...times }, entire)
+  } catch {
+    return null
+  }
 }
 
 function formTimes({ form, entry }: EditorState, pageZone: string) {

@@ -3,6 +3,7 @@ import type { EventInput, SeriesInfo } from '#shared/records/calendar.ts'
 import { repeatPreview } from '#shared/schedule/repeat-preview.ts'
 import { seriesEdit } from '#shared/schedule/series-edit.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
+import { seriesMove } from '#shared/schedule/series-move.ts'
 import { type DayRange, monthRange } from '../entries/days.ts'
 import { BLANK_ENTRY, key, startDay } from '../entries/entry.ts'
 import type { EditorState } from './editor-form.ts'
@@ -29,7 +30,11 @@ export function seriesPreview(
   let rows: EventInput[]
   if (target.repeat === null) rows = [target]
   else if (series && entry && entire && input.repeat === undefined) {
-    rows = affected.map(occurrence => seriesEdit(occurrence, entry, input))
+    const move = seriesMove(series.master, series.repeat, entry, input)
+    rows = affected.flatMap(occurrence => {
+      const anchor = move ? move.dayOf(startDay(occurrence, zone)) : ''
+      return anchor === null ? [] : seriesEdit(occurrence, entry, input, move && { ...move, anchor })
+    })
   } else {
     const repeating = { ...target, repeat: target.repeat ?? series?.repeat ?? null }
     const ranges = state.searching ? daysOf([...affected, target], zone) : [monthRange(state.date)]

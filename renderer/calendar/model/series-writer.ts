@@ -8,6 +8,7 @@ import { withPreview } from './compose.ts'
 import { canRespond } from './editor.ts'
 import type { EditorState } from './editor-form.ts'
 import { countPage } from './search.ts'
+import { seriesPreview } from './series-preview.ts'
 import { currentEntries, readContext, searchInput, type Write, type WritePreview } from './state.ts'
 import { affectedEntries } from './write-preview.ts'
 
@@ -29,8 +30,6 @@ export class SeriesWriter {
     if (entry?.recurring && scope !== 'single' && !series) {
       throw new Error(t('calendarView.loadTheRecurringEventSOriginalBeforeTryingAgain'))
     }
-    // Loaded here: the library that expands repeat rules is too large for the start of the app.
-    const { seriesPreview } = await import('./series-preview.ts')
     const preview = seriesPreview(this.#model.state, write, scope, series)
 
     const request = (): Promise<unknown> => {

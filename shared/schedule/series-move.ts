@@ -1,0 +1,73 @@
+import { addDays, spanDays } from '#shared/dates/date-key.ts'
+import { localInput } from '#shared/dates/wall-clock.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/calendar.ts'
+import { DAY_MS, isoDay, repeatDay, sameTiming } from './days.ts'
+import { type MovedRepeat, movedRepeat } from './moved-repeat.ts'
+
+/** How an edit of one occurrence moves its whole series. */
+export interface SeriesMove extends Pick<MovedRepeat, 'anchor' | 'dayOf'> {
+  /** The rule, when it has to be written again. */
+  repeat?: RepeatSpec
+  allDay: boolean
+  /** When every occurrence begins, in milliseconds after midnight on a clock in the series' zone. */
+  time: number
+  length: number
+}
+
+/** Null when the edit left the times of the occurrence alone: even if they are its own, the series keeps the others. */
+export function seriesMove(
+  master: CalendarEntry,
+  spec: RepeatSpec | null,
+  occurrence: CalendarEntry,
+  edit: EventInput,
+): SeriesMove | null {
+  if (sameTiming(occurrence, edit)) return null
+  const zone = zoneOf(master)
+  const series = clockTimes(master, zone)
+  const before = clockTimes(occurrence, zone)
+  const after = clockTimes(edit, zone)
+  const from = ruleDay(master, occurrence)
+
+  // The series changes by as much as the occurrence did, as far as the two can be compared.
+  const alike = master.allDay === occurrence.allDay && occurrence.allDay === edit.allDay
+  const day = after.day === before.day ? from : after.day
+  const start = isoDay(day).getTime() + (alike ? series.time + after.time - before.time : after.time)
+  const to = new Date(start).toISOString().slice(0, 10)
+
+  const shifted = {
+    anchor: addDays(series.day, spanDays(from, to)),
+    dayOf: (day: string) => addDays(day, spanDays(from, to)),
+  }
+  const moved = spec && movedRepeat(spec, series.day, from, to)
+  if (spec && !moved && edit.repeat === undefined) throw refusal('changeTheDayOfThisSeriesInGoogleCalendar')
+  const time = start - isoDay(to).getTime()
+  // UNTIL is an instant: at another time of day, one occurrence more or less would fall before it.
+  const changesRule = from !== to || edit.allDay !== master.allDay || (spec?.until && time !== series.time)
+  return {
+    ...(moved ?? shifted),
+    ...(moved && changesRule && { repeat: moved.spec }),
+    allDay: edit.allDay,
+    time,
+    length: alike && after.length === before.length ? series.length : after.length,
+  }
+}
+
+/** The day on which the series' rule has an occurrence, wherever that was moved since. */
+export const ruleDay = (master: CalendarEntry, occurrence: CalendarEntry): string =>
+  occurrence.originalStart
+    ? repeatDay({ start: occurrence.originalStart, allDay: master.allDay }, zoneOf(master))
+    : repeatDay(occurrence, zoneOf(master))
+
+const zoneOf = (master: CalendarEntry) => master.timeZone ?? 'UTC'
+
+function clockTimes(event: EventInput, zone: string) {
+  const clock = (time: string) => Date.parse(event.allDay ? time : `${localInput(time, zone)}Z`)
+  const start = clock(event.start)
+  const midnight = Math.floor(start / DAY_MS) * DAY_MS
+  return {
+    day: new Date(midnight).toISOString().slice(0, 10),
+    time: start - midnight,
+    length: clock(event.end) - start,
+  }
+}
