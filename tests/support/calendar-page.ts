@@ -3,6 +3,8 @@ import { onTestFinished, vi } from 'vitest'
 import { BLANK_ENTRY, rangeEntries } from '#renderer/calendar/entries/entry.ts'
 import { type CalendarApi, CalendarModel } from '#renderer/calendar/model/calendar-model.ts'
 import type { CalendarVisit } from '#renderer/calendar/model/visits.ts'
+import { spanDays } from '#shared/dates/date-key.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, CalendarSource, ScheduleAccount, SearchPage } from '#shared/records/calendar.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
@@ -117,7 +119,7 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
 
   function change(id: string, etag: string, fields: Partial<CalendarEntry>): CalendarEntry {
     const found = world.events.find(other => other.id === id)
-    if (found?.etag !== etag) throw new Error('changed elsewhere')
+    if (found?.etag !== etag) throw refusal('theEventChangedElsewhereRefreshAndCheck')
     return Object.assign(found, fields, { etag: String(Number(etag) + 1) })
   }
 
@@ -143,9 +145,11 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
         world.accounts = world.accounts.filter(other => other.id !== id)
       }),
       calendars: served('calendars', id => world.sources.filter(({ accountId }) => accountId === id)),
-      events: served('events', (id, start, end) =>
-        rangeEntries(eventsOf(id), start.slice(0, 10), end.slice(0, 10), 'UTC'),
-      ),
+      events: served('events', (id, start, end) => {
+        const [first, last] = [start.slice(0, 10), end.slice(0, 10)]
+        if (spanDays(first, last) > 43) throw refusal('theCalendarInputIsInvalid')
+        return rangeEntries(eventsOf(id), first, last, 'UTC')
+      }),
       search,
       async searchBatch(_, targets, input, receive) {
         const one = ({ calendarId, pageToken }: (typeof targets)[number]) =>
@@ -179,7 +183,7 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
       schedule: served('scheduleTask', (id, { seen, ...times }) => {
         const task = world.tasks.find(other => other.id === id)!
         if (seen.dueDate !== task.dueDate || seen.startTime !== task.startTime)
-          throw new Error('changed elsewhere')
+          throw refusal('theTaskScheduleChangedElsewhereReviewItBeforeTrying')
         return Object.assign(task, times, { updatedAt: `${task.updatedAt}+` })
       }),
     },
@@ -230,7 +234,7 @@ async function openPage(api: CalendarApi, timeZone: string) {
       memory: {},
       width: () => 1280,
       async navigate(entry) {
-        if (!model.canLeave()) return false
+        if (!(await model.canLeave())) return false
         enter({ memory: structuredClone(current().memory), restoring: false, entry })
         return true
       },

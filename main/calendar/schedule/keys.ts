@@ -1,14 +1,13 @@
 // Values by which events are compared. Google may give back what it was sent in another order or spelling.
 import { createHash } from 'node:crypto'
 import { isText } from '#shared/records/reading.ts'
+import { createdEventId } from '#shared/schedule/created-id.ts'
 import { isRule, partsOf } from '#shared/schedule/recurrence.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import { conflict, instant, requestId } from './checks.ts'
 import { type AccountCalendar, entryOf } from './entry.ts'
 
-/** The id of the event that a request creates, so that a retry names the same event. */
-export const createdId = (request: string): string =>
-  `h${requestId(request).replaceAll('-', '').toLowerCase()}`
+export const createdId = (request: string): string => createdEventId(requestId(request))
 
 export const hash = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('hex')

@@ -7,7 +7,7 @@ import { SessionRecordSection } from '../../session/SessionRecordSection.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { Notice } from '../../ui/Notice.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
-import { canRespond, isReadOnly } from '../model/editor.ts'
+import { canRespond, isEditorReadOnly } from '../model/editor.ts'
 import type { EditorProps } from '../page-props.ts'
 import { CalendarGuests } from './CalendarGuests.tsx'
 import { CalendarSection } from './CalendarSection.tsx'
@@ -20,7 +20,7 @@ import './editor.css'
 export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces: WorkspaceView[] }) {
   const { model, state, editor } = props
   const { entry, item, series } = editor
-  const readOnly = isReadOnly(state, entry)
+  const readOnly = isEditorReadOnly(state, editor)
   const answerable = canRespond(state, entry)
   const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
 
@@ -92,7 +92,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
           <button
             type="button"
             className="link"
-            onClick={() => model.canLeave() && model.host.onOpenItem(item.id)}
+            onClick={() => model.leaveFor(() => model.host.onOpenItem(item.id))}
           >
             {t('calendarView.openTaskDetails')}
           </button>
@@ -104,7 +104,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
           <button
             type="button"
             className="link"
-            onClick={() => model.canLeave() && model.host.onOpenWorkspace(vesk.id)}
+            onClick={() => model.leaveFor(() => model.host.onOpenWorkspace(vesk.id))}
           >
             {t('calendarView.openLinkedVesk')}
           </button>

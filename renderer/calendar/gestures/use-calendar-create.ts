@@ -32,7 +32,9 @@ export function useCalendarCreate(model: CalendarModel, context: string) {
         },
         onRelease({ y }) {
           const { start, end } = spanTo(y)
-          model.editor.openNew(day, start, end)
+          // The editor waits for a write under way.
+          column.append(preview)
+          model.editor.openNew(day, start, end).finally(() => preview.remove())
         },
         onEnd: () => preview.remove(),
       })

@@ -67,10 +67,12 @@ export class Accounts {
 
   async #accountAction(accountAction: 'connect' | 'remove', work: () => Promise<void>): Promise<void> {
     const model = this.#model
-    if (!model.canLeave()) return
+    // An open editor waits for the connection without which it may not be saved. A removal can take its calendar away.
+    if (accountAction === 'remove' && !(await model.canLeave())) return
+    if (model.state.accountAction) return
     model.reader.interrupt()
     model.set({ accountAction, error: null })
-    model.editor.dismiss()
+    if (accountAction === 'remove') model.editor.dismiss()
     let error: string | null = null
     try {
       await work()

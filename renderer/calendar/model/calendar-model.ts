@@ -5,6 +5,7 @@ import type { OrvanelApi } from '#window-api/api.ts'
 import type { TaskLayer as Layer, TaskLayerRequest } from '../../item-lists/item-lists.ts'
 import { Store } from '../../ui/store.ts'
 import { isUsableDay, shiftMonth, type View } from '../entries/days.ts'
+import { TASK_CALENDAR } from '../entries/task-entry.ts'
 import { Accounts } from './accounts.ts'
 import { Composition } from './compose.ts'
 import { Editor } from './editor.ts'
@@ -13,7 +14,7 @@ import { MoveQueue } from './move-queue.ts'
 import { Search } from './search.ts'
 import { SeriesWriter } from './series-writer.ts'
 import { readCalendarCache } from './snapshot.ts'
-import { type CalendarState, INITIAL, modeOf, shownCalendars, todayOf } from './state.ts'
+import { type CalendarState, INITIAL, isWriting, modeOf, shownCalendars, todayOf } from './state.ts'
 import { TaskFocus } from './task-focus.ts'
 import { TaskLayer } from './task-layer.ts'
 import { type CalendarMemory, readVisitState, storeSelection, viewForWidth } from './visit-state.ts'
@@ -154,8 +155,27 @@ export class CalendarModel {
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
 
+  /** Whether what is open may be left, if need be once the writes under way have ended. */
+  readonly canLeave = async (): Promise<boolean> => {
+    if (!isWriting(this.state)) return this.#canLeaveNow()
+    await new Promise<void>(done => {
+      const unsubscribe = this.store.subscribe(() => {
+        if (isWriting(this.state)) return
+        unsubscribe()
+        done()
+      })
+    })
+    // A failed write is back in the editor, and its reason must stay on display.
+    return this.leaveRefusal() === null
+  }
+
+  /** Takes a step that leaves what is open: at once, unless a write is under way. */
+  async leaveFor(step: () => void): Promise<void> {
+    if (isWriting(this.state) ? await this.canLeave() : this.#canLeaveNow()) step()
+  }
+
   /** A refusal shows as the page's error. Otherwise the user is going on, and what was refused before is over. */
-  readonly canLeave = (): boolean => {
+  #canLeaveNow(): boolean {
     const error = this.leaveRefusal()
     this.set({ error })
     return !error
@@ -165,26 +185,24 @@ export class CalendarModel {
     if (isUsableDay(date)) this.changeView(this.state.view, date)
   }
 
-  readonly changeView = (view: View, date = this.state.date): void => {
-    this.focus.drop()
-    if (!this.canLeave()) return
-    this.set({ view, date, searching: false, focusedSlot: null, arrival: {} })
-    this.editor.dismiss()
-  }
+  readonly changeView = (view: View, date?: string): void =>
+    this.#show(() => ({ view, ...(date && { date }) }))
 
   stepDate(direction: -1 | 1): void {
-    const { view, date } = this.state
-    if (view === 'month') this.switchDate(shiftMonth(date, direction))
-    else this.switchDate(addDays(date, view === 'week' ? 7 * direction : direction))
+    this.#show(({ view, date }) => {
+      const days = view === 'week' ? 7 * direction : direction
+      return { date: view === 'month' ? shiftMonth(date, direction) : addDays(date, days) }
+    })
   }
 
   readonly goToToday = (): void => this.switchDate(todayOf(this.state))
 
   readonly toggleSearch = (): void => {
-    if (!this.canLeave()) return
-    const searching = !this.state.searching
-    this.set({ searching, composing: false, error: null, ...(searching && { tasksOpen: false }) })
-    this.editor.dismiss()
+    this.leaveFor(() => {
+      const searching = !this.state.searching
+      this.set({ searching, composing: false, error: null, ...(searching && { tasksOpen: false }) })
+      this.editor.dismiss()
+    })
   }
 
   /** Shows or hides a calendar; in search mode only for the search. */
@@ -192,6 +210,17 @@ export class CalendarModel {
     const others = shownCalendars(this.state).filter(other => other !== id)
     const calendars = shown ? [...others, id] : others
     this.set(this.state.searching ? { searchCalendars: calendars } : { selected: calendars })
+  }
+
+  /** Something new would seem lost if its calendar stayed hidden. */
+  revealCalendar(id: string): void {
+    const { tasksOnly, showTasks } = this.state
+    if (id === TASK_CALENDAR) {
+      this.set({ showTasks: showTasks || !tasksOnly })
+      return
+    }
+    const shown = shownCalendars({ ...this.state, searching: false })
+    this.set({ tasksOnly: false, ...(!shown.includes(id) && { selected: [...shown, id] }) })
   }
 
   /** The vesk filter can't name a vesk that is gone. */
@@ -203,6 +232,16 @@ export class CalendarModel {
   readonly sessionBinned = (id: string): void => {
     this.set({ binnedSessions: [...this.state.binnedSessions, id], calendarUndo: id })
     this.editor.close(true)
+  }
+
+  #show(changeOf: (state: CalendarState) => Partial<Pick<CalendarState, 'view' | 'date'>>): void {
+    this.focus.drop()
+    this.leaveFor(() => {
+      const { date = this.state.date, view = this.state.view } = changeOf(this.state)
+      if (!isUsableDay(date)) return
+      this.set({ view, date, searching: false, focusedSlot: null, arrival: {} })
+      this.editor.dismiss()
+    })
   }
 
   sessionUndoEnded(id: string, restored: boolean): void {

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import type { RepeatSpec } from '#shared/records/calendar.ts'
 import { event, march } from '#tests/support/calendar-page.ts'
 import { calendarRepeatLabel, withEnd, withFrequency } from '../editor/repeat-choices.ts'
 import {
+  addGuests,
   draftTiming,
   durationLabel,
   type EditorState,
@@ -12,6 +14,9 @@ import {
   repeatAnchor,
   shownRule,
 } from './editor-form.ts'
+
+const weekly = (...weekdays: number[]): RepeatSpec => ({ frequency: 'WEEKLY', interval: 1, weekdays })
+const LAST = { frequency: 'MONTHLY', monthly: 'lastWeekday' } as const
 
 function editing(
   entry = event('a'),
@@ -99,6 +104,24 @@ test.each([
     )
   },
 )
+
+test.each<[string, Partial<EditorState>, RepeatSpec, RepeatSpec]>([
+  ['every Thursday', {}, weekly(4), weekly(5)],
+  ['a day it falls on', {}, weekly(4, 5), weekly(4, 5)],
+  ['the last Thursday', {}, { ...weekly(), ...LAST }, { ...weekly(), ...LAST, monthly: 'weekday' }],
+  ['a series', { entry: event('a', { recurring: true }) }, weekly(2, 4), weekly(3, 5)],
+])('a rule chosen for %s follows the event to Friday', (_, more, repeat, saved) => {
+  const form = { start: '2026-03-13T09:00', end: '2026-03-13T10:00', repeat }
+  expect(formInput(editing(event('a'), form, { repeatSetFor: '2026-03-12', ...more }), 'UTC').repeat).toEqual(
+    saved,
+  )
+})
+
+test('guests are taken as they are copied from a mail', () => {
+  const typed = 'a@b.kr, 민아 <mina@b.kr>; "Kim, Jun" <jun@b.kr>,'
+  expect(addGuests([], typed)).toEqual(['a@b.kr', 'mina@b.kr', 'jun@b.kr'])
+  expect(() => addGuests([], '민아')).toThrow('참석자 이메일')
+})
 
 test.each([
   ['all', 10],

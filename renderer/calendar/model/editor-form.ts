@@ -1,4 +1,4 @@
-import { addDays, spanDays } from '#shared/dates/date-key.ts'
+import { addDays, spanDays, weekdayOf } from '#shared/dates/date-key.ts'
 import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type {
@@ -9,8 +9,9 @@ import type {
   SeriesInfo,
 } from '#shared/records/calendar.ts'
 import type { Item } from '#shared/records/item.ts'
-import { repeatDay, sameTiming } from '#shared/schedule/days.ts'
+import { repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
 import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
+import { isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
 import { addMinutes, atMinute, MINUTE_MS } from '../entries/days.ts'
 import { type Timing, zoneOfEntry } from '../entries/entry.ts'
@@ -36,6 +37,8 @@ export interface EditorState {
   replyScope?: 'single' | 'all'
   series?: SeriesInfo
   seriesLoading?: boolean
+  /** The start day for which the user set the form's rule. */
+  repeatSetFor?: string
   /** Addresses typed but not added yet. */
   guestInput?: string
   /** The answer last sent from this editor. */
@@ -78,14 +81,20 @@ export function withAllDay(form: EventForm, allDay: boolean): Partial<EventForm>
 export function formInput(editor: EditorState, pageZone: string): EventInput {
   const { form, entry, guestInput = '' } = editor
   const guests = guestInput.trim() ? addGuests(form.guests ?? guestEmails(entry), guestInput) : form.guests
-  const input = { ...form, ...formTimes(editor, pageZone), ...(guests && { guests }) }
+  const input = { ...chosenForm(editor), ...formTimes(editor, pageZone), ...(guests && { guests }) }
   if (!(Date.parse(input.end) > Date.parse(input.start)))
     throw new Error(t('calendarView.setTheEndAfterTheStart'))
   return input
 }
 
-export const addGuests = (guests: string[], typed: string): string[] =>
-  normalizeGuests([...guests, ...typed.split(',')])
+/** Also takes lists as mail programs write them: `"Kim, Mina" <mina@example.com>; jun@example.com,`. */
+export function addGuests(guests: string[], typed: string): string[] {
+  const addresses = typed
+    .replace(/"[^"]*"/g, '')
+    .split(/[,;\n]/)
+    .map(text => /<([^<>]*)>\s*$/.exec(text)?.[1] ?? text)
+  return normalizeGuests([...guests, ...addresses.filter(address => address.trim())])
+}
 
 /** The form's length in words; empty while it has none. */
 export function durationLabel(editor: EditorState, pageZone: string): string {
@@ -110,8 +119,9 @@ export function repeatAnchor(editor: EditorState, pageZone: string): string {
 
 /** The rule that will be saved: the user's, or else what the change makes of the series' own. */
 export function shownRule(editor: EditorState, pageZone: string): RepeatSpec | null {
-  const { form, series } = editor
-  if (form.repeat !== undefined) return form.repeat
+  const { series } = editor
+  const { repeat } = chosenForm(editor)
+  if (repeat !== undefined) return repeat
   return savedSeries(editor, pageZone)?.repeat ?? series?.repeat ?? null
 }
 
@@ -123,14 +133,36 @@ export function draftTiming(editor: EditorState, pageZone: string): Timing | nul
   return editor.entry && sameTiming(editor.entry, timing) ? null : timing
 }
 
+/** The form, in which a rule that the user set has followed the event to another start day. */
+function chosenForm({ form, entry, repeatSetFor: from }: EditorState): EventForm {
+  const { repeat } = form
+  const to = form.start.slice(0, 10)
+  if (!repeat || !from || from === to || !validCalendarDay(from) || !validCalendarDay(to)) return form
+  const { weekdays, monthly } = repeat
+  const follow = (weekday: number) => {
+    // As the series' own rule does; in a new event the other weekdays were chosen by themselves.
+    if (entry?.recurring) return (weekday + weekdayOf(to) - weekdayOf(from) + 7) % 7
+    return weekday === weekdayOf(from) && !weekdays!.includes(weekdayOf(to)) ? weekdayOf(to) : weekday
+  }
+  const noLongerLast = monthly === 'lastWeekday' && !isInLastWeekOfMonth(to)
+  return {
+    ...form,
+    repeat: {
+      ...repeat,
+      ...(weekdays && { weekdays: weekdays.map(follow) }),
+      ...(noLongerLast && { monthly: 'weekday' }),
+    },
+  }
+}
+
 /** The series that saving makes of the form; null for one occurrence, and while the form can't be saved. */
 function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
-  const { entry, form, series, scope = 'single' } = editor
+  const { entry, series, scope = 'single' } = editor
   const times = readableTimes(editor, pageZone)
   if (!entry || !series || !times || scope === 'single') return null
   try {
     const entire = changesEntireSeries(series, entry, scope)
-    return seriesInput(series.master, series.repeat, entry, { ...form, ...times }, entire)
+    return seriesInput(series.master, series.repeat, entry, { ...chosenForm(editor), ...times }, entire)
   } catch {
     return null
   }

@@ -24,7 +24,7 @@ export class Editor {
   /** Opens an entry, or without one a new event or an undated task. False when the page or the window refuses. */
   async open(entry: CalendarEntry | null, item: Item | null = null, span?: NewSpan): Promise<boolean> {
     const model = this.#model
-    if (!model.canLeave()) return false
+    if (!(await model.canLeave())) return false
     if (!(await model.host.navigate(entry && { calendarId: entry.calendarId, id: entry.id }))) return false
     model.set({ error: null })
     this.show(entry, item, span)
@@ -58,7 +58,8 @@ export class Editor {
   readonly selectEntry = (entry: CalendarEntry): void => {
     const model = this.#model
     if (entry.timeboxId && entry.itemId) {
-      if (model.canLeave()) model.host.onOpenItem(entry.itemId)
+      const { itemId } = entry
+      model.leaveFor(() => model.host.onOpenItem(itemId))
       return
     }
     if (entry.itemId !== model.state.highlight) model.set({ highlight: null })
@@ -94,7 +95,9 @@ export class Editor {
 
   edit(patch: Partial<EventForm>): void {
     const { editor } = this.#model.state
-    if (editor) this.change({ form: { ...editor.form, ...patch } })
+    if (!editor) return
+    const form = { ...editor.form, ...patch }
+    this.change({ form, ...(patch.repeat && { repeatSetFor: form.start.slice(0, 10) }) })
   }
 
   /** One occurrence has no rule of its own, so choosing it drops a changed rule. */
@@ -154,6 +157,10 @@ export function isReadOnly(state: CalendarState, entry: CalendarEntry | null): b
   if (!entry) return false
   return entry.readOnly || (!onTaskLayer(entry) && !calendarWritable(state, entry.calendarId))
 }
+
+/** Unsaved changes stay editable when the calendar can't be reached. */
+export const isEditorReadOnly = (state: CalendarState, { entry, dirty }: EditorState): boolean =>
+  dirty ? entry?.readOnly === true : isReadOnly(state, entry)
 
 export const canRespond = (state: CalendarState, entry: CalendarEntry | null): boolean =>
   entry?.canRespond === true && calendarWritable(state, entry.calendarId)

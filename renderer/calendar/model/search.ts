@@ -49,15 +49,17 @@ export class Search {
 
   readonly submit = (): void => {
     const model = this.#model
-    if (model.state.composing || !model.canLeave()) return
-    const searchRequest = requestOf(model.state)
-    this.#refused = !searchRequest
-    if (!searchRequest) {
-      model.set({ error: t('calendarView.enterASearchTermAndSetTheEndDate') })
-      return
-    }
-    model.editor.dismiss()
-    model.set({ error: null, searchPages: {}, searchRequest, revision: model.state.revision + 1 })
+    if (model.state.composing) return
+    model.leaveFor(() => {
+      const searchRequest = requestOf(model.state)
+      this.#refused = !searchRequest
+      if (!searchRequest) {
+        model.set({ error: t('calendarView.enterASearchTermAndSetTheEndDate') })
+        return
+      }
+      model.editor.dismiss()
+      model.set({ error: null, searchPages: {}, searchRequest, revision: model.state.revision + 1 })
+    })
   }
 
   /** Reads each calendar's first page, then as many more as were shown before. `publish` follows each result. */

@@ -214,5 +214,9 @@ export const offersConnection = ({ status, accounts, accountAction }: CalendarSt
 
 export const anyWritable = ({ sources }: CalendarState): boolean => sources.some(({ writable }) => writable)
 
+/** Whether a write runs or is about to. Moves wait for an editor with unsaved changes. */
+export const isWriting = ({ busy, moves, editor }: CalendarState): boolean =>
+  busy || (moves.length > 0 && !editor?.dirty)
+
 export const canCreate = (state: CalendarState): boolean =>
   anyWritable(state) && !state.readError && !state.busy && !state.accountAction

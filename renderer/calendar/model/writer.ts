@@ -3,7 +3,8 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { isReadOnly } from './editor.ts'
+import { isConflict, readCurrent, updatedDraft } from './draft-update.ts'
+import { isEditorReadOnly } from './editor.ts'
 import { type EditorState, editForm, formInput } from './editor-form.ts'
 import { type Write, type WritePreview, zoneOf } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
@@ -33,6 +34,7 @@ export class Writer {
     } catch (failure) {
       this.#restoreDraft()
       model.set({ error: failureText(failure) })
+      if (isConflict(failure)) await this.#updateDraft()
     } finally {
       this.#draft = null
       model.set({ pending: null, busy: false })
@@ -49,6 +51,7 @@ export class Writer {
   async write(write: Write): Promise<void> {
     const model = this.#model
     const { entry, item, input, calendarId, requestId } = write
+    if (!entry) model.revealCalendar(calendarId)
     if (!item && (entry?.recurring || input?.repeat)) return model.series.write(write)
 
     const { editor } = model.state
@@ -100,9 +103,19 @@ export class Writer {
   async #writeEditor(inputOf: (editor: EditorState) => Write['input']): Promise<void> {
     const { state } = this.#model
     const { editor } = state
-    if (!editor || isReadOnly(state, editor.entry)) return
+    if (!editor || isEditorReadOnly(state, editor)) return
     const { entry, item, calendarId, requestId } = editor
     await this.mutate(() => this.write({ entry, item, calendarId, requestId, input: inputOf(editor) }))
+  }
+
+  async #updateDraft(): Promise<void> {
+    const model = this.#model
+    const { editor, revision } = model.state
+    if (!editor) return
+    model.set({ revision: revision + 1 })
+    // Unless that succeeds the draft stays as it is, and saving it again comes back here.
+    const current = await readCurrent(model, editor).catch(() => null)
+    if (current) model.set({ editor: updatedDraft(editor, current, zoneOf(model.state)) })
   }
 
   /** The entry's queued moves build on the failed write: they are dropped, and the draft takes the last one's times. */

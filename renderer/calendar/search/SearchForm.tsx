@@ -137,11 +137,12 @@ function CalendarFilter({ model, state, locked }: FilterProps) {
           color={source.color}
           checked={shown.includes(source.id)}
           disabled={locked}
-          onChange={checked => {
-            if (!model.canLeave()) return
-            model.editor.dismiss()
-            model.showCalendar(source.id, checked)
-          }}
+          onChange={checked =>
+            model.leaveFor(() => {
+              model.editor.dismiss()
+              model.showCalendar(source.id, checked)
+            })
+          }
         />
       ))}
     </div>

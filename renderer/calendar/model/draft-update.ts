@@ -1,0 +1,84 @@
+// A write is refused when its event or task was changed elsewhere. The draft then takes over what the user left alone,
+// and can be saved the next time.
+import { errorMessage } from '#shared/error-message.ts'
+import { type RefusalName, refusalText } from '#shared/language/refusal.ts'
+import type { CalendarEntry } from '#shared/records/calendar.ts'
+import { createdEventId } from '#shared/schedule/created-id.ts'
+import { seriesGuests } from '#shared/schedule/guests.ts'
+import { monthRange, shiftMonth } from '../entries/days.ts'
+import { startDay, zoneOfEntry } from '../entries/entry.ts'
+import { taskEntry } from '../entries/task-entry.ts'
+import type { CalendarModel } from './calendar-model.ts'
+import { type EditorState, editForm } from './editor-form.ts'
+import { zoneOf } from './state.ts'
+
+const CONFLICTS: RefusalName[] = [
+  'theEventChangedElsewhereRefreshAndCheck',
+  'theEventWasChangedElsewhereRefreshAndCheck',
+  'theExistingEventHasDifferentDetailsRefreshToReview',
+  'theTaskScheduleChangedElsewhereReviewItBeforeTrying',
+]
+
+export const isConflict = (failure: unknown): boolean =>
+  CONFLICTS.some(name => errorMessage(failure).includes(refusalText(name)))
+
+type Current = Pick<EditorState, 'entry' | 'item' | 'series' | 'scope'>
+
+/** What the draft changes, as it is now; null when it is gone. */
+export function readCurrent(model: CalendarModel, draft: EditorState): Promise<Current | null> {
+  return draft.item ? readTask(model, draft.item.id) : readEvent(model, draft)
+}
+
+async function readTask({ api, state }: CalendarModel, id: string): Promise<Current | null> {
+  const item = await api.items.get(id)
+  return item && { item, entry: taskEntry(item, zoneOf(state)) }
+}
+
+/** Events are read by their days. Someone else rarely moves one further than to a neighbouring month. */
+async function readEvent({ api, reader, state }: CalendarModel, draft: EditorState): Promise<Current | null> {
+  const { entry, form, calendarId, requestId } = draft
+  const day = entry ? startDay(entry, zoneOf(state)) : form.start.slice(0, 10)
+  // The answer to a creation can have been lost. Then the event is there, and the draft changes all of it.
+  const created = createdEventId(requestId)
+  const isMeant = (row: CalendarEntry) =>
+    entry ? row.id === entry.id : row.id === created || row.seriesId === created
+  let current: CalendarEntry | undefined
+  for (const months of [0, 1, -1]) {
+    current ??= (await reader.readEvents(calendarId, monthRange(shiftMonth(day, months)))).find(isMeant)
+  }
+  if (!current) return null
+  const scope = !entry && current.recurring ? 'all' : draft.scope
+  return {
+    entry: current,
+    item: null,
+    ...(scope && scope !== 'single' && { scope, series: await api.schedule.series(calendarId, current.id) }),
+  }
+}
+
+export function updatedDraft(draft: EditorState, current: Current, pageZone: string): EditorState {
+  const updated = { ...draft, ...current, submitted: false }
+  const { form, entry: former } = draft
+  const { entry } = current
+  if (!former || !entry) return updated
+
+  const before = editForm(former, zoneOfEntry(former, pageZone))
+  const now = editForm(entry, zoneOfEntry(entry, pageZone))
+  const text = (field: 'title' | 'description' | 'location') =>
+    form[field] === before[field] ? now[field] : form[field]
+  const movedHere = form.allDay !== before.allDay || form.start !== before.start || form.end !== before.end
+  const { allDay, start, end } = movedHere ? form : now
+  const guests = seriesGuests(entry, former, form.guests)
+  return {
+    ...updated,
+    form: {
+      ...form,
+      title: text('title'),
+      description: text('description'),
+      location: text('location'),
+      allDay,
+      start,
+      end,
+      ...(guests && { guests }),
+    },
+  }
+}
