@@ -24,6 +24,13 @@ if (ownNode && Number.parseInt(process.versions.node, 10) < 24) {
   process.exit(1)
 }
 
+// The sync client's library needs it, and so does the download of Electron, whose own message would mislead.
+if (windows && !existsSync(join(process.env.SystemRoot ?? 'C:/Windows', 'System32/vcruntime140.dll'))) {
+  const how = `winget install Microsoft.VCRedist.2015+.${process.arch}`
+  console.error(`Orvanel needs Microsoft's Visual C++ runtime on this PC: ${how}`)
+  process.exit(1)
+}
+
 rmSync(SET_ASIDE, { force: true })
 const lock = read('package-lock.json')
 if (read('node_modules/.installed') !== lock) {

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { join } from 'node:path'
+import { globSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { build, type CliOptions, type Configuration } from 'electron-builder'
 import type { ReleaseSettings } from './release-settings.ts'
 
@@ -27,7 +28,7 @@ export async function pack(
   return build({ projectDir: root, [system]: [], publish: 'never', ...options, config })
 }
 
-function configuration(system: System, { feed }: ReleaseSettings, bundles: string, output: string) {
+function configuration(system: System, { feed, signed }: ReleaseSettings, bundles: string, output: string) {
   return {
     appId: 'com.tavrin.orvanel',
     directories: { output, buildResources: 'build' },
@@ -46,11 +47,23 @@ function configuration(system: System, { feed }: ReleaseSettings, bundles: strin
     extraResources: [{ from: join(bundles, 'licenses.txt'), to: 'licenses.txt' }],
     npmRebuild: false, // the driver ships its binaries
     electronLanguages: ['ko', 'en'],
-    publish: { provider: 'generic', url: feed },
+    // The updater would install whatever an unsigned Windows app's feed offers. macOS itself refuses that.
+    publish: system === 'win' && !signed ? null : { provider: 'generic', url: feed },
+    // Otherwise any program of the user could run its own code as Orvanel, with Orvanel's keychain entry and rights.
+    electronFuses: {
+      runAsNode: false,
+      enableNodeOptionsEnvironmentVariable: false,
+      enableNodeCliInspectArguments: false,
+      enableEmbeddedAsarIntegrityValidation: true,
+      onlyLoadAppFromAsar: true,
+    },
     mac: {
       // The updater installs from the zip.
       target: ['dmg', 'zip'].map(target => ({ target, arch: ['arm64', 'x64'] })),
       icon: 'build/icon.icns',
+      // Only signed apps may show notifications. Without a certificate, the hardened runtime would refuse Electron's
+      // own libraries, as they are signed by someone else.
+      ...(!signed && { identity: '-', hardenedRuntime: false }),
       category: 'public.app-category.productivity',
       // Hiding other apps asks System Events, which macOS allows only with the entitlement and this reason.
       entitlements: 'build/entitlements.mac.plist',
@@ -60,8 +73,21 @@ function configuration(system: System, { feed }: ReleaseSettings, bundles: strin
           '세션을 시작할 때 다른 앱을 가립니다. Orvanel hides other apps when you start a session.',
       },
     },
-    win: { target: [{ target: 'nsis', arch: ['x64', 'arm64'] }], icon: 'build/icon.ico' },
+    win: {
+      target: [{ target: 'nsis', arch: ['x64', 'arm64'] }],
+      icon: 'build/icon.ico',
+      extraFiles: visualCppRuntime(),
+    },
   } satisfies Configuration
+}
+
+/** The sync client's library needs it, and a new Windows may lack it. Visual Studio's terminals name the folder. */
+function visualCppRuntime() {
+  const { VCToolsRedistDir: folder } = process.env
+  const [library] = folder ? globSync(join(folder, 'x64/Microsoft.VC*.CRT')) : []
+  if (!folder || !library) return []
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
+  return [{ from: join(folder, '${arch}', basename(library)), to: '.', filter: ['vcruntime140.dll'] }]
 }
 
 const OTHER_SYSTEMS_BINARIES: Record<System, string[]> = {

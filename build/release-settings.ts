@@ -5,13 +5,18 @@ export interface ReleaseSettings {
   signIn: AuthConfig
   /** The address of the folder that the installers and their `latest*.yml` are published in. */
   feed: string
+  /** Without a certificate the macOS app is signed for itself alone, and the Windows app gets no updates. */
+  signed: boolean
 }
 
 const ADDRESSES = ['ORVANEL_SUPABASE_URL', 'ORVANEL_POWERSYNC_URL', 'ORVANEL_API_URL', 'ORVANEL_RELEASE_FEED']
 const KEY = 'ORVANEL_SUPABASE_PUBLISHABLE_KEY'
 
 /** Throws one line that names what is missing or wrong: a release with bad settings couldn't even update itself. */
-export function readReleaseSettings(env: Record<string, string | undefined>): ReleaseSettings {
+export function readReleaseSettings(
+  env: Record<string, string | undefined>,
+  system: 'mac' | 'win',
+): ReleaseSettings {
   const missing = [...ADDRESSES, KEY].filter(name => !env[name])
   if (missing.length) throw new Error(`A release needs ${missing.join(', ')}, in the environment or in .env.`)
   for (const name of ADDRESSES) {
@@ -27,8 +32,12 @@ export function readReleaseSettings(env: Record<string, string | undefined>): Re
       powersyncUrl: env.ORVANEL_POWERSYNC_URL!,
       apiUrl: env.ORVANEL_API_URL!,
     })!
-    return { signIn, feed: env.ORVANEL_RELEASE_FEED! }
+    return { signIn, feed: env.ORVANEL_RELEASE_FEED!, signed: hasCertificate(env, system) }
   } catch {
     throw new Error(`${ADDRESSES.slice(0, 3).join(', ')} must be origins, without a path or a user name.`)
   }
 }
+
+/** By electron-builder's own variables. */
+const hasCertificate = (env: Record<string, string | undefined>, system: 'mac' | 'win'): boolean =>
+  !!(env.CSC_LINK || (system === 'mac' ? env.CSC_NAME : env.WIN_CSC_LINK))

@@ -324,3 +324,51 @@ function nameless(): string[] {
     })
     .map(control => control.outerHTML)
 }
+
+test('a right click offers what fits the text, in the app’s language', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const offered = () =>
+    app.run(({ desktop }) =>
+      desktop.menu?.items.map(({ label, enabled }) => (enabled ? label : `(${label})`)),
+    )
+  const choose = (entry: string) => app.run(({ desktop }, entry) => desktop.choose(entry), entry)
+
+  await page.getByRole('button', { name: '+ 새 베스크' }).click()
+  const name = page.getByPlaceholder('이름')
+  await name.fill('봄호')
+  await name.selectText()
+  await name.click({ button: 'right' })
+  await expect.poll(offered).toEqual(['잘라내기', '복사', '붙여넣기'])
+  await choose('잘라내기')
+  await expect.poll(() => name.inputValue()).toBe('')
+  await name.click({ button: 'right' })
+  await expect.poll(offered).toEqual(['(잘라내기)', '(복사)', '붙여넣기'])
+  await choose('붙여넣기')
+  await expect.poll(() => name.inputValue()).toBe('봄호')
+
+  await app.run(({ BrowserWindow }) => {
+    const spelling = { misspelledWord: 'helo', dictionarySuggestions: ['hello'] }
+    const elsewhere = {
+      isEditable: false,
+      editFlags: {},
+      selectionText: '',
+      linkURL: 'https://example.com/a',
+    }
+    BrowserWindow.getAllWindows()[0]?.webContents.emit('context-menu', {}, { ...elsewhere, ...spelling })
+  })
+  await expect.poll(offered).toEqual(['hello', '', '링크 주소 복사'])
+  await choose('링크 주소 복사')
+  expect(await app.run(({ desktop }) => desktop.copied)).toBe('https://example.com/a')
+})
+
+test('starting the app again brings its window back, even once that was closed', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '휴지통' }).waitFor()
+  const closed = page.waitForEvent('close')
+  await app.run(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.close())
+  await closed
+  await app.run(({ app }) => void app.emit('second-instance', {}, []))
+  await (await app.window()).getByRole('button', { name: '휴지통' }).waitFor()
+})

@@ -1,10 +1,19 @@
 // Electron's binary isn't needed: electron-builder packs the app, by the release's own configuration, into an empty
 // shell, and local/desktop starts what it packed.
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { extractAll, listPackage } from '@electron/asar'
 import { getPowerSyncExtensionFilename } from '@powersync/node/worker.js'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startCloud } from '#local/cloud/cloud.ts'
 import { App } from '#local/desktop/launch.ts'
 import { pack, type System } from '../build/pack.ts'
@@ -27,14 +36,18 @@ test.each([
   ['ORVANEL_API_URL', 'https://api.example.com/v1'],
   ['ORVANEL_SUPABASE_PUBLISHABLE_KEY', `sb_secret_${'k'.repeat(31)}`],
 ])('no release is built with %s "%s"', (name, value) => {
-  expect(() => readReleaseSettings({ ...ENV, [name]: value })).toThrow(name)
+  expect(() => readReleaseSettings({ ...ENV, [name]: value }, 'mac')).toThrow(name)
 })
 
 test('the app packed for macOS starts away from the checkout, signs in by its own settings and syncs', async () => {
   const folder = folderForTest()
   const cloud = await startCloud({ folder: join(folder, 'cloud') })
   try {
-    const resources = await packed('mac', { signIn: cloud.config, feed: ENV.ORVANEL_RELEASE_FEED }, folder)
+    const resources = await packed(
+      'mac',
+      { signIn: cloud.config, feed: ENV.ORVANEL_RELEASE_FEED, signed: false },
+      folder,
+    )
     expectPacked(resources, [
       'native/macos',
       'node_modules/better-sqlite3/prebuilds/darwin-arm64.node',
@@ -55,12 +68,26 @@ test('the app packed for macOS starts away from the checkout, signs in by its ow
   }
 })
 
-test('the app packed for Windows has its own binaries beside the archive', async () => {
-  expectPacked(await packed('win', readReleaseSettings(ENV), folderForTest()), [
+test('the app packed for Windows has its own binaries, and no updates without a certificate', async () => {
+  const folder = folderForTest()
+  const runtime = join(folder, 'redist/x64/Microsoft.VC143.CRT')
+  mkdirSync(runtime, { recursive: true })
+  for (const name of ['vcruntime140.dll', 'concrt140.dll']) writeFileSync(join(runtime, name), '')
+  vi.stubEnv('VCToolsRedistDir', join(folder, 'redist'))
+
+  const resources = await packed('win', readReleaseSettings(ENV, 'win'), folder)
+  expectPacked(resources, [
     'native/windows.ps1',
     'node_modules/better-sqlite3/prebuilds/win32-x64.node',
     'node_modules/@powersync/node/lib/powersync_x64.dll',
   ])
+  const beside = readdirSync(join(resources, '..')).filter(name => name.endsWith('.dll'))
+  expect(beside).toEqual(['vcruntime140.dll'])
+  expect(existsSync(join(resources, 'app-update.yml'))).toBe(false)
+  // Off: running as Node, NODE_OPTIONS and --inspect. On: only the archive is loaded, and it is checked.
+  const program = readFileSync(join(resources, '../Orvanel.exe'), 'latin1')
+  expect(program.slice(-8)).toBe('01001111')
+  expect(readReleaseSettings({ ...ENV, WIN_CSC_LINK: 'certificate.pfx' }, 'win').signed).toBe(true)
 })
 
 function expectPacked(resources: string, unpacked: string[]): void {
@@ -88,7 +115,7 @@ async function packed(system: System, settings: ReleaseSettings, folder: string)
   const electronDist = join(folder, 'shell')
   for (const file of SHELLS[system]) {
     mkdirSync(dirname(join(electronDist, file)), { recursive: true })
-    writeFileSync(join(electronDist, file), '<plist version="1.0"><dict></dict></plist>')
+    writeFileSync(join(electronDist, file), `<plist version="1.0"><dict></dict></plist>${FUSES}`)
   }
   const output = join(folder, 'release')
   const done = new Error('Packed; what follows, signing and installers, needs the real binary.')
@@ -98,8 +125,10 @@ async function packed(system: System, settings: ReleaseSettings, folder: string)
     config: {
       electronDist,
       disableAsarIntegrity: true,
-      afterPack({ packager, appOutDir }) {
+      async afterPack(context) {
+        const { packager, appOutDir } = context
         resources = packager.getResourcesDir(appOutDir)
+        if (system === 'win') await packager['doAddElectronFuses'](context)
         throw done
       },
     },
@@ -108,6 +137,9 @@ async function packed(system: System, settings: ReleaseSettings, folder: string)
   })
   return resources
 }
+
+/** As Electron's binary has them: a mark, a version, their number, and the state of each. */
+const FUSES = `dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\x01\x08${'1'.repeat(8)}`
 
 const SHELLS = {
   mac: [

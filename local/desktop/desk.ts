@@ -82,7 +82,7 @@ function entries(menu: Menu | null | undefined, above: number[] = []): Entry[] {
 }
 
 function act(act: Act): void {
-  if (act.do === 'tray') [...desktop.trays][act.at]?.emit('click', {})
+  if (act.do === 'tray') [...desktop.trays][act.at]?.press()
   else if (act.do === 'trayMenu') [...desktop.trays][act.at]?.emit('right-click', {})
   else if (act.do === 'notification') desktop.notifications.splice(act.at, 1)[0]?.emit('click', {})
   else if (act.do === 'press') desktop.press(act.accelerator)

@@ -17,6 +17,7 @@ export { Notification, type NotificationConstructorOptions } from './notificatio
 export { desktop } from './outside.ts'
 export { type Session, session } from './session.ts'
 export {
+  clipboard,
   type Display,
   globalShortcut,
   type Point,
@@ -29,6 +30,7 @@ export {
 export { type NativeTheme, nativeTheme } from './theme.ts'
 export { Tray } from './tray.ts'
 export {
+  type ContextMenuParams,
   type HandlerDetails,
   type Input,
   type WebContents,

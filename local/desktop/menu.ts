@@ -175,7 +175,12 @@ const separator = { type: 'separator' } as const
 const roles = (...names: string[]): MenuItemConstructorOptions[] =>
   names.map(role => (role === '-' ? separator : { role }))
 
-// Copy, paste and undo carry no accelerator here: Chromium handles their keys by itself.
+// No accelerator: Chromium handles these keys by itself.
+const editing = (label: string, command: string): Role => ({
+  label,
+  click: (_item, window) => window?.webContents.edit(command),
+})
+
 const ROLES: Record<string, Role> = {
   about: { label: 'About Orvanel' },
   services: { label: 'Services', submenu: [] },
@@ -192,14 +197,14 @@ const ROLES: Record<string, Role> = {
     accelerator: 'CommandOrControl+Q',
     click: () => windowEvents.emit('quit'),
   },
-  undo: { label: 'Undo' },
-  redo: { label: 'Redo' },
-  cut: { label: 'Cut' },
-  copy: { label: 'Copy' },
-  paste: { label: 'Paste' },
-  pasteandmatchstyle: { label: 'Paste and Match Style' },
-  delete: { label: 'Delete' },
-  selectall: { label: 'Select All' },
+  undo: editing('Undo', 'undo'),
+  redo: editing('Redo', 'redo'),
+  cut: editing('Cut', 'cut'),
+  copy: editing('Copy', 'copy'),
+  paste: editing('Paste', 'paste'),
+  pasteandmatchstyle: editing('Paste and Match Style', 'pasteAndMatchStyle'),
+  delete: editing('Delete', 'delete'),
+  selectall: editing('Select All', 'selectAll'),
   reload: { label: 'Reload', click: (_item, window) => window?.reload() },
   forcereload: { label: 'Force Reload', click: (_item, window) => window?.reload() },
   toggledevtools: {

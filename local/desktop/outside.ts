@@ -36,6 +36,8 @@ class Desktop extends EventEmitter {
   readonly notifications: Notification[] = []
   /** Addresses and paths handed to the system, oldest first. */
   readonly opened: string[] = []
+  /** The text that the app itself has copied last. */
+  copied = ''
   /** Programs that the app has started, each with its arguments. */
   readonly programs: string[][] = []
   /** How often the app has started the probe that tells what is in front. */

@@ -150,6 +150,28 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     event.preventDefault()
     window.open(link.href)
   })
+  // Like Electron's, these windows show no menu of their own: the app hears of the right click.
+  addEventListener('contextmenu', event => {
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    const target = event.target as HTMLElement
+    const field = target.matches('input, textarea') ? (target as HTMLInputElement) : null
+    const selectionText = field
+      ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      : String(getSelection())
+    const isEditable = target.isContentEditable || (!!field && !field.readOnly && !field.disabled)
+    send('context-menu', {
+      x: event.clientX,
+      y: event.clientY,
+      linkURL: target.closest<HTMLAnchorElement>('a[href]')?.href ?? '',
+      selectionText,
+      isEditable,
+      // Chromium's spelling can't be asked for from here.
+      misspelledWord: '',
+      dictionarySuggestions: [],
+      editFlags: { canCut: isEditable && !!selectionText, canCopy: !!selectionText, canPaste: isEditable },
+    })
+  })
   for (const name of ['focus', 'blur']) {
     addEventListener(name, event => {
       if (event.target === window) send(name)

@@ -21,6 +21,13 @@ export const globalShortcut = {
   unregisterAll: (): void => desktop.shortcuts.clear(),
 }
 
+/** The app only writes; a test reads here what it wrote. Pages have Chromium's own. */
+export const clipboard = {
+  writeText(text: string): void {
+    desktop.copied = text
+  },
+}
+
 /** Emits "lock-screen", "unlock-screen", "suspend" and "resume" when a test or the person at the desk says so. */
 class PowerMonitor extends EventEmitter {
   constructor() {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { type NativeImage, nativeImage } from './images.ts'
 import type { Menu } from './menu.ts'
 import { desktop } from './outside.ts'
+import { posedPlatform } from './pose.ts'
 
 /** The entry in the menu bar or notification area; `desktop.trays` holds those there are. */
 export class Tray extends EventEmitter {
@@ -41,6 +42,11 @@ export class Tray extends EventEmitter {
   }
   getBounds(): { x: number; y: number; width: number; height: number } {
     return { x: 0, y: 0, width: 24, height: 24 }
+  }
+  /** What a person's click sends. A window that only `click` brings forward on a Mac takes no Hangul there. */
+  press(): void {
+    if (posedPlatform === 'darwin') this.emit('mouse-down', {})
+    this.emit('click', {})
   }
   destroy(): void {
     this.#destroyed = true

@@ -25,6 +25,16 @@ export interface Input {
   alt: boolean
   meta: boolean
 }
+export interface ContextMenuParams {
+  x: number
+  y: number
+  linkURL: string
+  selectionText: string
+  isEditable: boolean
+  misspelledWord: string
+  dictionarySuggestions: string[]
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean }
+}
 export interface HandlerDetails {
   url: string
 }
@@ -128,11 +138,21 @@ export class WebContents extends EventEmitter {
     return this.#zoom
   }
 
+  /** Puts the word in the place of the selected one. */
+  replaceMisspelling(word: string): void {
+    this.do(({ cdp }) => cdp.send('Input.insertText', { text: word }))
+  }
+
   openDevTools(): void {
     console.error('[desktop] The developer tools are those of Electron; here, look at the page from a test.')
   }
 
   // ---- not part of Electron
+
+  /** One of Chromium's editing commands, as the standard menu entries give them: "copy", "undo" … */
+  edit(command: string): void {
+    this.do(({ cdp }) => cdp.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }))
+  }
 
   /** A headless page's size is fixed by the zoom, so it is zoomed again after its window was resized. */
   keepZoom(): void {
@@ -293,6 +313,7 @@ export class WebContents extends EventEmitter {
     else if (kind === 'bounds') this.#frame.moved(rest[0])
     else if (kind === 'notify') new Notification(rest[0]).show()
     else if (kind === 'open') this.#openHandler({ url: rest[0] })
+    else if (kind === 'context-menu') this.emit('context-menu', new Preventable(), rest[0])
     else if (kind === 'key')
       this.emit('before-input-event', new Preventable(), { type: 'keyDown', ...rest[0] })
     else if (kind === 'send') {

@@ -1,27 +1,66 @@
-import { Menu, MenuItem, type MenuItemConstructorOptions } from 'electron'
-import { t } from '#shared/language/translate.ts'
+import { app, Menu, type MenuItemConstructorOptions } from 'electron'
+import { type MessageKey, t } from '#shared/language/translate.ts'
+
+type Entry = MenuItemConstructorOptions
+type MenuText<Key> = Key extends `menu.${infer Name}` ? Name : never
+type Role = Extract<MenuText<MessageKey>, Entry['role']>
+
+const separator: Entry = { type: 'separator' }
+
+/** A standard entry. Electron names these in English, whatever the app's language. */
+const standard = (role: Role, more: Entry = {}): Entry => ({ role, label: t(`menu.${role}`), ...more })
 
 /** The system's standard menus, with the settings and the updater in the first one. */
 export function setApplicationMenu(
   showSettings: () => void,
-  updates: MenuItemConstructorOptions,
+  updates: Entry,
   platform: NodeJS.Platform = process.platform,
 ): void {
   const onMac = platform === 'darwin'
-  const roles = ['fileMenu', 'editMenu', 'viewMenu', 'windowMenu'] as const
-  const menu = Menu.buildFromTemplate([
-    ...(onMac ? [{ role: 'appMenu' as const }] : []),
-    ...roles.map(role => ({ role })),
-  ])
-  const own: MenuItemConstructorOptions[] = [
+  const own: Entry[] = [
     { id: 'settings', label: t('index.settings'), accelerator: 'CommandOrControl+,', click: showSettings },
     updates,
-    { type: 'separator' },
+    separator,
   ]
-  const first = menu.items[0]?.submenu
-  for (const [index, item] of own.entries()) first?.insert((onMac ? 2 : 0) + index, new MenuItem(item))
-  // Zooming in needs Shift on many keyboards; this is the same key without it.
-  const view = menu.items.find(({ role }) => role?.toLowerCase() === 'viewmenu')?.submenu
-  view?.append(new MenuItem({ role: 'zoomIn', accelerator: 'CommandOrControl+=', visible: false }))
-  Menu.setApplicationMenu(menu)
+  const appMenu: Entry = {
+    role: 'appMenu',
+    submenu: [
+      ...[standard('about'), separator, ...own, standard('services'), separator],
+      ...[standard('hide'), standard('hideOthers'), standard('unhide'), separator, standard('quit')],
+    ],
+  }
+  const menus = [
+    standard('fileMenu', {
+      submenu: onMac ? [standard('close')] : [...own, standard('quit', { label: t('menu.exit') })],
+    }),
+    standard('editMenu', { submenu: editEntries(onMac) }),
+    standard('viewMenu', { submenu: viewEntries() }),
+    standard('windowMenu', {
+      submenu: [
+        ...[standard('minimize'), standard('zoom')],
+        ...(onMac ? [separator, standard('front')] : [standard('close')]),
+      ],
+    }),
+  ]
+  Menu.setApplicationMenu(Menu.buildFromTemplate(onMac ? [appMenu, ...menus] : menus))
+}
+
+const editEntries = (onMac: boolean): Entry[] => [
+  ...[standard('undo'), standard('redo'), separator, standard('cut'), standard('copy'), standard('paste')],
+  ...(onMac ? [standard('pasteAndMatchStyle')] : []),
+  ...[standard('delete'), separator, standard('selectAll')],
+]
+
+function viewEntries(): Entry[] {
+  // A reload would drop what is being typed. Developers keep it.
+  const forDevelopers: Entry[] = app.isPackaged
+    ? []
+    : [{ role: 'reload' }, { role: 'forceReload' }, { role: 'toggleDevTools' }, separator]
+  return [
+    ...forDevelopers,
+    ...[standard('resetZoom'), standard('zoomIn'), standard('zoomOut')],
+    // Zooming in needs Shift on many keyboards; this is the same key without it.
+    standard('zoomIn', { accelerator: 'CommandOrControl+=', visible: false }),
+    ...[separator, standard('togglefullscreen')],
+  ]
 }

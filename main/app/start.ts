@@ -17,6 +17,7 @@ import { AppWindows } from '#main/windows/app-windows.ts'
 import { captureShortcut } from '#main/windows/options.ts'
 import { isThere } from '#main/windows/page.ts'
 import { restrictPermissions } from '#main/windows/permissions.ts'
+import { offerTextMenu } from '#main/windows/text-menu.ts'
 import type { UiLanguage } from '#shared/language/locale.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
@@ -36,7 +37,10 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
   const inRoot = (file: string) => join(root, file)
   if (process.platform === 'win32') app.setAppUserModelId('com.tavrin.orvanel')
   restrictPermissions()
-  app.on('browser-window-created', (_event, { webContents }) => refuseReload(webContents))
+  app.on('browser-window-created', (_event, { webContents }) => {
+    refuseReload(webContents)
+    offerTextMenu(webContents)
+  })
   const settingsFile = inRoot('appearance.json')
   const appearance = deviceAppearance(settingsFile, nativeTheme)
   loadDotEnv([join(app.getAppPath(), '.env'), inRoot('.env')])
@@ -179,7 +183,8 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     if (!windows.main) runProfileWork(gate, () => windows.createWindow())
   })
   app.on('second-instance', () => {
-    if (windows.main) runProfileWork(gate, () => windows.showMain())
+    // Behind the tray icon the app runs on without it, and Windows may hide that icon.
+    runProfileWork(gate, () => windows.showMain())
   })
   app.on('before-quit', event => {
     departure.quitting = true

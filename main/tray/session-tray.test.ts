@@ -80,12 +80,12 @@ test('a click leads back to the app, or for a group to the choice of what is rec
   const [icon] = desktop.trays
   expect(shown()).toBe('오르바넬')
   tray.show(session, null)
-  icon?.emit('click')
+  icon?.press()
   expect(open).toHaveBeenCalledOnce()
 
   tray.show(group, null)
   expect(shown()).toMatch(/^학교 › 수학 /)
-  icon?.emit('click')
+  icon?.press()
   await vi.waitFor(() => expect(entries()).toContain('역사'))
   expect(entries()).toEqual(['학교 › 수학', '학교만 기록', '수학', '역사', 'R&&D', '표시', '오르바넬 열기'])
   expect(desktop.menu?.items.find(({ checked }) => checked)?.label).toBe('수학')

@@ -35,7 +35,12 @@ export class SessionTray {
     this.onMac = (deps.platform ?? process.platform) === 'darwin'
     this.tray = new Tray(this.onMac ? nativeImage.createEmpty() : windowsIcon(deps.iconPath))
     if (this.onMac) this.tray.setIgnoreDoubleClickEvents(true)
-    this.tray.on('click', () => (this.session?.groupId ? this.showMenu() : deps.open()))
+    // On macOS, a window that a tray's `click` brings forward takes no Hangul; after `mouse-down` it does.
+    if (this.onMac) this.tray.on('mouse-down', () => this.session?.groupId || deps.open())
+    this.tray.on('click', () => {
+      if (this.session?.groupId) this.showMenu()
+      else if (!this.onMac) deps.open()
+    })
     this.tray.on('right-click', () => this.showMenu())
     this.setSession(null)
   }

@@ -1,0 +1,27 @@
+import { app, Menu, type MenuItem } from 'electron'
+import { afterEach, expect, test } from 'vitest'
+import { setApplicationMenu } from './menu.ts'
+
+const isPackaged = app.isPackaged
+afterEach(() => {
+  Object.assign(app, { isPackaged })
+})
+
+const all = (menu: Menu | null | undefined): MenuItem[] =>
+  menu?.items.flatMap(item => [item, ...all(item.submenu)]) ?? []
+
+test.each(['darwin', 'win32'] as const)(
+  'an installed app’s menus on %s are in its language, and reload nothing',
+  platform => {
+    Object.assign(app, { isPackaged: true })
+    setApplicationMenu(() => {}, { id: 'updates', label: '업데이트 확인…' }, platform)
+    const entries = all(Menu.getApplicationMenu()).filter(
+      ({ type, role }) => type !== 'separator' && role !== 'appMenu',
+    )
+    expect(entries.filter(({ label }) => !/[가-힣]/.test(label)).map(({ label }) => label)).toEqual([])
+    expect(entries.filter(({ role }) => /reload/i.test(role ?? ''))).toEqual([])
+    // The settings and the updater stand where each system's users look for them.
+    const [first] = Menu.getApplicationMenu()?.items ?? []
+    expect(first?.submenu?.items.findIndex(({ id }) => id === 'settings')).toBe(platform === 'darwin' ? 2 : 0)
+  },
+)

@@ -1,0 +1,38 @@
+import {
+  type ContextMenuParams,
+  clipboard,
+  Menu,
+  type MenuItemConstructorOptions,
+  type WebContents,
+} from 'electron'
+import { t } from '#shared/language/translate.ts'
+
+type Entry = MenuItemConstructorOptions
+
+/** Electron shows nothing by itself after a right click, not even for a misspelt word. */
+export function offerTextMenu(page: WebContents): void {
+  page.on('context-menu', (_event, clicked) => {
+    const entries = textMenu(page, clicked)
+    if (entries.length) Menu.buildFromTemplate(entries).popup()
+  })
+}
+
+function textMenu(page: WebContents, clicked: ContextMenuParams): Entry[] {
+  const { isEditable, editFlags, selectionText, linkURL, misspelledWord, dictionarySuggestions } = clicked
+  const corrections = misspelledWord
+    ? dictionarySuggestions.map(word => ({ label: word, click: () => page.replaceMisspelling(word) }))
+    : []
+  const link = /^(https?|mailto):/.test(linkURL)
+    ? [{ label: t('menu.copyLink'), click: () => clipboard.writeText(linkURL) }]
+    : []
+  const copy: Entry = { role: 'copy', label: t('menu.copy'), enabled: editFlags.canCopy }
+  const editing: Entry[] = [
+    { role: 'cut', label: t('menu.cut'), enabled: editFlags.canCut },
+    copy,
+    { role: 'paste', label: t('menu.paste'), enabled: editFlags.canPaste },
+  ]
+  const text = isEditable ? editing : selectionText.trim() ? [copy] : []
+  return [corrections, link, text]
+    .filter(group => group.length)
+    .flatMap((group, index) => (index === 0 ? group : [{ type: 'separator' as const }, ...group]))
+}
