@@ -7,9 +7,11 @@ import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
 import { App } from './shell/App.tsx'
 import { Failsafe } from './shell/Failsafe.tsx'
+import { ignoreSecondClicks } from './ui/second-click.ts'
 
 document.documentElement.lang = uiLocale()
 document.title = t('common.orvanel')
+ignoreSecondClicks()
 // A file dropped on a window must not take the place of its page.
 for (const name of ['dragover', 'drop']) addEventListener(name, event => event.preventDefault())
 // An Escape that only ends a Hangul syllable must not close the dialog or the pop-up around its field.

@@ -106,8 +106,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
       onClick={click => {
         const pressed = pressedBeside.current
         pressedBeside.current = false
-        // The second click of a double click on a card lands here.
-        if (pressed && beside(click) && click.detail < 2) onClose()
+        if (pressed && beside(click)) onClose()
       }}
     >
       {children}

@@ -55,7 +55,7 @@ export function CalendarView(props: CalendarViewProps) {
   const { model, state, settled } = useCalendarModel(props, () => noteOpener())
   const { view, date, searching, editor, tasksOpen, sources, accounts, resize } = state
   const noteOpener = useReturnFocus(editor)
-  const { actions, dragged, suppressClick, ignoreSecondClick } = useGestures(model)
+  const { actions, dragged, suppressClick } = useGestures(model)
   const { timeGrid, monthGrid } = useGridScroll({ ...state, settled }, memory)
   const compact = useCompact()
 
@@ -102,7 +102,7 @@ export function CalendarView(props: CalendarViewProps) {
   }
 
   return (
-    <div className="cal" onMouseDownCapture={ignoreSecondClick} onClickCapture={suppressClick}>
+    <div className="cal" onClickCapture={suppressClick}>
       <Toolbar {...page} />
       <StatusLine state={state} />
       <SessionUndo {...page} />

@@ -42,6 +42,7 @@ export function Toolbar({ model, state }: PageProps) {
               type="button"
               className="icon-btn"
               aria-label={t(VIEWS[view].previous)}
+              data-repeatable
               onClick={() => model.stepDate(-1)}
             >
               <Icon name="left" />
@@ -50,6 +51,7 @@ export function Toolbar({ model, state }: PageProps) {
               type="button"
               className="icon-btn"
               aria-label={t(VIEWS[view].next)}
+              data-repeatable
               onClick={() => model.stepDate(1)}
             >
               <Icon name="right" />

@@ -10,7 +10,6 @@ import { isFocusLost } from '../ui/focus.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
-import { firstClick } from '../ui/pointer.ts'
 import { useWrite } from '../ui/use-write.ts'
 
 export interface CaptureClassificationPanelProps {
@@ -97,7 +96,7 @@ export function CaptureClassificationPanel({ draft, onApply, onClose }: CaptureC
             type="button"
             ref={takeLostFocus}
             className="btn main l"
-            onClick={firstClick(() => onApply(offer.destinations[result.selected] ?? null))}
+            onClick={() => onApply(offer.destinations[result.selected] ?? null)}
           >
             {t('captureClassificationPanel.applyDestination')}
           </button>

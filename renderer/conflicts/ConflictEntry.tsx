@@ -1,7 +1,6 @@
 import { useId, useMemo } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
-import { firstClick } from '../ui/pointer.ts'
 import { canOpen, canRestore, isDeletedItem } from './actions.ts'
 import { fieldLabel, kindLabel, timeLabel } from './labels.ts'
 import { type CatalogNames, compareFields, type ShownValue } from './values.ts'
@@ -58,7 +57,7 @@ export function ConflictEntry({ conflict, catalog, onOpen, onRestore, onResolve 
       )}
       <div className="acts">
         {canOpen(conflict) && (
-          <button type="button" className="btn" onClick={firstClick(onOpen)}>
+          <button type="button" className="btn" onClick={onOpen}>
             {t('conflictPane.open')}
           </button>
         )}
@@ -67,12 +66,12 @@ export function ConflictEntry({ conflict, catalog, onOpen, onRestore, onResolve 
             type="button"
             className="btn"
             title={t('conflictPane.createANewItemUsingTheValuesFromBefore')}
-            onClick={firstClick(onRestore)}
+            onClick={onRestore}
           >
             {t('conflictPane.restore')}
           </button>
         )}
-        <button type="button" className="btn" onClick={firstClick(onResolve)}>
+        <button type="button" className="btn" onClick={onResolve}>
           {t('conflictPane.acknowledge')}
         </button>
       </div>

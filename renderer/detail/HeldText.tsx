@@ -1,5 +1,4 @@
 import { t } from '#shared/language/translate.ts'
-import { firstClick } from '../ui/pointer.ts'
 
 interface HeldTextProps {
   /** What another window or device made of the field. */
@@ -13,10 +12,10 @@ export const HeldText = ({ text, onResolve }: HeldTextProps) => (
     <span className="label">{t('itemDetail.editsFromAnotherWindowOrDevice')}</span>
     <p>{text || <span className="empty">{t('common.empty')}</span>}</p>
     <div>
-      <button type="button" className="btn" onClick={firstClick(() => onResolve(false))}>
+      <button type="button" className="btn" onClick={() => onResolve(false)}>
         {t('itemDetail.useThis')}
       </button>
-      <button type="button" className="btn" onClick={firstClick(() => onResolve(true))}>
+      <button type="button" className="btn" onClick={() => onResolve(true)}>
         {t('itemDetail.keepMine')}
       </button>
     </div>

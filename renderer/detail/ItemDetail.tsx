@@ -10,7 +10,6 @@ import { useVisitFocus, useVisitScroll } from '../navigation/navigation.ts'
 import { useEditorGuard } from '../ui/editor-guard.ts'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
-import { firstClick } from '../ui/pointer.ts'
 import { useSlice } from '../ui/use-slice.ts'
 import { convertLabel } from './convert-label.ts'
 import { type ExtractionGuard, ExtractTasks } from './ExtractTasks.tsx'
@@ -208,16 +207,16 @@ export function ItemDetail(props: ItemDetailProps) {
         <button
           type="button"
           className="btn bare"
-          onClick={firstClick(async () => {
+          onClick={async () => {
             if (await writes.setKind(otherKind)) onKindChanged?.(otherKind)
-          })}
+          }}
         >
           {convertLabel(item, timeboxes.length)}
         </button>
         <button
           type="button"
           className="btn bare late"
-          onClick={firstClick(() => detail.remove(() => announceBinnedItem(itemId)))}
+          onClick={() => detail.remove(() => announceBinnedItem(itemId))}
         >
           {t('common.delete')}
         </button>

@@ -4,7 +4,6 @@ import type { Item } from '#shared/records/item.ts'
 import { HistoryControls } from '../navigation/HistoryControls.tsx'
 import { Check } from '../ui/Check.tsx'
 import { Icon } from '../ui/Icon.tsx'
-import { firstClick } from '../ui/pointer.ts'
 
 interface ItemHeadProps {
   /** Null until it was read: there is only the way out then. */
@@ -65,7 +64,7 @@ export const ItemHead = ({
             className="icon-btn"
             aria-label={t('common.float')}
             title={t('itemDetail.keepAboveOtherApps')}
-            onClick={firstClick(onFloat)}
+            onClick={onFloat}
           >
             <Icon name="float" />
           </button>
@@ -75,7 +74,7 @@ export const ItemHead = ({
           className="icon-btn"
           aria-label={t('common.close')}
           title={t('common.close')}
-          onClick={firstClick(onClose)}
+          onClick={onClose}
         >
           <Icon name="close" />
         </button>

@@ -7,7 +7,6 @@ import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
-import { firstClick } from '../ui/pointer.ts'
 import { dateFormat } from '../view/date-format.ts'
 import { TimeboxEditor } from './timebox-editor.ts'
 
@@ -84,7 +83,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
                   aria-label={t('taskTimeboxes.deleteTimebox', { label })}
                   title={t('common.delete')}
                   disabled={still}
-                  onClick={firstClick(() => editor.remove(block))}
+                  onClick={() => editor.remove(block)}
                 >
                   <Icon name="trash" className="s14" />
                 </button>

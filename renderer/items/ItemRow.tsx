@@ -104,10 +104,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
           type="button"
           className="icon-btn s x"
           aria-label={t('common.delete')}
-          onClick={click => {
-            // The row is gone by the second click of a double click, which must not take the next one along.
-            if (click.detail < 2) actions.remove?.(id)
-          }}
+          onClick={() => actions.remove?.(id)}
         >
           <Icon name="close" />
         </button>

@@ -44,6 +44,7 @@ export function HistoryControls({ className = '' }: { className?: string }) {
           type="button"
           className="icon-btn"
           aria-label={label}
+          data-repeatable
           title={`${label} (${keys.shown})`}
           aria-keyshortcuts={keys.announced}
           disabled={disabled || !possible}

@@ -6,7 +6,6 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
-import { firstClick } from '../ui/pointer.ts'
 import { useWrite } from '../ui/use-write.ts'
 
 export interface SessionRecordActionsProps {
@@ -99,7 +98,7 @@ export function SessionRecordActions({
           <button type="button" className="btn bare" disabled={busy} onClick={edit}>
             {t('sessionRecord.edit')}
           </button>
-          <button type="button" className="btn bare" disabled={busy} onClick={firstClick(moveToTrash)}>
+          <button type="button" className="btn bare" disabled={busy} onClick={moveToTrash}>
             {t('sessionRecord.delete')}
           </button>
         </>

@@ -134,10 +134,7 @@ export function SessionView({
         className="icon-btn is-float"
         aria-label={t('sessionView.floatingTimer')}
         title={t('sessionView.showTheTimerAboveOtherApps')}
-        onClick={({ detail }) => {
-          // After the first half of a double click on the end, this button stands in its place.
-          if (detail < 2) write(() => orvanel.floating.open({ kind: 'timer', sessionId: session.id }))
-        }}
+        onClick={() => write(() => orvanel.floating.open({ kind: 'timer', sessionId: session.id }))}
       >
         <Icon name="float" />
       </button>

@@ -7,7 +7,7 @@ interface CheckProps {
   onToggle: () => void
 }
 
-/** A task's checkbox. Ignores key repeat and the second click of a double click. */
+/** A task's checkbox. Ignores key repeat. */
 export const Check = ({ label, checked, disabled, onToggle }: CheckProps) => (
   // biome-ignore lint/a11y/useSemanticElements: the drawn box is a button, so that it can be pressed only once
   <button
@@ -20,9 +20,7 @@ export const Check = ({ label, checked, disabled, onToggle }: CheckProps) => (
     onKeyDown={press => {
       if (press.repeat && press.key === 'Enter') press.preventDefault()
     }}
-    onClick={click => {
-      if (click.detail < 2) onToggle()
-    }}
+    onClick={onToggle}
   >
     <Icon name="check" />
   </button>

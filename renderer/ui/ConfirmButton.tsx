@@ -33,9 +33,7 @@ export function ConfirmButton({
       className={`${className} ${armed ? 'is-armed' : ''}`}
       disabled={disabled}
       onBlur={() => setArmed(false)}
-      onClick={click => {
-        // A double click must not confirm.
-        if (armed && click.detail > 1) return
+      onClick={() => {
         setArmed(!armed)
         if (armed) onConfirm()
       }}

@@ -19,11 +19,3 @@ if (typeof window !== 'undefined') {
 export async function pointerReleased(): Promise<void> {
   if (press) await Promise.race([press.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
 }
-
-/**
- * Wraps a click handler to ignore the second click of a double click. For a button that appears under the pointer, or
- * changes its meaning, after a first click.
- */
-export const firstClick = (act: () => unknown) => (click: { detail: number }) => {
-  if (click.detail < 2) act()
-}

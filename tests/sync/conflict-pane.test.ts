@@ -87,7 +87,7 @@ test(
     await secondClick(page)
     expect(await page.evaluate(() => orvanel.conflicts.list())).toHaveLength(1)
 
-    await page.keyboard.press('Enter')
+    await entry('필자 목록').getByRole('button', { name: '확인' }).press('Enter')
     await pane.getByText('겹친 편집이 없습니다.').waitFor()
     await expect.poll(() => other.evaluate(() => orvanel.conflicts.list()), PATIENCE).toEqual([])
   },

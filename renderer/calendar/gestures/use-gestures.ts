@@ -1,4 +1,4 @@
-import { type MouseEvent, useMemo, useRef } from 'react'
+import { type MouseEvent, useMemo } from 'react'
 import { viewDays } from '../entries/days.ts'
 import type { GridActions } from '../grid/grid-props.ts'
 import type { CalendarModel } from '../model/calendar-model.ts'
@@ -29,21 +29,8 @@ export function useGestures(model: CalendarModel) {
     [model, drag.start, resize.start, create.start],
   )
 
-  // The first click of a double click may open or close the editor, or change the view. The second would then hit
-  // whatever has moved under the pointer: another day's slot, or a button of the editor.
-  const layoutAtFirstClick = useRef('')
-  function ignoreSecondClick(mouse: MouseEvent): void {
-    const layout = `${model.state.view} ${model.state.editor?.requestId}`
-    if (mouse.detail === 1) layoutAtFirstClick.current = layout
-    else if (mouse.detail > 1 && layout !== layoutAtFirstClick.current) {
-      mouse.preventDefault()
-      mouse.stopPropagation()
-    }
-  }
-
   function suppressClick(click: MouseEvent): void {
-    ignoreSecondClick(click)
     for (const { gesture } of [drag, create, resize]) gesture.suppressClick(click)
   }
-  return { actions, dragged: drag.sourceId, suppressClick, ignoreSecondClick }
+  return { actions, dragged: drag.sourceId, suppressClick }
 }

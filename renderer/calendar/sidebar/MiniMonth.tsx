@@ -22,6 +22,7 @@ export const MiniMonth = memo(function MiniMonth({ date, today, marksWeek, onPic
           type="button"
           className="icon-btn s"
           aria-label={t('calendarView.miniCalendarPreviousMonth')}
+          data-repeatable
           onClick={() => onPick(shiftMonth(date, -1))}
         >
           <Icon name="left" />
@@ -30,6 +31,7 @@ export const MiniMonth = memo(function MiniMonth({ date, today, marksWeek, onPic
           type="button"
           className="icon-btn s"
           aria-label={t('calendarView.miniCalendarNextMonth')}
+          data-repeatable
           onClick={() => onPick(shiftMonth(date, 1))}
         >
           <Icon name="right" />

@@ -1,0 +1,59 @@
+/** Between two windows the system counts no double click, and its usual limits apply. */
+const DOUBLE_CLICK_MS = 500
+const DOUBLE_CLICK_PX = 4
+
+type Press = Pick<MouseEvent, 'screenX' | 'screenY'>
+
+/**
+ * Makes the second click of a double click do nothing, in the whole window. By then, the first may have brought another
+ * button under the pointer, or given the same one another meaning. A control that people click several times in a row,
+ * such as "next week", is marked `data-repeatable`: there, every click counts if the first one hit it, too.
+ */
+export function ignoreSecondClicks(): void {
+  let first: EventTarget | null = null
+  let startedElsewhere = false
+
+  // A click that closes a small window is followed by one in the window below, where the count begins anew.
+  let elsewhere: (Press & { at: number }) | null = null
+  const presses = new BroadcastChannel('presses')
+  presses.onmessage = ({ data }: MessageEvent<Press>) => {
+    elsewhere = { ...data, at: performance.now() }
+  }
+  const continues = ({ screenX, screenY }: Press) =>
+    elsewhere !== null &&
+    performance.now() - elsewhere.at < DOUBLE_CLICK_MS &&
+    Math.hypot(screenX - elsewhere.screenX, screenY - elsewhere.screenY) <= DOUBLE_CLICK_PX
+
+  /** Keys and assistive technology click with a count of 0. */
+  const counts = ({ detail }: MouseEvent) => detail === 0 || (detail === 1 && !startedElsewhere)
+
+  function onMouseDown(press: MouseEvent) {
+    if (press.detail === 1) {
+      first = press.target
+      startedElsewhere = continues(press)
+      presses.postMessage({ screenX: press.screenX, screenY: press.screenY })
+    }
+    if (counts(press)) return
+    // It would take the focus from what the first click has opened. In a text, it selects a word.
+    const target = press.target as Element
+    if (startedElsewhere || target !== first || target.closest('button')) press.preventDefault()
+  }
+
+  function onClick(click: MouseEvent) {
+    if (counts(click)) return
+    const repeatable = (click.target as Element).closest('[data-repeatable]')
+    if (!startedElsewhere && repeatable?.contains(first as Node)) return
+    click.preventDefault()
+    click.stopImmediatePropagation()
+  }
+
+  /** A button that the first click has disabled sends no `mousedown`, and would still take the focus. */
+  function onPointerDown(press: PointerEvent) {
+    if ((press.target as Element).closest('button:disabled')) press.preventDefault()
+  }
+
+  // Before any other listener.
+  addEventListener('pointerdown', onPointerDown, true)
+  addEventListener('mousedown', onMouseDown, true)
+  addEventListener('click', onClick, true)
+}
