@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js'
-import { type RefusalName, refusal, refusalText } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createBackEnd, watchedFetch } from './back-end.ts'
@@ -19,6 +19,8 @@ import { AccountMismatchError, type SecureAccountStorage } from './storage.ts'
 const LOCAL_SIGN_OUT_MS = 3_000
 /** How long a caller waits for a renewal that has already failed once. The client itself tries for 30 seconds. */
 const RENEWAL_GRACE_MS = 2_000
+/** A server that refuses new tokens as well is asked for another this seldom. */
+const RENEWAL_PAUSE_MS = 60_000
 
 export interface AccountManagerOptions {
   storage: SecureAccountStorage
@@ -56,6 +58,8 @@ export class AccountManager {
   private checkingClosed: Promise<void> | null = null
   /** Resolved from a renewal that got no answer until one succeeds. */
   private renewalLost = Promise.withResolvers<void>()
+  /** When the last renewal was made for a server's sake, on a clock that nobody sets. */
+  private renewedAt = Number.NEGATIVE_INFINITY
 
   constructor(options: AccountManagerOptions) {
     this.options = options
@@ -94,6 +98,7 @@ export class AccountManager {
       fetch: watchedFetch(config, {
         refused: () => this.authFailed(),
         lost: () => this.renewalLost.resolve(),
+        renew: token => this.accessToken(token),
       }),
     })
     this.client = client
@@ -143,13 +148,23 @@ export class AccountManager {
     return this.checkingClosed
   }
 
-  /** A usable token of the signed-in account, or null: also while it has expired and the server is out of reach. */
-  async accessToken(): Promise<string | null> {
+  /**
+   * A usable token of the signed-in account, or null: also while it has expired and the server is out of reach.
+   * A token that a server has refused is renewed, since the clock here may take an expired one for valid.
+   */
+  async accessToken(refused?: string | null): Promise<string | null> {
     const { client } = this
     if (!client || this.stopped || this.fenced || this.current.state !== 'signed-in') return null
+    const current = async () => {
+      const { data } = await client.auth.getSession()
+      const token = data.session?.access_token ?? null
+      if (!token || token !== refused || performance.now() - this.renewedAt < RENEWAL_PAUSE_MS) return token
+      this.renewedAt = performance.now()
+      return (await client.auth.refreshSession()).data.session?.access_token ?? null
+    }
     try {
       return await Promise.race([
-        client.auth.getSession().then(({ data }) => data.session?.access_token ?? null),
+        current(),
         this.renewalLost.promise.then(() => wait(RENEWAL_GRACE_MS)).then(() => null),
       ])
     } catch {
@@ -160,11 +175,13 @@ export class AccountManager {
   async rpc(
     name: string,
     args?: Record<string, unknown>,
+    signal?: AbortSignal,
   ): Promise<{ data: unknown; error: { code?: string; message: string } | null }> {
     if (!this.client || this.stopped || this.fenced) {
       return { data: null, error: { message: refusalText('thereIsNoActiveSignInSession') } }
     }
-    const { data, error } = await this.client.rpc(name, args)
+    const request = this.client.rpc(name, args)
+    const { data, error } = await (signal ? request.abortSignal(signal) : request)
     return { data, error: error && { code: error.code, message: error.message } }
   }
 
@@ -220,6 +237,11 @@ export class AccountManager {
     if (signingIn && state === 'deleted') throw refusal('thisAccountWasDeletedReturnToSignIn')
     if (state === 'deleting' && (signingIn || !deletionRecoverable)) {
       throw refusal('checkTheAccountDeletionResultFirst')
+    }
+    if (this.flight && this.attempt?.signal.aborted) {
+      // Cancelled, it does nothing any more, but may still wait for something.
+      await this.flight.catch(() => {})
+      return this.transition(signingIn)
     }
     if (this.flight) return this.flight
     if (this.current.phase === 'restarting') return
@@ -367,22 +389,25 @@ export class AccountManager {
 
   private clientStorage() {
     const { storage } = this.options
-    const guarded = <Result>(work: () => Result, name: RefusalName): Result => {
+    // Thrown from a write, an error would reach a promise that nobody awaits, and end the app.
+    const write = (work: () => void) => {
       try {
-        return work()
+        if (!this.fenced) work()
       } catch {
         this.authFailed()
-        throw refusal(name)
       }
     }
     return {
-      getItem: (key: string) => guarded(() => storage.getItem(key), 'couldNotVerifyYourSignInInformation'),
-      setItem: (key: string, value: string) => {
-        if (!this.fenced) guarded(() => storage.setItem(key, value), 'couldNotSaveYourSignInInformation')
+      getItem: (key: string) => {
+        try {
+          return storage.getItem(key)
+        } catch {
+          this.authFailed()
+          throw refusal('couldNotVerifyYourSignInInformation')
+        }
       },
-      removeItem: (key: string) => {
-        if (!this.fenced) guarded(() => storage.removeItem(key), 'couldNotSaveYourSignInInformation')
-      },
+      setItem: (key: string, value: string) => write(() => storage.setItem(key, value)),
+      removeItem: (key: string) => write(() => storage.removeItem(key)),
     }
   }
 

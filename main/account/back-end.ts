@@ -1,4 +1,5 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
+import { fieldsOf, isRecord, isText } from '#shared/records/reading.ts'
 import type { AuthConfig } from './configuration.ts'
 import { SESSION_KEY } from './record.ts'
 
@@ -35,32 +36,67 @@ export const createBackEnd = (
     global: { fetch },
   })
 
-/**
- * Sends the client's requests. What doesn't get through counts as "unavailable", which the client may retry;
- * `renewal` hears of a session that the back end refuses to renew, and of each attempt that settles nothing.
- */
+/** Asks the back end, which never redirects. A new session expires by this device's clock, however wrong that is. */
+export async function ask(
+  input: string | URL | Request,
+  init: RequestInit | undefined,
+  signal: AbortSignal,
+): Promise<Response> {
+  const response = await fetch(input, { ...init, redirect: 'error', signal })
+  if (!response.ok || addressOf(input).pathname !== '/auth/v1/token') return response
+  const session = fieldsOf(await response.json().catch(() => null))
+  const { access_token, refresh_token, expires_in, user } = session
+  // Something in front of the back end may answer in its place.
+  if (![access_token, refresh_token, fieldsOf(user).id].every(isText) || !Number(expires_in))
+    return unavailable()
+  return Response.json({ ...session, expires_at: Math.floor(Date.now() / 1000) + Number(expires_in) })
+}
+
+export interface SessionWatch {
+  /** The back end refuses to renew the session. */
+  refused(): void
+  /** An attempt to renew it has settled nothing. */
+  lost(): void
+  /** Another token than this one, which the server has refused; null when there is none. */
+  renew(token: string): Promise<string | null>
+}
+
+/** Sends the client's requests. What doesn't get through counts as "unavailable", which the client may retry. */
 export const watchedFetch =
-  ({ publishableKey }: AuthConfig, renewal: { refused(): void; lost(): void }): typeof fetch =>
+  ({ publishableKey }: AuthConfig, session: SessionWatch): typeof fetch =>
   async (input, init) => {
-    const url = new URL(input instanceof Request ? input.url : input)
+    const url = addressOf(input)
     const signingIn = url.pathname.startsWith('/auth/v1/')
+    const token = new Headers(init?.headers).get('authorization')?.replace('Bearer ', '')
     // Without a session the client would send its public key, and the server would answer "not allowed": for
     // device sync that is a reason to give the change up.
-    const anonymous = new Headers(init?.headers).get('authorization') === `Bearer ${publishableKey}`
-    if (!signingIn && anonymous) return unavailable()
-    const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
-    const signal = init?.signal ? AbortSignal.any([limit, init.signal]) : limit
-    const response = await fetch(input, { ...init, redirect: 'error', signal }).catch(unavailable)
-    if (!signingIn || response.ok) return response
+    if (!signingIn && token === publishableKey) return unavailable()
+    const send = (init?: RequestInit) => {
+      const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
+      return ask(input, init, init?.signal ? AbortSignal.any([limit, init.signal]) : limit).catch(unavailable)
+    }
+    const response = await send(init)
+    if (!signingIn) {
+      const renewed = response.status === 401 && token && (await session.renew(token))
+      if (!renewed || renewed === token) return response
+      const headers = new Headers(init?.headers)
+      headers.set('authorization', `Bearer ${renewed}`)
+      return send({ ...init, headers })
+    }
+    if (response.ok) return response
     const renewing =
       url.pathname === '/auth/v1/token' && url.searchParams.get('grant_type') === 'refresh_token'
-    if (renewing && ![400, 401, 403].includes(response.status)) {
-      renewal.lost()
+    const refused =
+      [400, 401, 403].includes(response.status) && isRecord(await response.json().catch(() => null))
+    if (renewing && !refused) {
+      session.lost()
       // The client would give the session up for any other 4xx too, a rate limit for one.
       return unavailable()
     }
-    if (renewing) renewal.refused()
+    if (renewing) session.refused()
     return new Response('{}', { status: response.status })
   }
+
+const addressOf = (input: string | URL | Request) => new URL(input instanceof Request ? input.url : input)
 
 const unavailable = () => new Response('{}', { status: 503 })

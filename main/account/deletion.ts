@@ -1,4 +1,5 @@
 import { refusal, refusalText } from '#shared/language/refusal.ts'
+import { isRecord } from '#shared/records/reading.ts'
 import { normalizeAuthOrigin } from './identity.ts'
 import { type AccountDeletion, isReceipt } from './record.ts'
 
@@ -52,8 +53,8 @@ async function deletionRequest(
   })
   // A page of something in between is no answer of the server, whatever its status says.
   const answer: unknown = await response.json().catch(() => null)
-  if (typeof answer !== 'object' || answer === null) throw refusal('couldNotConfirmAccountDeletion')
-  return { status: response.status, answer: answer as Record<string, unknown> }
+  if (!isRecord(answer)) throw refusal('couldNotConfirmAccountDeletion')
+  return { status: response.status, answer }
 }
 
 function accepted(status: number, answer: Record<string, unknown>) {

@@ -1,3 +1,4 @@
+import { isRecord } from '#shared/records/reading.ts'
 import { type AccountPrincipal, normalizeAuthOrigin, normalizeUserId } from './identity.ts'
 
 /** What a device remembers of its account. */
@@ -97,9 +98,6 @@ function readDeletion(value: unknown, principal: AccountPrincipal | null): Accou
   }
   return { receipt: value.receipt, apiOrigin: normalizeAuthOrigin(value.apiOrigin) }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== ''
 

@@ -6,7 +6,7 @@ import type { Session } from '@supabase/supabase-js'
 import { uiLocale } from '#shared/language/locale.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { t } from '#shared/language/translate.ts'
-import { AUTH_TIMEOUT_MS, createBackEnd } from './back-end.ts'
+import { AUTH_TIMEOUT_MS, ask, createBackEnd } from './back-end.ts'
 import { type AuthConfig, validateAuthConfig } from './configuration.ts'
 import { type AccountPrincipal, normalizeUserId } from './identity.ts'
 import { SESSION_KEY } from './record.ts'
@@ -96,7 +96,7 @@ function attempt(
       )
       const limit = AbortSignal.any(signals)
       limit.throwIfAborted()
-      const response = await fetch(input, { ...init, redirect: 'error', signal: limit })
+      const response = await ask(input, init, limit)
       limit.throwIfAborted()
       return response
     },

@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
 import { writeFileAtomicallySync } from '#main/files/write-atomically.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountPrincipal } from './identity.ts'
 import {
@@ -49,6 +50,8 @@ export class SecureAccountStorage {
   private snapshot: AccountRecord | null = null
   /** After a sign-out nothing reaches the disk any more. */
   private memoryOnly = false
+  /** The client's last change is only in memory: the disk didn't take it. */
+  private unsaved = false
 
   constructor(file: string, sealing: Sealing) {
     if (!isAbsolute(file) || normalize(file) !== file || basename(file) !== FILE_NAME) {
@@ -85,8 +88,10 @@ export class SecureAccountStorage {
     this.snapshot = record
   }
 
+  /** The client asks twice a minute, which is also when a change that the disk didn't take is tried again. */
   getItem(key: string): string | null {
     checkSdkKey(key)
+    if (this.unsaved) this.save()
     return (key === SESSION_KEY && this.current().sdk[SESSION_KEY]) || null
   }
 
@@ -131,6 +136,7 @@ export class SecureAccountStorage {
     renameSync(path, preserved)
     this.snapshot = emptyRecord()
     this.memoryOnly = true
+    this.unsaved = false
     return preserved
   }
 
@@ -145,9 +151,19 @@ export class SecureAccountStorage {
     return current
   }
 
+  /** Never fails for want of a disk: the server has replaced the old session, and this launch goes on with the new. */
   private keep(record: AccountRecord): void {
-    if (!this.memoryOnly) this.write(record)
     this.snapshot = record
+    if (!this.memoryOnly) this.save()
+  }
+
+  private save(): void {
+    try {
+      this.write(this.current())
+    } catch (error) {
+      if (!this.unsaved) console.error('[orvanel] the session will be saved later:', errorMessage(error))
+      this.unsaved = true
+    }
   }
 
   private requireEncryption(): void {
@@ -162,6 +178,7 @@ export class SecureAccountStorage {
     writeFileAtomicallySync(this.checkedPath()!, sealed, {
       temporaryName: `.account-session-${randomUUID()}.tmp`,
     })
+    this.unsaved = false
   }
 
   /** The file's real path, or null when its folder is missing; a link in the file's place is never followed. */

@@ -2,7 +2,7 @@ import { textWithin } from '#main/text-within.ts'
 import { IMAGE_VARIANTS } from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ImageUsage, ImageVariant, PreparedImage } from '#shared/records/image-store.ts'
-import { fieldsOf, parseJson } from '#shared/records/reading.ts'
+import { isRecord, parseJson } from '#shared/records/reading.ts'
 import { type Operation, REQUEST_MS } from './image-operations.ts'
 
 const UPLOAD_MS = 300_000
@@ -68,8 +68,8 @@ export class ImageServer {
     operation.online()
     if (text === null) throw refusal('imageResponse')
     const data = parseJson(text)
-    if (data === undefined) throw refusal('imageRetry')
-    return { status: response.status, data: fieldsOf(data) }
+    if (!isRecord(data)) throw refusal('imageRetry')
+    return { status: response.status, data }
   }
 }
 

@@ -270,9 +270,9 @@ function syncConnector(
   return new OrvanelConnector({
     endpoint: config.powersyncUrl,
     ...device,
-    accessToken: async () => (await account()?.accessToken()) ?? null,
-    rpc: async (name, args) =>
-      (await account()?.rpc(name, args)) ?? {
+    accessToken: async refused => (await account()?.accessToken(refused)) ?? null,
+    rpc: async (name, args, signal) =>
+      (await account()?.rpc(name, args, signal)) ?? {
         data: null,
         error: { message: refusalText('accountNotReady') },
       },

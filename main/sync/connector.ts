@@ -1,5 +1,6 @@
 import type { CommonPowerSyncDatabase, PowerSyncBackendConnector } from '@powersync/node'
 import { refusalText } from '#shared/language/refusal.ts'
+import { fieldsOf, isRecord } from '#shared/records/reading.ts'
 import type { TransactionNumbers } from './transaction-numbers.ts'
 
 /** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
@@ -10,8 +11,9 @@ export interface ConnectorDeps {
   endpoint: string
   deviceId: string
   numbers: TransactionNumbers
-  accessToken(): Promise<string | null>
-  rpc(name: string, args: Record<string, unknown>): Promise<RpcAnswer>
+  /** Renewed when it is the one that was `refused`. */
+  accessToken(refused: string | null): Promise<string | null>
+  rpc(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<RpcAnswer>
 }
 
 interface RpcAnswer {
@@ -33,17 +35,54 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
   private readonly deps: ConnectorDeps
   private rejected = 0
   private alreadyApplied = 0
+  private token: string | null = null
+  private refusedToken: string | null = null
+  /** What the client waits for. It disconnects only once that has ended. */
+  private readonly running = new Set<AbortController>()
 
   constructor(deps: ConnectorDeps) {
     this.deps = deps
   }
 
   async fetchCredentials() {
-    const token = await this.deps.accessToken()
+    const token = await this.run(() => this.deps.accessToken(this.refusedToken))
+    this.token = token
     return token ? { endpoint: this.deps.endpoint, token } : null
   }
 
-  async uploadData(database: CommonPowerSyncDatabase): Promise<void> {
+  /** Called by the client when the service refuses its token, or will soon. */
+  invalidateCredentials(): void {
+    this.refusedToken = this.token
+  }
+
+  /** Gives up what still waits for an answer. An upload may be repeated: the server knows it by its number. */
+  abort(): void {
+    for (const running of this.running) running.abort()
+  }
+
+  uploadData(database: CommonPowerSyncDatabase): Promise<void> {
+    return this.run(signal => this.upload(database, signal))
+  }
+
+  counts() {
+    return { rejected: this.rejected, alreadyApplied: this.alreadyApplied }
+  }
+
+  private async run<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const running = new AbortController()
+    const { signal } = running
+    this.running.add(running)
+    try {
+      return await Promise.race([
+        work(signal),
+        new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason))),
+      ])
+    } finally {
+      this.running.delete(running)
+    }
+  }
+
+  private async upload(database: CommonPowerSyncDatabase, signal: AbortSignal): Promise<void> {
     const transaction = await database.getNextCrudTransaction()
     if (!transaction) return
     // The client counts transactions and queue rows apart: the sign keeps one from passing for the other.
@@ -51,38 +90,34 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     const { numbers } = this.deps
     const firstAttempt = numbers.neverSent(id)
     await numbers.markUsed(id)
-    const { data, error } = await this.deps.rpc('orvanel_apply', {
-      p_device_id: this.deps.deviceId,
-      p_tx_id: id,
-      p_ops: transaction.crud.map(
-        ({ op, table, id, opData, previousValues }): UploadOp => ({
-          op,
-          table,
-          id,
-          data: opData ?? null,
-          old: previousValues ?? null,
-        }),
-      ),
-    })
-    if (error && !FATAL.test(error.code ?? '')) {
-      throw new Error(error.message || refusalText('syncServerUnreachable'))
+    const ops = transaction.crud.map(
+      ({ op, table, id, opData, previousValues }): UploadOp => ({
+        op,
+        table,
+        id,
+        data: opData ?? null,
+        old: previousValues ?? null,
+      }),
+    )
+    const args = { p_device_id: this.deps.deviceId, p_tx_id: id, p_ops: ops }
+    const { data, error } = await this.deps.rpc('orvanel_apply', args, signal)
+    signal.throwIfAborted()
+    // Without an error, anything but an object comes from something that answers in front of the server.
+    if (error ? !FATAL.test(error.code ?? '') : !isRecord(data)) {
+      throw new Error(error?.message || refusalText('syncServerUnreachable'))
     }
     if (error) {
       console.error('[orvanel] sync upload rejected:', error.code)
       this.rejected += 1
-    } else if (Object(data).already_applied === true) {
+    } else if (fieldsOf(data).already_applied === true) {
       if (firstAttempt) {
         // The server means another transaction: the database was restored from a copy older than that one.
         await numbers.renumberQueued(database)
-        return this.uploadData(database)
+        return this.upload(database, signal)
       }
       console.warn('[orvanel] sync upload already applied:', id)
       this.alreadyApplied += 1
     }
     await transaction.complete()
-  }
-
-  counts() {
-    return { rejected: this.rejected, alreadyApplied: this.alreadyApplied }
   }
 }

@@ -139,6 +139,48 @@ test.each([
   await vi.waitFor(async () => expect(await phone.names()).toEqual(stored), WAIT)
 })
 
+test.each([APPLY, '/sync/checkpoint-request', '/sync/stream'])(
+  'whatever answers for %s in the server’s place, the change arrives afterwards',
+  async path => {
+    const phone = await device()
+    await phone.signIn()
+    await phone.settled()
+    const answers: [number, string][] = [
+      [404, ''],
+      [404, '[]'],
+      [200, ''],
+      [200, 'null'],
+      [200, '[]'],
+      [200, '<html>'],
+      [204, ''],
+    ]
+    const met = answers.map(([status, body]) => cloud.faults.refuse(path, status, body))
+    await phone.addVesk()
+    await phone.engine.reconnect()
+    await Promise.all(met)
+    await vi.waitFor(() => expect(cloud.rows(ME, 'workspaces')).toHaveLength(1), WAIT)
+    expect(await phone.settled()).toMatchObject({ alreadyAppliedUploads: 0 })
+    cloud.changeRow(ME, 'workspaces', VESK, { name: 'Study' })
+    await vi.waitFor(async () => expect(await phone.names()).toEqual(['Study']), WAIT)
+  },
+)
+
+test.each(['reconnect', 'disconnect'] as const)(
+  'an upload without an answer doesn’t hold up a %s',
+  async step => {
+    const phone = await device()
+    const upload = cloud.faults.hold(APPLY)
+    await phone.addVesk()
+    await phone.signIn()
+    const answer = await upload
+    await phone.engine[step]()
+    await phone.signIn()
+    await phone.settled()
+    answer()
+    expect(cloud.rows(ME, 'workspaces')).toHaveLength(1)
+  },
+)
+
 test.each([
   ['its file, while the clock went back', ['phone.sqlite'], -3600_000],
   ['its whole folder, a minute later', ['phone.sqlite', 'phone.sqlite.uploaded'], 60_000],

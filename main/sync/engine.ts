@@ -46,7 +46,7 @@ export class SyncEngine {
     this.connected = wish
     try {
       if (wish) await db.connect(connector, options)
-      else await db.disconnect()
+      else await this.disconnectClient()
     } catch (error) {
       this.connected = false
       console.error('[orvanel] sync:', error)
@@ -57,6 +57,8 @@ export class SyncEngine {
   async reconnect(): Promise<void> {
     const { db, connector, options } = this.deps
     if (!this.connected || !connector) return
+    // The client would first wait for its answer, which never comes after a sleep or a change of network.
+    connector.abort()
     try {
       await db.connect(connector, options)
     } catch (error) {
@@ -66,7 +68,7 @@ export class SyncEngine {
 
   async disconnect(): Promise<void> {
     this.connected = false
-    await this.deps.db.disconnect().catch(logFailure('disconnecting from sync'))
+    await this.disconnectClient().catch(logFailure('disconnecting from sync'))
   }
 
   async status(): Promise<SyncStatus> {
@@ -118,6 +120,11 @@ export class SyncEngine {
 
   onStatus(listener: () => void): () => void {
     return this.deps.db.registerListener({ statusChanged: listener })
+  }
+
+  private disconnectClient(): Promise<void> {
+    this.deps.connector?.abort()
+    return this.deps.db.disconnect()
   }
 
   /** The client clears its error after an upload only, not when a retried write checkpoint succeeds. */

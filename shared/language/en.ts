@@ -1618,7 +1618,6 @@ export const en = {
   'errors.couldNotSaveTheDeletionStatusOnThisDevice':
     'Could not save the deletion status on this device. The current account is locked. Return to sign-in and try again.',
   'errors.couldNotSaveTheLanguageSetting': 'Could not save the language setting.',
-  'errors.couldNotSaveYourSignInInformation': 'Could not save your sign-in information.',
   'errors.couldNotSaveYourSignInInformationYourExisting':
     'Could not save your sign-in information. Your existing data is unchanged.',
   'errors.couldNotSecurelySaveYourSignInInformation': 'Could not securely save your sign-in information.',

@@ -1572,7 +1572,6 @@ export const ko = {
   'errors.couldNotSaveTheDeletionStatusOnThisDevice':
     '삭제 상태를 기기에 저장하지 못했습니다. 현재 계정은 잠겨 있습니다. 로그인 화면으로 돌아가 다시 시도하세요.',
   'errors.couldNotSaveTheLanguageSetting': '언어를 저장하지 못했습니다',
-  'errors.couldNotSaveYourSignInInformation': '로그인 정보를 저장하지 못했습니다',
   'errors.couldNotSaveYourSignInInformationYourExisting':
     '로그인 정보를 저장하지 못했습니다. 기존 자료는 그대로 있습니다',
   'errors.couldNotSecurelySaveYourSignInInformation': '로그인 정보를 안전하게 저장할 수 없습니다',

@@ -13,6 +13,9 @@ export function parseJson(text: string | null): unknown {
 export const fieldsOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 export const isText = (value: unknown): value is string => typeof value === 'string'
 
 /** In either letter case. */
@@ -33,7 +36,7 @@ export function hasKeys(
   required: readonly string[],
   optional: readonly string[] = [],
 ): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
+  if (!isRecord(value)) return false
   const keys = Object.keys(value)
   return (
     required.every(key => keys.includes(key)) &&

@@ -1,5 +1,6 @@
 import { type RefusalName, refusal } from '../language/refusal.ts'
 import { NOTE_CATEGORIES } from './item.ts'
+import { isRecord } from './reading.ts'
 
 const TASK_VIEW = {
   layout: ['board', 'list', 'kanban'],
@@ -91,6 +92,3 @@ function readConfig<Config>(
   if (!readable) throw refusal(refused)
   return value as Config
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

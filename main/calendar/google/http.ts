@@ -1,3 +1,5 @@
+import { refusal } from '#shared/language/refusal.ts'
+import { fieldsOf, isRecord } from '#shared/records/reading.ts'
 import { CALENDAR_API, type Fetch, withTimeout } from './addresses.ts'
 import type { GooglePage } from './types.ts'
 
@@ -11,7 +13,7 @@ export class GoogleHttp {
     this.fetch = fetch
   }
 
-  /** Answers the JSON body, or nothing for 204. After a 401 it tries once more, with a refreshed token. */
+  /** Answers the JSON object, or nothing for a deletion. After a 401 it tries once more, with a refreshed token. */
   async request<Answer = void>(method: string, path: string, options: RequestOptions = {}): Promise<Answer> {
     options.signal?.throwIfAborted()
     let response = await this.send(method, path, options, await this.auth.accessToken())
@@ -19,8 +21,15 @@ export class GoogleHttp {
       await response.body?.cancel()
       response = await this.send(method, path, options, await this.auth.accessToken(true))
     }
-    if (!response.ok) throw await toHttpError(response)
-    return (response.status === 204 ? undefined : await response.json()) as Answer
+    const deletes = method === 'DELETE'
+    if (deletes && response.status === 204) return undefined as Answer
+    const answer = await response.json().catch(() => null)
+    options.signal?.throwIfAborted()
+    const { error } = fieldsOf(answer)
+    // Something in between may answer for Google: an event is only missing, for one, when Google itself says so.
+    if (!isRecord(response.ok ? !deletes && answer : error)) throw refusal('couldNotReachGoogle')
+    if (!response.ok) throw new HttpError(response.status, String(fieldsOf(error).message || '') || undefined)
+    return answer as Answer
   }
 
   /** The items of a listing, page by page. Google may send an empty page that isn't the last. */
@@ -90,11 +99,6 @@ export class HttpError extends Error {
 
 export const hasStatus = (error: unknown, ...statuses: number[]): boolean =>
   error instanceof HttpError && statuses.includes(error.status)
-
-async function toHttpError(response: Response): Promise<HttpError> {
-  const body = (await response.json().catch(() => null)) as { error?: { message?: string } } | null
-  return new HttpError(response.status, body?.error?.message || undefined)
-}
 
 export function queryText(query: RequestOptions['query'] = {}): string {
   const params = new URLSearchParams()

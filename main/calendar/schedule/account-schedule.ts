@@ -11,7 +11,8 @@ import type {
   SearchPage,
   SeriesChange,
 } from '#shared/records/calendar.ts'
-import { isRecord, searchQuery } from './checks.ts'
+import { isRecord } from '#shared/records/reading.ts'
+import { searchQuery } from './checks.ts'
 import type { GoogleScheduleClient } from './client.ts'
 import { accountId, calendarReference, calendarTarget } from './reference.ts'
 import type { ScheduleCalls } from './schedule-api.ts'

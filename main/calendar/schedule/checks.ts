@@ -1,7 +1,7 @@
 // Checks of what a caller hands to the schedule client. Each throws the sentence the user reads.
 import { type RefusalName, refusal, refusalText } from '#shared/language/refusal.ts'
 import type { ScheduleSearchInput } from '#shared/records/calendar.ts'
-import { isText, isUuid } from '#shared/records/reading.ts'
+import { isRecord, isText, isUuid } from '#shared/records/reading.ts'
 import { validCalendarDay } from '#shared/schedule/days.ts'
 import { HttpError } from '../google/http.ts'
 import type { EventsQuery } from '../google/types.ts'
@@ -11,9 +11,6 @@ export const CONFLICT = refusalText('theEventChangedElsewhereRefreshAndCheck')
 /** The event is no longer what the caller saw. The status lets the calendar server answer 412 as well. */
 export const conflict = (name?: RefusalName): HttpError =>
   new HttpError(412, name ? refusalText(name) : CONFLICT)
-
-export const isRecord = (value: unknown): boolean =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function checkText(value: unknown, longest: number, { allowEmpty = false } = {}): string {
   if (!isText(value) || value.length > longest || (!allowEmpty && !value.trim())) {

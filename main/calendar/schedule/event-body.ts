@@ -1,11 +1,12 @@
 // What the user entered, checked and in the form that Google takes.
 import { refusal } from '#shared/language/refusal.ts'
 import type { EventInput } from '#shared/records/calendar.ts'
+import { isRecord } from '#shared/records/reading.ts'
 import { DAY_MS } from '#shared/schedule/days.ts'
 import { normalizeGuests } from '#shared/schedule/guests.ts'
 import { toRecurrence } from '#shared/schedule/recurrence.ts'
 import type { GoogleEvent } from '../google/types.ts'
-import { checkText, instant, isRecord, lengthOf } from './checks.ts'
+import { checkText, instant, lengthOf } from './checks.ts'
 import { hasAttendees, UNTITLED } from './entry.ts'
 import { zoneKey } from './keys.ts'
 

@@ -1,10 +1,11 @@
 // Creating, changing, deleting and answering one event or one occurrence.
 import { refusal } from '#shared/language/refusal.ts'
 import type { AttendanceReply, CalendarEntry, EventInput } from '#shared/records/calendar.ts'
+import { isRecord } from '#shared/records/reading.ts'
 import { hasStatus } from '../google/http.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
-import { checkEtag, checkIdentifier, conflict, isRecord } from './checks.ts'
+import { checkEtag, checkIdentifier, conflict } from './checks.ts'
 import { privateProperties, REPLIES, repeats } from './entry.ts'
 import { eventBody, guestBody, keepUntitled, sendUpdatesFor, withAddress } from './event-body.ts'
 import { createdId, fingerprint } from './keys.ts'

@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { EventInput, SeriesChange } from '#shared/records/calendar.ts'
+import type { PlanRuleSpec } from '../plan/plan-client.ts'
 import { RemoteCalendar } from './remote-calendar.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -31,6 +33,24 @@ test.each([
 ])('status %i reads "%s"', async (status, message) => {
   const { remote } = answering(() => Response.json({ error: 'not for the user' }, { status }))
   await expect(remote.listRules()).rejects.toThrow(message)
+})
+
+test('what something else answers in the server’s place is a failure', async () => {
+  const event = ['c', 'e', '"1"'] as const
+  const writes = {
+    create: (remote: RemoteCalendar) => remote.create('c', 'r', {} as EventInput),
+    remove: (remote: RemoteCalendar) => remote.remove(...event),
+    changeSeries: (remote: RemoteCalendar) => remote.changeSeries(...event, {} as SeriesChange),
+    createRule: (remote: RemoteCalendar) => remote.createRule({} as PlanRuleSpec),
+    activate: (remote: RemoteCalendar) => remote.activate(),
+  }
+  for (const [name, write] of Object.entries(writes)) {
+    for (const body of ['', '<html>', '[]', 'null']) {
+      const answer = write(answering(() => new Response(body)).remote)
+      if (name === 'changeSeries' && body === 'null') expect(await answer).toBeNull()
+      else await expect(answer, `${name} ${body}`).rejects.toThrow('Calendar 서버에 연결하지 못했습니다')
+    }
+  }
 })
 
 test('a rule id cannot lead to another route', async () => {

@@ -15,7 +15,7 @@ import type {
   SeriesChange,
   SeriesInfo,
 } from '#shared/records/calendar.ts'
-import { fieldsOf } from '#shared/records/reading.ts'
+import { fieldsOf, isRecord, isText } from '#shared/records/reading.ts'
 import { fetchOrRefuse } from '../fetch-or-refuse.ts'
 import { queryText } from '../google/http.ts'
 import { checkedId } from '../google/paths.ts'
@@ -105,7 +105,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   accounts(signal?: AbortSignal): Promise<ScheduleAccount[]> {
-    return this.request('GET', '/schedule/accounts', { signal })
+    return this.request('GET', '/schedule/accounts', { signal }, Array.isArray)
   }
 
   beginAccount(id?: string): Promise<{ url: string; id: string; grantVersion: string }> {
@@ -117,11 +117,16 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   calendars(accountId?: string): Promise<CalendarSource[]> {
-    return this.request('GET', '/schedule/calendars', { query: { accountId } })
+    return this.request('GET', '/schedule/calendars', { query: { accountId } }, Array.isArray)
   }
 
   events(calendarId: string, start: string, end: string, query?: string): Promise<CalendarEntry[]> {
-    return this.request('GET', '/schedule/events', { query: { calendarId, start, end, query } })
+    return this.request(
+      'GET',
+      '/schedule/events',
+      { query: { calendarId, start, end, query } },
+      Array.isArray,
+    )
   }
 
   search(calendarId: string, { query, start, end, pageToken }: ScheduleSearchInput): Promise<SearchPage> {
@@ -155,7 +160,9 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
     etag: string,
     change: SeriesChange,
   ): Promise<CalendarEntry | null> {
-    return this.request('PATCH', '/schedule/series', { body: { calendarId, id, etag, change } })
+    const body = { calendarId, id, etag, change }
+    // Null for a series of which nothing is left.
+    return this.request('PATCH', '/schedule/series', { body }, answer => answer === null || isRecord(answer))
   }
 
   finishSeries(calendarId: string, id: string, etag: string): Promise<CalendarEntry> {
@@ -175,15 +182,15 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   listRules(): Promise<PlanRule[]> {
-    return this.request('GET', '/rules')
+    return this.request('GET', '/rules', {}, Array.isArray)
   }
 
   listBlocks(start: string, end: string): Promise<PlanBlock[]> {
-    return this.request('GET', '/blocks', { query: { start, end } })
+    return this.request('GET', '/blocks', { query: { start, end } }, Array.isArray)
   }
 
   createRule(spec: PlanRuleSpec): Promise<string> {
-    return this.request('POST', '/rules', { body: { ...spec, requestId: randomUUID() } })
+    return this.request('POST', '/rules', { body: { ...spec, requestId: randomUUID() } }, isText)
   }
 
   async updateRule(id: string, spec: PlanRuleSpec): Promise<void> {
@@ -199,8 +206,18 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   deleteItemEvent = serverProjects
   findItemEvent = serverProjects
 
-  private async request<Answer>(method: string, path: string, options?: RequestOptions): Promise<Answer> {
-    return (await (await this.response(method, path, options)).json()) as Answer
+  /** What `accepts` refuses comes from something that answers in front of the server. */
+  private async request<Answer>(
+    method: string,
+    path: string,
+    options?: RequestOptions,
+    accepts: (answer: unknown) => boolean = isRecord,
+  ): Promise<Answer> {
+    const response = await this.response(method, path, options)
+    const answer = await response.json().catch(() => undefined)
+    options?.signal?.throwIfAborted()
+    if (!accepts(answer)) throw refusal('couldNotReachTheCalendarServer')
+    return answer as Answer
   }
 
   private async response(method: string, path: string, options: RequestOptions = {}): Promise<Response> {
