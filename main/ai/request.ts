@@ -3,7 +3,7 @@ import { readAiUsage } from '#shared/ai/usage.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { AiUsage } from '#shared/records/ai.ts'
-import { fieldsOf, isTextUpTo, parseJson } from '#shared/records/reading.ts'
+import { fieldsOf, isRecord, isTextUpTo, parseJson } from '#shared/records/reading.ts'
 
 const TIMEOUT_MS = 20_000
 /** A background's data URL, and room for the rest of its answer. */
@@ -21,10 +21,13 @@ export interface AiDeps {
 /** The server refused; any other error leaves open whether the request arrived. */
 export class RequestError extends Error {
   readonly status: number
+  /** False for the page of something that answers in front of the server. */
+  readonly isServers: boolean
 
-  constructor(status: number, message: string) {
+  constructor(status: number, message: string, isServers = true) {
     super(message)
     this.status = status
+    this.isServers = isServers
   }
 }
 
@@ -92,9 +95,11 @@ export function requireSignedIn(deps: AiDeps): string {
 }
 
 async function refusalOf(response: Response): Promise<RequestError> {
-  const { error } = fieldsOf(await readAiResponse(response).catch(() => null))
+  const answer = await readAiResponse(response).catch(() => null)
+  const { error } = fieldsOf(answer)
   const fallback = response.status === 404 ? NOT_OFFERED : NOT_CONFIRMED
-  return new RequestError(response.status, isTextUpTo(error, 300) && error ? error : fallback)
+  const message = isTextUpTo(error, 300) && error ? error : fallback
+  return new RequestError(response.status, message, isRecord(answer))
 }
 
 /** The platform's "fetch failed" tells a user nothing. */
