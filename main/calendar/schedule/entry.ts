@@ -3,6 +3,7 @@ import type { calendar_v3 } from '@googleapis/calendar'
 import type { CalendarAttendee, CalendarEntry, CalendarSource } from '#shared/records/calendar.ts'
 import { isText } from '#shared/records/reading.ts'
 import type { GoogleCalendarEntry, GoogleEvent } from '../google/types.ts'
+import { plainNotes } from './notes.ts'
 
 /** A calendar as its own account sees it: `id` is Google's. */
 export type AccountCalendar = Omit<CalendarSource, 'accountId' | 'providerId'>
@@ -58,7 +59,7 @@ export function entryOf(event: GoogleEvent, calendar: AccountCalendar): Calendar
     calendarId: calendar.id,
     etag: event.etag ?? '',
     title: event.summary || UNTITLED,
-    description: event.description ?? '',
+    description: plainNotes(event.description ?? ''),
     location: event.location ?? '',
     start,
     end,

@@ -9,6 +9,7 @@ import type { GoogleEvent } from '../google/types.ts'
 import { checkText, instant, lengthOf } from './checks.ts'
 import { hasAttendees, UNTITLED } from './entry.ts'
 import { zoneKey } from './keys.ts'
+import { plainNotes } from './notes.ts'
 
 export type EventBody = Pick<
   GoogleEvent,
@@ -64,10 +65,15 @@ export function guestBody(input: EventInput, existing?: GoogleEvent): EventBody 
 export const withAddress = (attendees: GoogleEvent['attendees'], email?: string | null) =>
   attendees?.find(attendee => attendee.email?.toLowerCase() === email?.toLowerCase())
 
-/** The editor shows a placeholder for an untitled event and hands it back: the event stays untitled. */
-export function keepUntitled(body: EventBody, event: GoogleEvent): EventBody {
-  const { summary, ...untitled } = body
-  return !event.summary && summary === UNTITLED ? untitled : body
+/** The editor hands back what it was shown: a placeholder for a missing title, and formatted notes as plain text. */
+export function keepStored(body: EventBody, event: GoogleEvent): EventBody {
+  const { summary, description, ...others } = body
+  const untouched = description === plainNotes(event.description ?? '')
+  return {
+    ...others,
+    description: untouched ? event.description : description,
+    ...((event.summary || summary !== UNTITLED) && { summary }),
+  }
 }
 
 export type SendUpdates = 'all' | 'none'

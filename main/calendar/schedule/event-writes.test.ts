@@ -67,6 +67,20 @@ test('an event turns all-day and back, and stays untitled when it is only moved'
   expect((await change({ title: '회의' })).summary).toBe('회의')
 })
 
+test('formatted notes are shown as text, and stored as text only once they are edited', async () => {
+  const { me, client, march } = await connected()
+  const description = '<b>준비물</b><br><a href="https://example.com/a">자료</a>'
+  const { id } = me.insert(ME, { ...googleHour(2), description })
+  const save = async (fields: Partial<EventInput>) => {
+    const [entry] = await march()
+    await client.update(ME, entry!.id, entry!.etag, { ...inputOf(entry!), ...fields })
+    return me.event(ME, id!).description
+  }
+  expect((await march())[0]!.description).toBe('준비물\n자료 (https://example.com/a)')
+  expect(await save({ title: '회의' })).toBe(description)
+  expect(await save({ description: '준비물 없음' })).toBe('준비물 없음')
+})
+
 test('a flight keeps the zone in which it lands when it gets another title', async () => {
   const { me, client, march } = await connected()
   const flight = { ...googleHour(2), end: { ...googleHour(2, 20).end, timeZone: 'America/Los_Angeles' } }

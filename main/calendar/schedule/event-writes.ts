@@ -7,7 +7,7 @@ import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
 import { checkEtag, checkIdentifier, conflict } from './checks.ts'
 import { privateProperties, REPLIES, repeats } from './entry.ts'
-import { eventBody, guestBody, keepUntitled, sendUpdatesFor, withAddress } from './event-body.ts'
+import { eventBody, guestBody, keepStored, sendUpdatesFor, withAddress } from './event-body.ts'
 import { createdId, fingerprint } from './keys.ts'
 
 /** Safe to retry: the same request finds the event that it made before. */
@@ -51,7 +51,7 @@ export async function updateEvent(
     throw refusal('chooseAllEventsOrThisAndFollowingEventsTo')
   }
   const fields = eventBody(input, entry.timeZone, { endZone: event.end?.timeZone, patched: true })
-  const body = { ...keepUntitled(fields, event), ...guestBody(input, event) }
+  const body = { ...keepStored(fields, event), ...guestBody(input, event) }
   const saved = await calendar.patch(event, body, sendUpdatesFor(event, input)).catch(asConflict)
   return calendar.savedEntry(saved)
 }

@@ -42,10 +42,10 @@ export function guestKey({ attendees, organizer }: GoogleEvent): string[] {
 export function fingerprint(event: GoogleEvent, calendar: AccountCalendar, withGuests = true): string {
   const entry = entryOf(event, calendar)
   if (!entry) throw conflict()
-  const { title, description, location, allDay } = entry
+  const { title, location, allDay } = entry
   return hash([
     title,
-    description,
+    event.description ?? '',
     location,
     allDay,
     instant(entry.start, allDay),

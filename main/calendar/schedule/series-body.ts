@@ -15,7 +15,7 @@ import { repeatDays } from '#shared/schedule/repeat-days.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
 import { seriesMove } from '#shared/schedule/series-move.ts'
 import type { GoogleEvent } from '../google/types.ts'
-import { checkTimes, type EventBody, eventBody, guestBody, keepUntitled } from './event-body.ts'
+import { checkTimes, type EventBody, eventBody, guestBody, keepStored } from './event-body.ts'
 import { movedExceptions } from './exceptions.ts'
 import { untilOf, withUntil } from './trimmed.ts'
 
@@ -42,7 +42,7 @@ export function seriesBody(
   const input = { ...changed, ...earlier?.fields }
   const fields = eventBody(input, zone, { endZone: master.event.end?.timeZone, patched: entire })
   const body = {
-    ...keepUntitled(fields, (entire ? master : occurrence).event),
+    ...keepStored(fields, (entire ? master : occurrence).event),
     ...guestBody(input, master.event),
   }
   const weekStart = lines
