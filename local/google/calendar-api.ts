@@ -31,7 +31,8 @@ const PARAMETERS = {
   'GET event': [],
   'PATCH event': ['sendUpdates'],
   'DELETE event': ['sendUpdates'],
-  'GET instances': PAGE,
+  // `fields` only makes Google's answer shorter.
+  'GET instances': [...PAGE, 'timeMax', 'showDeleted', 'fields'],
 } satisfies Record<string, string[]>
 
 const RESOURCES = {
@@ -224,7 +225,8 @@ function filterOf(query: URLSearchParams): EventFilter {
     if (!name) throw invalid('A key or value missing in the extended properties match.')
     return [name, value]
   })
-  return { from, to, properties, words: query.get('q')?.match(/\S+/g) ?? [] }
+  const withDeleted = query.get('showDeleted') === 'true'
+  return { from, to, properties, words: query.get('q')?.match(/\S+/g) ?? [], withDeleted }
 }
 
 function eventIn(call: Call): EventPatch {

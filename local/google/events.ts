@@ -14,6 +14,8 @@ export interface EventFilter {
   words?: string[]
   /** Only the instances of this series. */
   masterId?: string
+  /** Instances that were deleted on their own are in as well. */
+  withDeleted?: boolean
 }
 
 /** The events of all calendars: single events, masters of series, and the exceptions made to those. */
@@ -90,7 +92,7 @@ export class Events {
   /** Single events and instances; of each series at least the first `limit`. */
   expanded(calendar: Calendar, filter: EventFilter, limit = Number.POSITIVE_INFINITY): GoogleEvent[] {
     return this.#candidates(calendar, filter)
-      .filter(isLive)
+      .filter(event => isLive(event) || (filter.withDeleted && event.recurringEventId))
       .flatMap(event =>
         event.recurrence
           ? this.#instances(calendar, event, filter, limit, new Set(this.#exceptionIds(calendar, event.id!)))

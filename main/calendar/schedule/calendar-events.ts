@@ -58,6 +58,20 @@ export class CalendarEvents {
     return { event, entry }
   }
 
+  /** The starts that a series' rule gives the occurrences that were deleted on their own. */
+  async cancelledStarts(master: GoogleEvent, until: Date): Promise<string[]> {
+    const query = {
+      showDeleted: true,
+      timeMax: until.toISOString(),
+      maxResults: 2500,
+      fields: 'items(status,originalStartTime),nextPageToken',
+    }
+    const instances = await this.http.list<GoogleEvent>(`${this.path(master.id)}/instances`, { query })
+    return instances.flatMap(({ status, originalStartTime }) =>
+      status === 'cancelled' ? (originalStartTime?.dateTime ?? originalStartTime?.date ?? []) : [],
+    )
+  }
+
   insert(body: GoogleEvent, query: InsertQuery): Promise<GoogleEvent> {
     return this.http.request<GoogleEvent>('POST', eventsPath(this.source.id), { body, query })
   }

@@ -164,6 +164,16 @@ test.each<[string, string[], Partial<EventInput>, string[]]>([
   },
 )
 
+test('an occurrence deleted on its own stays away when the series moves', async () => {
+  const { client, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=4')
+  const { id, etag } = (await march())[1]!
+  await client.remove(ME, id, etag)
+  await (await seriesChange(16, 'all', hourOn(17, 14))).save()
+  expect(starts()).toEqual(['03 14', '17 14', '24 14'])
+  await (await seriesChange(17, 'all', { allDay: true, start: '2026-03-17', end: '2026-03-18' })).save()
+  expect(starts()).toEqual(['03', '17', '24'])
+})
+
 test('a new title given on an occurrence with times of its own leaves those of the series alone', async () => {
   const { me, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=3')
   const { id } = (await march())[1]!

@@ -2,8 +2,8 @@
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, SeriesChange } from '#shared/records/calendar.ts'
 import { isRecord } from '#shared/records/reading.ts'
-import { repeatDay, validCalendarDay } from '#shared/schedule/days.ts'
-import { fromRecurrence } from '#shared/schedule/recurrence.ts'
+import { DAY_MS, repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
+import { basicDay, basicTime, fromRecurrence } from '#shared/schedule/recurrence.ts'
 import { repeatDays } from '#shared/schedule/repeat-days.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
@@ -79,11 +79,26 @@ export async function changeSeries(
     else await patchMaster(write, { recurrence })
     return null
   }
-  const body = seriesBody({ event, entry }, occurrence, input, entire)
+  const moves = entire && !sameTiming(occurrence.entry, input)
+  const series = moves ? await withCancelled(calendar, event) : event
+  const body = seriesBody({ event: series, entry }, occurrence, input, entire)
   if (entire) return calendar.savedEntry(await patchMaster(write, body))
   const previous = timesKey(event)
   const split = { id: entry.id, etag: entry.etag, cut, request: change.requestId, previous }
   return finishSplit(calendar, await createFollowing(write, body, split))
+}
+
+const TWO_YEARS = 731 * DAY_MS
+
+/** Google ties a deleted occurrence to its former time. The rule takes it over, or it would come back at another one. */
+async function withCancelled(calendar: CalendarEvents, master: GoogleEvent): Promise<GoogleEvent> {
+  const starts = await calendar.cancelledStarts(master, new Date(Date.now() + TWO_YEARS))
+  const lines = starts.map(start =>
+    validCalendarDay(start)
+      ? `EXDATE;VALUE=DATE:${basicDay(start)}`
+      : `EXDATE:${basicTime(new Date(start))}Z`,
+  )
+  return { ...master, recurrence: [...(master.recurrence ?? []), ...lines] }
 }
 
 interface SeriesWrite {
