@@ -144,6 +144,7 @@ export const methods: Methods = {
     'search',
     'searchBatch',
     'cancelSearch',
+    'openLink',
     'series',
     'respond',
     'changeSeries',

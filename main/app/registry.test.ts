@@ -145,6 +145,7 @@ const operations: Record<string, string[]> = {
   'items:candidates': ['items.logCandidates'],
   'items:trashed': ['trash.since', 'items.trashed'],
   'items:openLink': ['items.linkTarget', 'openUrl'],
+  'schedule:openLink': ['schedule.linkTarget', 'openUrl'],
   'workspaces:addResource': ['workspaces.addResource'],
   'workspaces:rename': ['workspaces.rename', 'sessionNames.sweep', 'sync.sweepEdits'],
   'workspaces:removeResource': ['workspaces.get', 'veskCards.removeFile', 'workspaces.removeResource'],

@@ -160,6 +160,7 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
         await Promise.all(targets.map(one))
       },
       cancelSearch: served('cancelSearch', () => {}),
+      openLink: served('openLink', () => {}),
       series: served('series', (_, id) => {
         const { seriesId } = world.events.find(other => other.id === id)!
         const first = world.events.find(other => other.seriesId === seriesId)!

@@ -3,6 +3,7 @@ import type { ConnectionSlot } from '../connection-slot.ts'
 import { EncryptedTokenStore } from '../google/token-store.ts'
 import type { CalendarManager } from '../manager.ts'
 import { AccountSchedule } from './account-schedule.ts'
+import { type EventLinks, linkTarget } from './link-target.ts'
 import { type CalendarAccountsDeps, LocalCalendarAccounts } from './local-accounts.ts'
 import { type AccountServer, connectRemoteAccount } from './remote-account.ts'
 import {
@@ -27,13 +28,17 @@ export interface ScheduleDeps extends Pick<CalendarAccountsDeps, 'kv' | 'transac
 }
 
 /** The schedule of a profile, as the calendar screen reaches it. */
-export function buildSchedule(deps: ScheduleDeps): ScheduleApi {
+export function buildSchedule(deps: ScheduleDeps): ScheduleApi & EventLinks {
   const { slot, server } = deps
   const schedule = scheduleApi(
     deviceRoute(deps),
     server && { run: server.run, api: serverRoute(server, deps) },
   )
-  return { ...schedule, connectAccount: id => slot.run(signal => schedule.connectAccount(id, signal)) }
+  return {
+    ...schedule,
+    connectAccount: id => slot.run(signal => schedule.connectAccount(id, signal)),
+    linkTarget: (event, address) => linkTarget(schedule, event, address),
+  }
 }
 
 function deviceRoute({ kv, transaction, google, directory, manager }: ScheduleDeps): ScheduleRoute {

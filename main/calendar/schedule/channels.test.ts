@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestWindow } from '#main/ipc/testing.ts'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
-import { scheduleChannels } from './channels.ts'
-import type { ScheduleApi } from './schedule-api.ts'
+import { type ScheduleChannelDeps, scheduleChannels } from './channels.ts'
 
 const id = (digit: string) => digit.repeat(36)
 const turn = () => new Promise(setImmediate)
@@ -15,7 +14,8 @@ test('a window has one search at a time: the next one, a cancellation or its end
         new Promise(end => {
           running.push({ found: calendarId => receive({ calendarId } as SearchBatchResult), end, signal })
         }),
-    } as ScheduleApi,
+    } as ScheduleChannelDeps['schedule'],
+    openUrl: async () => {},
   }).schedule
   const [main, other] = [new TestWindow(), new TestWindow()]
   const ask = ({ operation }: { operation: unknown }, window: TestWindow, id: string) =>

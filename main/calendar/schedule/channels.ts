@@ -1,14 +1,16 @@
 import type { WebContents } from 'electron'
-import { calls, runsFor } from '#main/ipc/channel.ts'
+import { calls, runs, runsFor } from '#main/ipc/channel.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
+import type { EventLinks, LinkedEvent } from './link-target.ts'
 import type { ScheduleApi } from './schedule-api.ts'
 
 export interface ScheduleChannelDeps {
-  schedule: ScheduleApi
+  schedule: ScheduleApi & EventLinks
+  openUrl(url: string): Promise<void>
 }
 
-export function scheduleChannels({ schedule }: ScheduleChannelDeps) {
+export function scheduleChannels({ schedule, openUrl }: ScheduleChannelDeps) {
   const searches = batchSearches(schedule)
   return {
     schedule: {
@@ -20,6 +22,9 @@ export function scheduleChannels({ schedule }: ScheduleChannelDeps) {
       search: calls(schedule, 'search'),
       searchBatch: runsFor(searches.start),
       cancelSearch: runsFor(searches.cancel, { whileLeaving: true }),
+      openLink: runs(async (event: LinkedEvent, address: string) =>
+        openUrl(await schedule.linkTarget(event, address)),
+      ),
       series: calls(schedule, 'series'),
       respond: calls(schedule, 'respond'),
       changeSeries: calls(schedule, 'changeSeries'),

@@ -1,5 +1,7 @@
 import { type Ref, useId } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { noteLinks } from '#shared/schedule/note-links.ts'
+import { failureText } from '../../ui/ipc-error.ts'
 import { Tick } from '../../ui/Tick.tsx'
 import { zoneOfEntry } from '../entries/entry.ts'
 import { sourceName } from '../entries/labels.ts'
@@ -61,10 +63,31 @@ export function EventFields({ readOnly, titleRef, ...props }: EventFieldsProps) 
             maxLength={20_000}
             {...text('description')}
           />
+          <NoteLinks {...props} />
         </CalendarSection>
       )}
     </fieldset>
   )
+}
+
+/** The links of the stored notes. Unlike buttons, they work in a read-only event too. */
+function NoteLinks({ model, editor: { entry } }: EditorProps) {
+  return noteLinks(entry?.description ?? '').map(address => (
+    <a
+      key={address}
+      className="link cut cal-note-link"
+      href={address}
+      title={address}
+      onClick={click => {
+        click.preventDefault()
+        model.api.schedule
+          .openLink(entry!, address)
+          .catch(failure => model.set({ error: failureText(failure) }))
+      }}
+    >
+      {address}
+    </a>
+  ))
 }
 
 function Times({ model, state, editor }: EditorProps) {
