@@ -78,19 +78,22 @@ export class CalendarEvents {
 
   patch(event: GoogleEvent, body: EventPatch, sendUpdates: SendUpdates): Promise<GoogleEvent> {
     const options = { body, query: { sendUpdates }, headers: ifMatch(event) }
-    return this.http.request<GoogleEvent>('PATCH', this.path(event.id), options)
+    return this.http.request<GoogleEvent>('PATCH', this.path(event.id), options).catch(asConflict)
   }
 
   async delete(event: GoogleEvent, sendUpdates: SendUpdates): Promise<void> {
-    await this.http.request('DELETE', this.path(event.id), {
-      query: { sendUpdates },
-      headers: ifMatch(event),
-    })
+    const options = { query: { sendUpdates }, headers: ifMatch(event) }
+    await this.http.request('DELETE', this.path(event.id), options).catch(asConflict)
   }
 
   private path(id: unknown): string {
     return eventPath(this.source.id, checkIdentifier(id))
   }
+}
+
+/** The event changed between our read and our write. */
+function asConflict(error: unknown): never {
+  throw hasStatus(error, 412) ? conflict() : error
 }
 
 const ifMatch = (event: GoogleEvent) => ({ 'If-Match': checkEtag(event.etag) })

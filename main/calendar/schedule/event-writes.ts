@@ -52,13 +52,13 @@ export async function updateEvent(
   }
   const fields = eventBody(input, entry.timeZone, { endZone: event.end?.timeZone, patched: true })
   const body = { ...keepStored(fields, event), ...guestBody(input, event) }
-  const saved = await calendar.patch(event, body, sendUpdatesFor(event, input)).catch(asConflict)
+  const saved = await calendar.patch(event, body, sendUpdatesFor(event, input))
   return calendar.savedEntry(saved)
 }
 
 export async function removeEvent(calendar: CalendarEvents, id: string, etag: string): Promise<void> {
   const { event } = await calendar.editable(id, etag)
-  await calendar.delete(event, sendUpdatesFor(event)).catch(asConflict)
+  await calendar.delete(event, sendUpdatesFor(event))
 }
 
 export function checkReply(reply: AttendanceReply): void {
@@ -85,7 +85,7 @@ export async function respondToEvent(
   if (event.etag !== etag || target.etag !== (reply.masterEtag ?? etag)) throw conflict()
 
   const attendees = [{ email: ownAttendee(target)?.email, responseStatus: reply.status }]
-  const answer = await calendar.patch(target, { attendeesOmitted: true, attendees }, 'all').catch(asConflict)
+  const answer = await calendar.patch(target, { attendeesOmitted: true, attendees }, 'all')
   const saved = answer.attendeesOmitted ? withAllAttendees(answer, target) : answer
   const entry = calendar.entry(saved)
   if (!entry || ownAttendee(saved)?.responseStatus !== reply.status) {
@@ -112,7 +112,3 @@ const withAllAttendees = (answer: GoogleEvent, before: GoogleEvent): GoogleEvent
   attendeesOmitted: before.attendeesOmitted,
   attendees: before.attendees?.map(known => ({ ...known, ...withAddress(answer.attendees, known.email) })),
 })
-
-function asConflict(error: unknown): never {
-  throw hasStatus(error, 412) ? conflict() : error
-}
