@@ -8,6 +8,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, CalendarSource, ScheduleAccount, SearchPage } from '#shared/records/calendar.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
+import { createdEventId } from '#shared/schedule/created-id.ts'
 
 export const TODAY = '2026-03-12'
 
@@ -167,7 +168,10 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
         return { master: { ...first, id: seriesId! }, repeat: { frequency: 'WEEKLY' as const, interval: 1 } }
       }),
       create: served('create', (calendarId, requestId, input) => {
-        world.events.push(event(requestId, { ...input, calendarId }))
+        const id = createdEventId(requestId)
+        if (world.events.some(other => other.id === id))
+          throw refusal('theExistingEventHasDifferentDetailsRefreshToReview')
+        world.events.push(event(id, { ...input, calendarId }))
         return world.events.at(-1)!
       }),
       update: served('update', (_, id, etag, input) => change(id, etag, input)),

@@ -16,13 +16,14 @@ const CONFLICTS: RefusalName[] = [
   'theEventChangedElsewhereRefreshAndCheck',
   'theEventWasChangedElsewhereRefreshAndCheck',
   'theExistingEventHasDifferentDetailsRefreshToReview',
+  'theseChangesDifferFromTheOperationAlreadyStartedCheck',
   'theTaskScheduleChangedElsewhereReviewItBeforeTrying',
 ]
 
 export const isConflict = (failure: unknown): boolean =>
   CONFLICTS.some(name => errorMessage(failure).includes(refusalText(name)))
 
-type Current = Pick<EditorState, 'entry' | 'item' | 'series' | 'scope'>
+type Current = Pick<EditorState, 'entry' | 'item' | 'series' | 'scope'> & { requestId?: string }
 
 /** What the draft changes, as it is now; null when it is gone. */
 export function readCurrent(model: CalendarModel, draft: EditorState): Promise<Current | null> {
@@ -38,21 +39,32 @@ async function readTask({ api, state }: CalendarModel, id: string): Promise<Curr
 async function readEvent({ api, reader, state }: CalendarModel, draft: EditorState): Promise<Current | null> {
   const { entry, form, calendarId, requestId } = draft
   const day = entry ? startDay(entry, zoneOf(state)) : form.start.slice(0, 10)
-  // The answer to a creation can have been lost. Then the event is there, and the draft changes all of it.
+  const days = [day, form.start.slice(0, 10)]
   const created = createdEventId(requestId)
-  const isMeant = (row: CalendarEntry) =>
-    entry ? row.id === entry.id : row.id === created || row.seriesId === created
-  let current: CalendarEntry | undefined
+  const isCreated = (row: CalendarEntry) => row.id === created || row.seriesId === created
+  const isSame = (row: CalendarEntry) => row.id === entry?.id
+  // An occurrence gets another id when its series moves to another hour.
+  const isInItsPlace = (row: CalendarEntry) =>
+    entry?.seriesId !== undefined &&
+    row.seriesId === entry.seriesId &&
+    days.includes(startDay(row, zoneOf(state)))
+
   for (const months of [0, 1, -1]) {
-    current ??= (await reader.readEvents(calendarId, monthRange(shiftMonth(day, months)))).find(isMeant)
+    const rows = await reader.readEvents(calendarId, monthRange(shiftMonth(day, months)))
+    // The answer to a creation can have been lost. Then the event is there, and the draft changes all of it.
+    const own = rows.find(isCreated)
+    const current = own ?? rows.find(isSame) ?? rows.find(isInItsPlace)
+    if (!current) continue
+    const scope = own?.recurring ? 'all' : draft.scope
+    return {
+      entry: current,
+      item: null,
+      ...(own && { requestId: crypto.randomUUID() }),
+      ...(scope &&
+        scope !== 'single' && { scope, series: await api.schedule.series(calendarId, current.id) }),
+    }
   }
-  if (!current) return null
-  const scope = !entry && current.recurring ? 'all' : draft.scope
-  return {
-    entry: current,
-    item: null,
-    ...(scope && scope !== 'single' && { scope, series: await api.schedule.series(calendarId, current.id) }),
-  }
+  return null
 }
 
 export function updatedDraft(draft: EditorState, current: Current, pageZone: string): EditorState {

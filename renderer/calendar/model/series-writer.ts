@@ -82,8 +82,11 @@ export class SeriesWriter {
     if (!master) return
     await model.writer.mutate(() =>
       this.#withoutReads(async () => {
-        await model.api.schedule.finishSeries(editor.calendarId, master.id, master.etag)
-        model.editor.dismiss()
+        const finished = await model.api.schedule.finishSeries(editor.calendarId, master.id, master.etag)
+        // Unsaved changes to the new series stay open: only now can they be saved.
+        if (editor.dirty)
+          model.set({ editor: { ...editor, series: { ...editor.series!, master: finished } } })
+        else model.editor.dismiss()
         await this.#refreshSeries(editor.calendarId, currentEntries(model.state))
       }),
     )
