@@ -117,6 +117,34 @@ test('a task is finished by a double click as by a click; what is written in a c
   }
 })
 
+test('on a board, one types task after task and then clicks another card', async () => {
+  const userData = join(folder, 'typing')
+  rememberAccount(userData)
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const notes = ['가', '나', '다', '라', '마', '바', '사']
+  await furnish(page, notes)
+  await enter(page)
+  await card(page, '할 일').getByRole('button', { name: '+ 할 일 추가' }).click()
+  for (const text of ['Choose tiles', 'Measure the sink']) {
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.getByRole('checkbox', { name: 'Measure the sink' }).waitFor()
+  await page.getByRole('checkbox', { name: 'Choose tiles' }).waitFor()
+  const field = page.getByRole('textbox', { name: '새 할 일' })
+  expect(await field.inputValue()).toBe('')
+  // The card below moves up when the field goes.
+  const { x } = (await card(page, '할 일').boundingBox())!
+  const boxes = await Promise.all(notes.map(name => card(page, name).boundingBox()))
+  const below = notes[boxes.findIndex(box => box!.x === x)]!
+  const name = (await page.getByRole('button', { name: below, exact: true }).boundingBox())!
+  await page.mouse.click(name.x + 5, name.y + name.height / 2, { delay: 150 })
+  await expect.poll(() => page.getByRole('textbox', { name: '제목' }).inputValue()).toBe(below)
+  await field.waitFor({ state: 'detached' })
+})
+
 test('two devices that arrange the same board at once end with one order', async () => {
   cloud = await startCloud({ folder: join(folder, 'cloud') })
   const { environment } = cloud

@@ -284,6 +284,23 @@ test('the line stays in sight while one task after the other pushes it down', as
   await expect.poll(() => field.boundingBox().then(box => box!.y + box!.height)).toBeLessThan(400)
 })
 
+test('tasks typed at any speed are all stored, and the first click after them hits its row', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(() => orvanel.items.create({ title: '묵은 일' }))
+  await button(page, '작업').click()
+  await button(page, '+ 작업 추가').click()
+  for (const text of ['abc', 'def', 'ghi']) {
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await button(page, 'ghi').waitFor()
+  expect((await stored(page)).map(([title]) => title).sort()).toEqual(['abc', 'def', 'ghi', '묵은 일'])
+  const row = (await button(page, '묵은 일').boundingBox())!
+  await page.mouse.click(row.x + row.width / 2, row.y + row.height / 2, { delay: 150 })
+  await expect.poll(() => page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('묵은 일')
+})
+
 test('the keyboard goes on from where it was when a line, a menu, a form or a row is gone', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

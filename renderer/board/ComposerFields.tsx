@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useId, useLayoutEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { outsideFilter } from '../items/slots.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { quickHint } from '../view/schedule.ts'
@@ -7,20 +8,21 @@ import { useBoard, useBoardState } from './board-context.ts'
 import type { Draft } from './composer.ts'
 
 const looks = {
-  task: { label: 'veskBoard.newTask', placeholder: 'veskBoard.taskTitleTomorrowAt3pm', rows: 1 },
-  note: { label: 'veskBoard.newNoteContent', placeholder: 'veskBoard.writeDownAThought', rows: 3 },
-  section: { label: 'veskBoard.sectionName', placeholder: null, rows: 1 },
+  task: { label: 'veskBoard.newTask', placeholder: 'veskBoard.taskTitleTomorrowAt3pm', height: 1 },
+  note: { label: 'veskBoard.newNoteContent', placeholder: 'veskBoard.writeDownAThought', height: 3 },
+  section: { label: 'veskBoard.sectionName', placeholder: null, height: 1 },
 } as const
 
 /** Where something new is written, in the place where it will stand. */
 export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
-  const { model } = useBoard()
+  const { model, tagIds } = useBoard()
   const { composer } = model
   const text = useBoardState(model, state => state.adding?.text ?? '')
   const busy = useBoardState(model, state => state.addBusy)
   const hintId = useId()
-  const hint = kind === 'task' ? quickHint(text) : null
-  const { label, placeholder, rows } = looks[kind]
+  const unseen = kind === 'note' && tagIds && text.trim()
+  const hint = kind === 'task' ? quickHint(text) : unseen ? outsideFilter() : null
+  const { label, placeholder, height } = looks[kind]
 
   const place = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -35,6 +37,12 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
       })
   }, [kind])
 
+  const rows = useBoardState(model, state => state.items.length)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row pushes the field down
+  useLayoutEffect(() => {
+    if (place.current?.contains(document.activeElement)) place.current.scrollIntoView({ block: 'nearest' })
+  }, [rows])
+
   function onKeyDown(press: KeyboardEvent) {
     if (isCancel(press)) {
       press.preventDefault()
@@ -47,7 +55,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     if (!isSubmit(press) || press.shiftKey || !submits) return
     press.preventDefault()
     // A key still held from the button that opened the field says nothing yet.
-    if (!press.repeat) composer.submit()
+    if (!press.repeat) composer.enter()
   }
   const field = {
     className: 'field',
@@ -61,6 +69,10 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     onFocus: ({ target }: { target: HTMLInputElement | HTMLTextAreaElement }) => {
       if (!place.current) target.setSelectionRange(text.length, text.length)
     },
+    onBlur: ({ target }: { target: HTMLElement }) => {
+      // Not when the whole window loses the focus.
+      if (document.activeElement !== target) composer.leave()
+    },
     onKeyDown,
   }
 
@@ -72,7 +84,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
           <input {...field} maxLength={120} />
         </label>
       ) : (
-        <textarea {...field} rows={rows} placeholder={placeholder ? t(placeholder) : undefined} />
+        <textarea {...field} rows={height} placeholder={placeholder ? t(placeholder) : undefined} />
       )}
       {hint && (
         <p className="hint" id={hintId}>

@@ -7,6 +7,7 @@ import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { rowFacts } from '../items/ItemRow.tsx'
 import { Check } from '../ui/Check.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
+import { taskLabel } from '../view/notes.ts'
 import { useBoard, useBoardState } from './board-context.ts'
 import type { BoardModel } from './board-model.ts'
 import { byId } from './by-id.ts'
@@ -88,7 +89,7 @@ interface TaskRowProps {
 
 const TaskRow = memo(function TaskRow({ task, open, editing }: TaskRowProps) {
   const { model, look } = useBoard()
-  const { id, title, done } = task
+  const { id, done } = task
   if (editing) {
     return (
       <li className="in-place">
@@ -96,7 +97,8 @@ const TaskRow = memo(function TaskRow({ task, open, editing }: TaskRowProps) {
       </li>
     )
   }
-  const line = firstPlainLine({ body: task.body, bodyDoc: task.bodyDoc ?? null })
+  const title = taskLabel(task)
+  const line = task.title && firstPlainLine({ body: task.body, bodyDoc: task.bodyDoc ?? null })
   const facts = rowFacts(task, look)
   return (
     <li className={`row ${done ? 'is-done' : ''} ${open ? 'is-open' : ''}`} data-item={id}>
@@ -118,17 +120,25 @@ const TaskRow = memo(function TaskRow({ task, open, editing }: TaskRowProps) {
 
 function SectionName({ model }: { model: BoardModel }) {
   const name = useBoardState(model, state => state.renaming?.name ?? '')
+  const elsewhere = useBoardState(model, state => state.renaming?.elsewhere)
   const busy = useBoardState(model, state => state.renameBusy)
   return (
-    <LineEditor
-      label={t('veskBoard.sectionName')}
-      autoFocus
-      maxLength={120}
-      disabled={busy}
-      value={name}
-      onChange={text => model.rename.type(text)}
-      onSubmit={model.rename.finish}
-      onCancel={model.rename.cancel}
-    />
+    <div className="grow">
+      <LineEditor
+        label={t('veskBoard.sectionName')}
+        autoFocus
+        maxLength={120}
+        disabled={busy}
+        value={name}
+        onChange={text => model.rename.type(text)}
+        onSubmit={model.rename.finish}
+        onCancel={model.rename.cancel}
+      />
+      {elsewhere && (
+        <p className="hint">
+          {t('common.now')}: {elsewhere}
+        </p>
+      )}
+    </div>
   )
 }

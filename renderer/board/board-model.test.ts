@@ -185,6 +185,30 @@ test('one thing is written at a time: opening another place saves what was begun
   expect(board.state).toMatchObject({ adding: { text: '교정' }, error: '섹션 이름은 1~120자로 입력하세요' })
 })
 
+test('one task after the other is typed without a pause, and a refused one comes back', async () => {
+  const board = await openBoard()
+  const { composer } = board
+  const field = () => board.state.adding?.text
+  await composer.open('task')
+  composer.type('타일 고르기')
+  const first = composer.enter()
+  expect([field(), board.state.addBusy]).toEqual(['', false])
+  composer.enter()
+  composer.type('싱크대 재기')
+  await Promise.all([first, composer.enter()])
+  expect([tasks(board), field()]).toEqual([['타일 고르기', '싱크대 재기'], ''])
+
+  before.create = () => Promise.reject(new Error('디스크가 가득 찼습니다'))
+  composer.type('줄눈')
+  await composer.enter()
+  expect([field(), board.state.error]).toEqual(['줄눈', '디스크가 가득 찼습니다'])
+  expect(await board.flush()).toBe(false)
+  before = {}
+  await composer.enter()
+  await composer.leave()
+  expect([tasks(board).length, board.state.adding]).toEqual([3, null])
+})
+
 test('what was being written for a vesk that is deleted meanwhile is kept without one', async () => {
   const board = await openBoard()
   await board.composer.open('task')
@@ -210,7 +234,8 @@ test('a section is renamed against the name that was seen, and never to nothing'
   board.rename.type('조판')
   expect(await board.rename.finish()).toBe(false)
   expect(board.state.error).toBe('섹션이 다른 곳에서 변경되었습니다. 다시 확인하세요')
-  board.rename.cancel()
+  expect(board.state.renaming).toMatchObject({ name: '조판', elsewhere: '교정' })
+  expect([await board.rename.finish(), board.state.sections[0]!.name]).toEqual([true, '조판'])
   await board.deleteSection(board.state.sections[0]!)
   expect([cards(board), tasks(board)]).toEqual([['tasks:'], ['1교']])
 })

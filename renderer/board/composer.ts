@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import { cardKey } from '#shared/records/vesk-card.ts'
+import { LineQueue } from '../ui/line-queue.ts'
 import type { BoardModel } from './board-model.ts'
 
 /** What is being written on the board: at most one thing at a time. */
@@ -16,6 +17,15 @@ export const ADDING = 'adding:'
 /** Writes new tasks, notes and sections into a board, one at a time. */
 export class Composer {
   readonly #board: BoardModel
+  /** Tasks that are stored while the next one is typed. */
+  readonly #tasks = new LineQueue<Draft>(draft => this.#store(draft), {
+    isEmpty: () => !this.#board.state.adding?.text.trim(),
+    show: draft => {
+      const { sections } = this.#board.state
+      const sectionId = sections.some(({ id }) => id === draft.sectionId) ? draft.sectionId : null
+      this.#board.set({ adding: { ...draft, sectionId } })
+    },
+  })
   #running: Promise<boolean> | null = null
 
   constructor(board: BoardModel) {
@@ -37,7 +47,30 @@ export class Composer {
   }
 
   readonly close = (): void => {
-    if (!this.#board.state.addBusy) this.#board.set({ adding: null })
+    if (this.#board.state.addBusy) return
+    this.#board.set({ adding: null })
+    this.#tasks.offer()
+  }
+
+  /** Enter: a task leaves its field to the next one, anything else closes it. */
+  readonly enter = async (): Promise<void> => {
+    const { adding, addBusy } = this.#board.state
+    if (adding?.kind !== 'task' || addBusy) return void this.submit()
+    if (adding.text.trim()) {
+      this.#board.set({ adding: { ...adding, text: '' } })
+      await this.#tasks.add(adding)
+    } else if (!this.#tasks.busy) {
+      this.close()
+    }
+  }
+
+  /** The focus has left the field of a new task: a blank one goes, but not under a pressed pointer. */
+  readonly leave = async (): Promise<void> => {
+    const { adding } = this.#board.state
+    if (adding?.kind !== 'task' || adding.text.trim()) return
+    await this.#tasks.idle()
+    await this.#board.deps.released()
+    if (adding === this.#board.state.adding) this.close()
   }
 
   /** Stores what is written; true when nothing is left to store. */
@@ -50,21 +83,32 @@ export class Composer {
 
   async #save(): Promise<boolean> {
     const board = this.#board
-    const { adding } = board.state
-    if (!adding?.text.trim()) {
-      if (adding) board.set({ adding: null })
-      return true
+    await this.#tasks.idle()
+    for (;;) {
+      this.#tasks.offer()
+      const { adding } = board.state
+      if (!adding?.text.trim()) {
+        if (adding) board.set({ adding: null })
+        return true
+      }
+      board.set({ addBusy: true })
+      const stored = await this.#store(adding, { adding: null })
+      board.set({ addBusy: false })
+      if (!stored) return false
     }
+  }
+
+  /** `after` is shown as soon as it is stored. */
+  async #store(draft: Draft, after: { adding?: null } = {}): Promise<boolean> {
+    const board = this.#board
     const { catalog } = board.host
     if (!(await catalog.settled())) return board.fail(catalog.error ?? t('catalog.loading'))
-    board.set({ addBusy: true })
     try {
-      await this.#create(adding)
+      await this.#create(draft)
     } catch (failure) {
-      board.set({ addBusy: false })
       return board.fail(failure)
     }
-    board.set({ adding: null, addBusy: false, error: null })
+    board.set({ error: null, ...after })
     board.host.onItemsChanged()
     await board.load()
     return true

@@ -6,6 +6,8 @@ export interface Renaming {
   /** The section as it was when its renaming began. */
   section: Section
   name: string
+  /** The name that another device has given it meanwhile, once that has refused ours. */
+  elsewhere?: string
 }
 
 /** Renames one section at a time, where its name stands. */
@@ -47,10 +49,22 @@ export class SectionRename {
     const { section, name } = renaming
     if (!name.trim()) return board.fail(t('itemsView.saveTheSectionNameOrCancelEditing'))
     board.set({ renameBusy: true })
-    return board.enqueue(async () => {
+    const renamed = await board.enqueue(async () => {
       await board.deps.api.items.renameSection(section.id, name, section)
       board.set({ renaming: null })
       await board.load()
     })
+    if (!renamed) await this.#lookAgain()
+    return renamed
+  }
+
+  /** The user now sees the section's new name beside their own: the next attempt replaces it knowingly. */
+  async #lookAgain(): Promise<void> {
+    const board = this.#board
+    await board.load()
+    const { renaming, sections } = board.state
+    const section = sections.find(({ id }) => id === renaming?.section.id)
+    if (!renaming || !section || section.name === renaming.section.name) return
+    board.set({ renaming: { ...renaming, section, elsewhere: section.name } })
   }
 }

@@ -10,7 +10,7 @@ import { Check } from '../ui/Check.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { dateFormat } from '../view/date-format.ts'
 import { daysUntil } from '../view/days.ts'
-import { noteLabel, notePreview } from '../view/notes.ts'
+import { noteLabel, notePreview, taskLabel } from '../view/notes.ts'
 import { taskScheduleLabel } from '../view/schedule.ts'
 import { displayTaskPriority, hiddenFields, progressLabel } from '../view/vocabulary.ts'
 
@@ -76,7 +76,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
           title={t('itemsView.openDetails')}
           onClick={() => actions.open(id)}
         >
-          {isTask ? item.title : noteLabel(item)}
+          {isTask ? taskLabel(item) : noteLabel(item)}
         </button>
         {(Handle || facts.length > 0) && (
           <div className="row-facts">

@@ -1,4 +1,5 @@
 import { t } from '#shared/language/translate.ts'
+import { LineQueue } from '../ui/line-queue.ts'
 import type { ItemsModel } from './items-model.ts'
 import { type LineHint, lineHint, newItemDefaults, type SlotPage } from './slots.ts'
 
@@ -15,14 +16,13 @@ export interface OpenLine {
   text: string
 }
 
-/** Writes new items, one at a time, and never twice: neither for a second Enter nor for leaving the field after it. */
+/** Writes new items, one at a time, while the next one is typed. */
 export class AddLine {
   readonly #page: ItemsModel
-  #running: Promise<void> | null = null
-  /** Of the running save: whether its item is stored, so that what is typed now is another one. */
-  #stored = false
-  #next: OpenLine | null = null
-  #foldAfter = false
+  readonly #lines = new LineQueue<OpenLine>(line => this.#store(line), {
+    isEmpty: () => !this.#line?.text.trim(),
+    show: line => this.#set(line),
+  })
 
   constructor(page: ItemsModel) {
     this.#page = page
@@ -30,7 +30,7 @@ export class AddLine {
 
   /** Opens an empty line, unless the one that is open can't be given up. */
   async open(at: LinePlace): Promise<void> {
-    if (this.#running || this.#line?.text.trim()) {
+    if (this.#lines.busy || this.#line?.text.trim()) {
       if (!(await this.flush())) return
     }
     this.#set({ at, text: '' })
@@ -52,68 +52,52 @@ export class AddLine {
   /** Gives the line up, and what was wrong with it. */
   cancel(): void {
     this.#page.set({ adding: null, error: null })
+    this.#lines.offer()
   }
 
   /** The focus has left the line. */
   async leave(): Promise<void> {
     const line = this.#line
     if (line?.text.trim()) return this.submit(true)
+    // A refused text comes back to it.
+    await this.#lines.idle()
     await this.#page.deps.released()
     if (line && line === this.#line) this.close()
   }
 
-  /** Creates what the line holds; `fold` closes it afterwards. Ends with the save it started or joined. */
+  /**
+   * Creates what the line holds. The line is free for the next item at once; with `fold` it keeps its text until that
+   * is stored, and closes.
+   */
   async submit(fold: boolean): Promise<void> {
     const line = this.#line
-    if (this.#running) {
-      if ((fold || this.#stored) && line?.text.trim()) this.#next = line
-      if (fold) this.#foldAfter = true
-      return this.#running
-    }
     if (!line) return
+    // Neither a second Enter nor leaving the field after it creates anything more.
+    if (this.#lines.has(line) || (this.#lines.busy && !line.text.trim())) return this.#lines.idle()
     if (!line.text.trim()) return this.close()
-    this.#running = this.#save(line, fold).finally(() => {
-      this.#running = null
-      this.#next = null
-      this.#foldAfter = false
-    })
-    return this.#running
+    if (!this.#lines.busy) this.#page.set({ error: null })
+    if (!fold) this.#set({ at: line.at, text: '' })
+    await this.#lines.add(line)
   }
 
-  async #save(first: OpenLine, fold: boolean): Promise<void> {
+  async #store(line: OpenLine): Promise<boolean> {
     const page = this.#page
-    page.set({ error: null })
-    if (!(await page.catalogReady())) return
-    for (let line: OpenLine | null = first; line; ) {
-      const { at, text }: OpenLine = line
-      this.#stored = false
-      const created = await page.attempt(async () => {
+    const created =
+      (await page.catalogReady()) &&
+      (await page.attempt(async () => {
         const { kind, catalog } = page.host
-        const defaults = newItemDefaults(at.slot, this.#slotPage(), catalog.states ?? [])
-        await page.deps.api.items.create({ title: text.trim(), kind, ...defaults })
-      })
-      if (!created) return
-      // From here on the item exists: whatever fails now, the same text must not be sent again.
-      this.#stored = true
-      await page.deps.released()
-      this.#settle(line, fold)
-      await page.refresh()
-      // The new row has pushed the line down, perhaps out of sight.
-      if (this.#line?.at === at) page.deps.reveal('add')
-      page.host.onEdited()
-
-      const next: OpenLine | null = this.#next
-      this.#next = null
-      line = next && next === this.#line ? next : null
-    }
-  }
-
-  /** Clears the line for the next item. A line that was edited meanwhile is another one. */
-  #settle({ at, text }: OpenLine, fold: boolean): void {
-    const line = this.#line
-    if (line?.at !== at || line.text !== text) return
-    if (this.#next === line) this.#next = null
-    this.#set(fold || this.#foldAfter ? null : { at, text: '' })
+        const defaults = newItemDefaults(line.at.slot, this.#slotPage(), catalog.states ?? [])
+        await page.deps.api.items.create({ title: line.text.trim(), kind, ...defaults })
+      }))
+    // One that was left stands in its field still.
+    if (!created) return line === this.#line
+    await page.deps.released()
+    if (line === this.#line) this.close()
+    await page.refresh()
+    // The new row has pushed the line down, perhaps out of sight.
+    if (this.#line?.at === line.at) page.deps.reveal('add')
+    page.host.onEdited()
+    return true
   }
 
   hint({ at, text }: OpenLine): LineHint | null {
@@ -125,7 +109,8 @@ export class AddLine {
     const page = this.#page
     if (!page.tagGuard.current()) return false
     if (!(await page.section.flush())) return false
-    await this.#running
+    await this.#lines.idle()
+    this.#lines.offer()
     if (!this.#line?.text.trim()) return true
     if (!page.state.error) page.set({ error: t('itemsView.saveTheItemOrCancelEditing') })
     page.deps.focus('add')

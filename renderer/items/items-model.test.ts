@@ -41,6 +41,32 @@ test('what is typed while a task is being stored is a task of its own', async ()
   expect(page.state.adding).toBeNull()
 })
 
+test('tasks can be typed as fast as one likes, and refused ones come back one by one', async () => {
+  const { page, type, titles, server } = openPage()
+  const storing = Promise.withResolvers<void>()
+  server.create = () => storing.promise
+  for (const text of ['우유', '빵']) {
+    await type(text)
+    page.add.submit(false)
+    expect(page.state.adding).toMatchObject({ text: '' })
+  }
+  await type('치')
+  storing.reject(new Error('베스크를 찾을 수 없습니다'))
+  await settle()
+  await type('치즈')
+  expect(page.state).toMatchObject({ adding: { text: '치즈' }, error: '베스크를 찾을 수 없습니다' })
+
+  server.create = async () => {}
+  await page.add.submit(false)
+  expect(page.state.adding).toMatchObject({ text: '우유' })
+  await page.add.submit(false)
+  expect(page.state.adding).toMatchObject({ text: '빵' })
+  expect(await page.flush()).toBe(false)
+  await page.add.leave()
+  expect(titles()).toEqual(['우유', '빵', '치즈', '우유', '빵'])
+  expect([page.state.adding, await page.flush()]).toEqual([null, true])
+})
+
 test('a task whose list could not be read again is stored all the same, and never twice', async () => {
   const { page, type, titles, server, edits } = openPage()
   await type('우유')

@@ -8,6 +8,7 @@ const now = new Date(2026, 8, 16, 12)
 const page = (view: Partial<TaskViewConfig> = {}, more: Partial<SlotPage> = {}): SlotPage => ({
   kind: 'task',
   view: { layout: 'list', where: 'all', group: 'none', range: 'all', ...view },
+  noteView: {},
   where: view.where ?? 'all',
   workspaces: [vesk('desk'), vesk('shop')],
   sections: [section('proofs', 'desk')],
@@ -54,8 +55,15 @@ test.each<[text: string, Partial<TaskViewConfig>, hint: string | null]>([
   ['보고서 다음 주', { range: 'today' }, '→ 다음 주 · 현재 필터 밖'],
   ['보고서 내일', { range: 'week' }, '→ 내일'],
   ['보고서 내일', { range: 'today', layout: 'board' }, '→ 내일'],
+  ['보고서 내일', { range: 'all', tag: 'print' }, '→ 내일 · 현재 필터 밖'],
+  ['보고서', { range: 'today', tag: 'print' }, '현재 필터 밖'],
 ])('the hint under "%s" in %o', (text, view, hint) => {
   expect(lineHint('list', text, page(view))?.text ?? null).toBe(hint)
+})
+
+test('a new note has no tag to be shown by', () => {
+  const hint = (tag?: string) => lineHint('note', '생각', page({}, { kind: 'note', noteView: { tag } }))
+  expect([hint()?.text, hint('print')?.text]).toEqual([undefined, '현재 필터 밖'])
 })
 
 test('a line whose place gives no schedule says that the view will not show it', () => {

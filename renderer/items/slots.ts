@@ -6,6 +6,7 @@ import type { TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { type ColumnId, columnDefaults, rangeDefaults } from '../view/date-board.ts'
 import { statesOf } from '../view/kanban.ts'
+import type { NoteViewConfig } from '../view/note-view.ts'
 import { type HintPart, quickHintParts } from '../view/schedule.ts'
 import { inRange } from '../view/shown.ts'
 import type { TaskViewConfig } from '../view/task-view.ts'
@@ -14,6 +15,7 @@ import type { TaskViewConfig } from '../view/task-view.ts'
 export interface SlotPage {
   kind: ItemKind
   view: TaskViewConfig
+  noteView: Pick<NoteViewConfig, 'tag'>
   where: string
   workspaces: readonly Pick<Workspace, 'id'>[]
   sections: readonly Section[]
@@ -86,7 +88,7 @@ export function newItemDefaults(slot: string, page: SlotPage, states: readonly T
   return { ...defaults, stateId: first.id }
 }
 
-/** What the typed line will set, in parts and as one text; `outside` when the view won't show the task then. */
+/** What the typed line will set, in parts and as one text; `outside` when the view won't show the item then. */
 export interface LineHint {
   text: string
   parts: HintPart[]
@@ -95,16 +97,21 @@ export interface LineHint {
 
 /** Null when there is nothing to say. */
 export function lineHint(slot: string, text: string, page: SlotPage): LineHint | null {
-  const { kind, view, now } = page
-  if (kind === 'note' || !text.trim()) return null
+  const { kind, view, noteView, now } = page
+  if (!text.trim()) return null
+  if (kind === 'note') return noteView.tag ? { text: outsideFilter(), parts: [], outside: true } : null
   const parts = quickHintParts(text, now)
   const reading = parts.length > 0 ? `→ ${parts.map(({ label }) => label).join(' ')}` : null
+  const outside = t('itemsView.outsideTheCurrentFilter')
   if (view.layout === 'board' || view.range === 'all' || isShown(scheduleOf(slot, text, page), page)) {
+    if (view.tag) return { text: reading ? reading + outside : outsideFilter(), parts, outside: true }
     return reading === null ? null : { text: reading, parts, outside: false }
   }
-  const outside = t('itemsView.outsideTheCurrentFilter')
   return { text: (reading ?? t('itemsView.noSchedule')) + outside, parts, outside: true }
 }
+
+/** Said alone where nothing else was read. What is new has no tags yet, so a tag filter hides it. */
+export const outsideFilter = (): string => t('itemsView.outsideTheCurrentFilter').replace(/^ · /, '')
 
 /** As creating the task will combine what is typed with what its place gives. */
 function scheduleOf(slot: string, text: string, page: SlotPage) {

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
@@ -7,6 +7,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
+import { LineQueue } from '../ui/line-queue.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 import { tagsFor } from '../view/vocabulary.ts'
@@ -31,34 +32,56 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
   const { busy, error, write, clearError, fail } = useWrite()
   const suggestions = useId()
   const off = disabled || busy
+  /** What was last drawn: a name that has waited for others is added to the tags as they are by then. */
+  const latest = useRef({ text, addNow: (_name: string) => Promise.resolve(true) })
+  const [names] = useState(
+    () =>
+      new LineQueue<string>(name => latest.current.addNow(name), {
+        isEmpty: () => !latest.current.text.trim(),
+        show: setText,
+      }),
+  )
   useLocalDraft(t('tags.title'), text ? { id, text } : null)
   useGuardAnswer(guard, () => {
-    if (!busy && !text.trim()) return true
-    fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
+    const saving = busy || names.busy
+    if (!saving && !text.trim()) return true
+    fail(t(saving ? 'catalog.saving' : 'catalog.unsaved'))
     return false
   })
 
   const carried = tagsFor({ tagIds }, tags)
 
-  function save(names: string[], without: string[] = []) {
-    if (disabled) return
+  const save = (added: string[], without: string[] = []) =>
     write(async () => {
       // Ids of deleted tags are dropped; one that was just made elsewhere must not be taken for such.
       const live = (await settledTags()).map(tag => tag.id)
       const keep = tagIds.filter(tagId => shareTag(live, [tagId]) && !shareTag(without, [tagId]))
-      await onSave({ keep, names, seen: tagIds })
-      if (names.length > 0) setText('')
+      await onSave({ keep, names: added, seen: tagIds })
       await onChanged()
     })
-  }
+  useLayoutEffect(() => {
+    latest.current = {
+      text,
+      async addNow(name) {
+        const saved = await save([name])
+        // The next one has to begin with the tags just read.
+        await new Promise(done => setTimeout(done))
+        return saved
+      },
+    }
+  })
+
   function add() {
     const name = text.trim()
-    if (name) save([name])
+    if (!name || disabled) return
+    setText('')
+    names.add(name)
   }
   const remove = ({ ids }: TagGroup) => save([], ids)
   function cancel() {
     setText('')
     clearError()
+    names.offer()
   }
 
   const offered = tagGroups(tags).filter(({ key }) => !carried.some(group => group.key === key))
@@ -87,8 +110,6 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
           list={suggestions}
           value={text}
           disabled={disabled}
-          // Not disabled, which would take the focus from someone adding a few.
-          readOnly={busy}
           onChange={setText}
           onSubmit={add}
           onCancel={cancel}
@@ -100,10 +121,10 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
         </datalist>
         {text.trim() && (
           <>
-            <button type="button" className="link" disabled={off} onClick={add}>
+            <button type="button" className="link" disabled={disabled} onClick={add}>
               {t('catalog.save')}
             </button>
-            <button type="button" className="link" disabled={busy} onClick={cancel}>
+            <button type="button" className="link" onClick={cancel}>
               {t('catalog.cancel')}
             </button>
           </>

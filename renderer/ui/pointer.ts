@@ -12,7 +12,9 @@ function release(): void {
 
 if (typeof window !== 'undefined') {
   window.addEventListener('pointerdown', () => (press ??= Promise.withResolvers()), true)
-  for (const end of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(end, release, true)
+  for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, true)
+  // Not while capturing: each press takes the focus from a field, whose own event would count.
+  window.addEventListener('blur', release)
 }
 
 /** Waits until no pointer button is down: a layout shift during a click makes it hit another element. */

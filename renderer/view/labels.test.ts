@@ -4,7 +4,7 @@ import type { PlanBlock } from '#shared/records/calendar.ts'
 import { note, task, vesk } from '#tests/support/records.ts'
 import { boardColumns, columnDefaults, columnOf } from './date-board.ts'
 import { dayLabel, daysUntil, displayWeekday, localDate, weekdaysLabel } from './days.ts'
-import { noteLabel, notePreview } from './notes.ts'
+import { noteLabel, notePreview, taskLabel } from './notes.ts'
 import { clipToDay, mergeBlocks, plannedLabel, timeRange } from './plan-blocks.ts'
 import { dueLabel, horizonChoices, horizonLabel, quickHint, taskScheduleLabel } from './schedule.ts'
 
@@ -175,4 +175,9 @@ test('a note is called by its title or its first line, and previews the rest', (
   expect([noteLabel(titled), notePreview(titled, 6)]).toEqual(['제목', '첫 줄\n둘째\n셋째\n넷째'])
   const empty = note({ title: '' })
   expect([noteLabel(empty), notePreview(empty)]).toEqual(['빈 노트', null])
+})
+
+test('a task that has lost its title is still called something', () => {
+  const untitled = { title: '', body: '\n첫 줄\n둘째' }
+  expect([taskLabel(task(untitled)), taskLabel(task({ title: '' }))]).toEqual(['첫 줄', '제목 없음'])
 })

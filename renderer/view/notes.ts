@@ -10,6 +10,9 @@ import { byTitle, newest } from './task-order.ts'
 /** What a note is called: its title, or the first line that says something. */
 export const noteLabel = (note: Item): string => note.title || bodyLines(note)[0] || t('format.emptyNote')
 
+/** What a task is called. One device can empty a note's title while another makes a task of it. */
+export const taskLabel = (task: Item): string => task.title || bodyLines(task)[0] || t('common.untitled')
+
 /** The lines under a note's label, or null when there are none. */
 export function notePreview(note: Item, count = 2): string | null {
   const lines = bodyLines(note).slice(note.title ? 0 : 1)

@@ -563,6 +563,7 @@ export const en = {
   'common.title2': 'Title',
   'common.today': 'Today',
   'common.unclassified': 'Unclassified',
+  'common.untitled': 'Untitled',
   'common.untitledNote': 'Untitled note',
   'common.vesk': 'Vesk',
   'common.view': 'View',

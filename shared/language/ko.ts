@@ -545,6 +545,7 @@ export const ko = {
   'common.title2': '제목순',
   'common.today': '오늘',
   'common.unclassified': '미분류',
+  'common.untitled': '제목 없음',
   'common.untitledNote': '제목 없는 노트',
   'common.vesk': '베스크',
   'common.view': '보기',
