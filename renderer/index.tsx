@@ -17,6 +17,15 @@ for (const name of ['dragover', 'drop']) addEventListener(name, event => event.p
 // An Escape that only ends a Hangul syllable must not close the dialog or the pop-up around its field.
 addEventListener('keydown', press => press.key === 'Escape' && press.isComposing && press.preventDefault())
 
+orvanel.edit.onStep(step => {
+  // The body's editor has an undo history of its own, which it opens to this event.
+  const editor = document.activeElement?.closest('[contenteditable=true]')
+  const inputType = step === 'undo' ? 'historyUndo' : 'historyRedo'
+  if (editor)
+    editor.dispatchEvent(new InputEvent('beforeinput', { inputType, bubbles: true, cancelable: true }))
+  else document.execCommand(step)
+})
+
 /** All windows load this page; the hash says which one it is. The small ones load only what they show. */
 const smallWindows: Record<string, () => Promise<ComponentType>> = {
   '#capture': async () => (await import('./capture/CaptureApp.tsx')).CaptureApp,

@@ -69,6 +69,8 @@ interface Listeners {
   activity: { onChanged(listener: () => void): Unsubscribe }
   /** One listener at a time. An event that arrived earlier is delivered on subscribing. */
   settings: { onOpen(listener: () => void): Unsubscribe }
+  /** Undo and Redo of the application menu. */
+  edit: { onStep(listener: (step: 'undo' | 'redo') => void): Unsubscribe }
   floating: {
     onCollapsed(listener: (collapsed: boolean) => void): Unsubscribe
     /** One listener at a time. The last event that arrived earlier is delivered on subscribing. */

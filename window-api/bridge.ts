@@ -103,6 +103,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     platform: platform === 'win32' ? 'windows' : 'macos',
     data: { onChanged: on('data:changed') },
     settings: { onOpen: settings },
+    edit: { onStep: on('edit:step') },
     account: {
       ...requests.account,
       onChanged: on('account:changed'),

@@ -37,6 +37,7 @@ export class MenuItem {
   role: string | undefined
   type: NonNullable<MenuItemConstructorOptions['type']>
   accelerator: string | undefined
+  registerAccelerator: boolean
   enabled: boolean
   visible: boolean
   checked: boolean
@@ -55,6 +56,7 @@ export class MenuItem {
     this.role = options.role
     this.type = options.type ?? (submenu ? 'submenu' : 'normal')
     this.accelerator = options.accelerator ?? role?.accelerator
+    this.registerAccelerator = options.registerAccelerator ?? true
     this.enabled = options.enabled ?? true
     this.visible = options.visible ?? true
     this.checked = options.checked ?? false
@@ -141,7 +143,7 @@ windowEvents.on('created', (window: BrowserWindow) => {
 
 function findByKeys(menu: Menu | null | undefined, input: Input): MenuItem | undefined {
   for (const item of menu?.items ?? []) {
-    if (item.accelerator && matches(item.accelerator, input)) return item
+    if (item.accelerator && item.registerAccelerator && matches(item.accelerator, input)) return item
     const found = findByKeys(item.submenu, input)
     if (found) return found
   }

@@ -1,4 +1,4 @@
-import { app, Menu, type MenuItemConstructorOptions } from 'electron'
+import { app, BrowserWindow, Menu, type MenuItemConstructorOptions } from 'electron'
 import { type MessageKey, t } from '#shared/language/translate.ts'
 
 type Entry = MenuItemConstructorOptions
@@ -46,10 +46,20 @@ export function setApplicationMenu(
 }
 
 const editEntries = (onMac: boolean): Entry[] => [
-  ...[standard('undo'), standard('redo'), separator, standard('cut'), standard('copy'), standard('paste')],
+  ...[step('undo', 'CommandOrControl+Z'), step('redo', onMac ? 'Shift+Command+Z' : 'Control+Y'), separator],
+  ...[standard('cut'), standard('copy'), standard('paste')],
   ...(onMac ? [standard('pasteAndMatchStyle')] : []),
   ...[standard('delete'), separator, standard('selectAll')],
 ]
+
+/** The page does it: Chromium's own undo knows nothing of what the editor has pasted. */
+const step = (name: 'undo' | 'redo', accelerator: string): Entry => ({
+  label: t(`menu.${name}`),
+  accelerator,
+  // On Windows the menu would take the keys before the page hears of them.
+  registerAccelerator: false,
+  click: () => BrowserWindow.getFocusedWindow()?.webContents.send('edit:step', name),
+})
 
 function viewEntries(): Entry[] {
   // A reload would drop what is being typed. Developers keep it.

@@ -97,7 +97,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
           className="recess timebox-form"
           onSubmit={submit => {
             submit.preventDefault()
-            editor.save()
+            editor.save(blocks)
           }}
         >
           {(['start', 'end'] as const).map(end => (

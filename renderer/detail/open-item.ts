@@ -7,7 +7,7 @@ import type { Timebox } from '#shared/records/timebox.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
-import { daysUntil } from '../view/days.ts'
+import { daysUntil, todayKey } from '../view/days.ts'
 import { asStored, type Field, type ItemText, itemText, mergeText, sameText } from './item-text.ts'
 
 /** How long after the last key press a text is saved. */
@@ -83,6 +83,8 @@ export class OpenItem {
   readonly #queue = new SerialQueue()
   #queuedReload: Promise<boolean> | null = null
   #sending: ItemText | null = null
+  /** When the item was last read: whether a repeating task is done depends on the day. */
+  #day = ''
   /** What the last failed save said. */
   #refusal = ''
   #writes: Promise<boolean> = Promise.resolve(true)
@@ -319,7 +321,13 @@ export class OpenItem {
     }
   }
 
+  /** Whether the item is shown as it stood on another day. */
+  get outdated(): boolean {
+    return this.#day !== '' && this.#day !== todayKey()
+  }
+
   #merge(outside: Item): void {
+    this.#day = todayKey()
     const { item, draft, held, inputs, derived } = this.state.get()
     const texts = scheduleTexts(outside)
     if (!item || !draft) {

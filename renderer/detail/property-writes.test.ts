@@ -55,6 +55,19 @@ it('a second click while the box is being changed does nothing', async () => {
   expect(await app.stored(id)).toMatchObject({ done: false })
 })
 
+it('after midnight, a click on the tick of yesterday finishes nothing of today', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 12, 23, 50) })
+  const { id, writes } = await show({ title: '초고 매일' })
+  await writes.toggle()
+  vi.setSystemTime(new Date(2026, 2, 13, 0, 0, 20))
+  const toggled = async () => {
+    await writes.toggle()
+    return (await app.items.get(id))!.done
+  }
+  app.pass(24 * 60)
+  expect([await toggled(), await toggled()]).toEqual([false, true])
+})
+
 it('one end of the time is set beside the other as it is by then', async () => {
   const { id, writes } = await show({ dueDate: '2026-03-12' })
   await Promise.all([writes.setTime({ startTime: '14:00' }), writes.setTime({ endTime: '15:30' })])

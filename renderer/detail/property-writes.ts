@@ -47,7 +47,9 @@ export class PropertyWrites {
   async toggle(): Promise<void> {
     if (this.#toggling) return
     this.#toggling = true
-    await this.#write(id => this.#items.toggle(id))
+    // A tick that is left from yesterday is not for today's round.
+    if (this.#detail.outdated && this.#detail.state.get().item?.recur) await this.#detail.reload()
+    else await this.#write(id => this.#items.toggle(id))
     this.#toggling = false
   }
 

@@ -98,3 +98,16 @@ it('a write lets go of the detail before it asks for the blocks anew', async () 
   expect(free).toEqual([true, true])
   expect(await planned()).toEqual([])
 })
+
+it('a block that was moved elsewhere can be saved once its new times were shown', async () => {
+  const times = { start: '2026-03-12T14:00:00.000Z', end: '2026-03-12T15:00:00.000Z' }
+  const block = await app.items.saveTimebox({ id: crypto.randomUUID(), itemId, ...times, seen: null })
+  const { editor: shown } = editor()
+  shown.open(block)
+  shown.edit({ end: '2026-03-12T12:00' })
+  await app.items.saveTimebox({ ...block, start: '2026-03-12T13:00:00.000Z', seen: block })
+  await shown.save(await app.items.listTimeboxes(itemId))
+  expect(shown.state.get().error).toMatch('변경되었습니다')
+  await shown.save(await app.items.listTimeboxes(itemId))
+  expect(await planned()).toEqual([['2026-03-12T14:00:00.000Z', '2026-03-12T16:00:00.000Z']])
+})

@@ -33,6 +33,7 @@ export class TimeboxEditor {
   readonly #zone: string
   /** What the fields were filled with. */
   #filled: Times = { start: '', end: '' }
+  #refused = false
 
   constructor(itemId: string, items: Calls, zone = DEVICE_ZONE) {
     this.#itemId = itemId
@@ -44,6 +45,7 @@ export class TimeboxEditor {
   open(block: Timebox | null = null): void {
     if (!this.canLeave()) return
     this.#filled = block ?? nextHour()
+    this.#refused = false
     this.state.set({
       form: {
         id: block?.id ?? crypto.randomUUID(),
@@ -61,9 +63,11 @@ export class TimeboxEditor {
     if (state.form) this.state.set({ ...state, form: { ...state.form, ...times } })
   }
 
-  save(): Promise<void> {
+  /** `listed` are the blocks as they are shown now: after a refusal, that is what the next attempt has seen. */
+  save(listed: readonly Timebox[] = []): Promise<void> {
     return this.#run(async () => {
-      const { id, seen, ...typed } = this.state.get().form!
+      const { id, seen: opened, ...typed } = this.state.get().form!
+      const seen = (this.#refused && listed.find(block => block.id === id)) || opened
       const times = { start: this.#instant(typed, 'start'), end: this.#instant(typed, 'end') }
       await this.#items.saveTimebox({ id, itemId: this.#itemId, seen, ...times })
     })
@@ -94,6 +98,7 @@ export class TimeboxEditor {
     try {
       await write()
     } catch (failure) {
+      this.#refused = true
       this.state.set({ form: this.state.get().form, busy: false, error: failureText(failure) })
       return
     }

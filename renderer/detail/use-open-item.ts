@@ -10,6 +10,9 @@ import { OpenItem, type OpenItemHost } from './open-item.ts'
 /** What the detail shows; a change to one of them is a reason to read it again. */
 const SHOWN: TableName[] = ['items', 'task_sections', 'vesk_cards', 'task_timeboxes']
 
+/** How soon after midnight the item shows the new day. */
+const DAY_CHECK_MS = 30_000
+
 /** An item that stays open, up to date and safe for as long as the detail is shown. */
 export function useOpenItem(
   { itemId, rev, onChanged, onUnavailable, onClose, onFlushReady }: ItemDetailProps,
@@ -39,6 +42,9 @@ export function useOpenItem(
       if (document.hidden) flush()
     }
     const stopFollowing = followChanges({ tables: SHOWN }, () => detail.reload())
+    const followDay = () => detail.outdated && detail.reload()
+    const clock = setInterval(followDay, DAY_CHECK_MS)
+    window.addEventListener('focus', followDay)
     document.addEventListener('visibilitychange', onVisibility)
     window.addEventListener('pagehide', flush)
     window.addEventListener('beforeunload', flush)
@@ -47,6 +53,8 @@ export function useOpenItem(
       window.removeEventListener('pagehide', flush)
       window.removeEventListener('beforeunload', flush)
       stopFollowing()
+      clearInterval(clock)
+      window.removeEventListener('focus', followDay)
       unmount()
     }
   }, [detail])
