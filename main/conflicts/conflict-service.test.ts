@@ -85,6 +85,9 @@ test('a deleted item comes back as a new one, of what both devices knew', async 
   })
   expect([await app.items.list(), await service.list()]).toEqual([[item], []])
 
+  await record('items', 'c', { op: 'PATCH', done: 1 }, { kind: 'task', title: '', body: '첫 줄\n글' })
+  expect(await service.restoreItem('items:c')).toMatchObject({ title: '첫 줄', body: '첫 줄\n글' })
+
   await record('items', 'b', { title: '일' }, { tag_ids: '[1]' })
   await expect(service.restoreItem('items:b')).rejects.toThrow(refusalText('tagsDamaged'))
   await record('tags', 'a', {})

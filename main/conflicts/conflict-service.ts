@@ -63,10 +63,13 @@ export class ConflictService {
       const text = (column: string) => (typeof row[column] === 'string' ? row[column] : null)
       const workspaceId = text('workspace_id')
       const noteCategory = text('note_category')
+      const kind = row.kind === 'note' ? 'note' : 'task'
+      const firstLine = () => firstPlainLine({ body: text('body'), bodyDoc: text('body_doc') })
       const item = await items.revive({
-        kind: row.kind === 'note' ? 'note' : 'task',
+        kind,
         noteCategory: isNoteCategory(noteCategory) ? noteCategory : null,
-        title: text('title') ?? '',
+        // Only a note can do without.
+        title: text('title')?.trim() || (kind === 'task' && firstLine()) || '',
         body: text('body'),
         bodyDoc: text('body_doc'),
         workspaceId: workspaceId && (await this.deps.workspaces.get(workspaceId)) ? workspaceId : null,

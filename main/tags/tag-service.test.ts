@@ -80,3 +80,9 @@ test.each<[string, unknown, string]>([
   expect(await app.everything()).toEqual(before)
   expect(await set(['태그 7'])).toEqual([uuid(7)])
 })
+
+test('when a merge has left too many tags, they can still be taken off and put on', async () => {
+  for (let n = 0; n < 201; n++) await have(uuid(n), `태그 ${n}`)
+  expect(await set(['태그 7', '태그 8'])).toEqual([uuid(7), uuid(8)])
+  expect(await set([], [uuid(8)])).toEqual([uuid(8)])
+})

@@ -139,7 +139,10 @@ export class TagService {
       else if (!ids.some(id => kept.has(id.toLowerCase()))) kept.set(ids[0]!.toLowerCase(), ids[0]!)
     }
     if (kept.size + missing.length > MAX_TAGS_OF_A_ROW) throw refusal('tagItemLimit')
-    if (tags.length + missing.length > MAX_TAGS_OF_AN_ACCOUNT) throw refusal('tagAccountLimit')
+    // A merge can leave more than that: they can still be taken off and put on.
+    if (missing.length > 0 && tags.length + missing.length > MAX_TAGS_OF_AN_ACCOUNT) {
+      throw refusal('tagAccountLimit')
+    }
     const added: string[] = []
     for (const name of missing) added.push(await this.insert(name))
     return [...kept.values(), ...added]

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { setUiLocale } from '#shared/language/locale.ts'
+import { targetHere } from '#shared/records/workspace.ts'
 import { openTestVesks, type TestVesks } from './testing.ts'
 
 const START = '2026-03-02T09:00:00.000Z'
@@ -156,6 +157,17 @@ test('arguments for an app of another device bind it to its own address', async 
   const { resources: emptied } = await here.workspaces.setResourceArgs(id, app, '')
   expect(emptied[0]).toHaveProperty('localTarget', 'com.example.editor')
   expect(emptied[0]).not.toHaveProperty('localArgs')
+})
+
+test('the arguments that another device gave an app can be cleared here', async () => {
+  const there = await openTestVesks({ deviceId: 'there', db: here.db })
+  const { id } = await there.workspaces.create('논문')
+  const app = (await there.workspaces.addResource(id, 'app', 'com.example.editor', '')).resources[0]!.id
+  await there.workspaces.setResourceArgs(id, app, '--theirs')
+  expect(targetHere((await here.workspaces.get(id)).resources[0]!).args).toBe('--theirs')
+  const { resources } = await here.workspaces.setResourceArgs(id, app, ' ')
+  expect(targetHere(resources[0]!)).toEqual({ target: 'com.example.editor' })
+  expect(resources[0]).toMatchObject({ args: '--theirs' })
 })
 
 test('what does not fit the kind of resource is refused', async () => {

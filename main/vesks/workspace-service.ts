@@ -143,8 +143,9 @@ export class WorkspaceService {
       if (resource.kind !== 'app') throw refusal('launchArgumentsAreOnlyAvailableForApps')
       const line = args.trim() || undefined
       if (resource.originDeviceId === this.deps.here.deviceId) return { ...resource, args: line }
-      if (!line) return { ...resource, localArgs: undefined }
-      return { ...resource, localTarget: resource.localTarget ?? resource.target, localArgs: line }
+      // Without arguments of its own, an unbound app starts with those of the other device.
+      const binds = line || resource.args ? resource.target : undefined
+      return { ...resource, localTarget: resource.localTarget ?? binds, localArgs: line }
     })
   }
 

@@ -4,6 +4,7 @@ import type { Item } from '#shared/records/item.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { classes } from '../ui/classes.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { taskLabel } from '../view/notes.ts'
 import { taskKey } from './entries/task-entry.ts'
 import type { GridActions } from './grid/grid-props.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
@@ -25,7 +26,7 @@ export function TaskPanel({ ref, model, state, workspaces, compact, dragged, act
   const waiting = visibleTasks(state).filter(task => !task.done && !(task.dueDate && task.startTime))
   const query = state.taskQuery.toLowerCase()
   const veskNames = new Map(workspaces.map(({ id, name }) => [id, name]))
-  const found = waiting.filter(({ title }) => title.toLowerCase().includes(query))
+  const found = waiting.filter(task => taskLabel(task).toLowerCase().includes(query))
   const highlighted = found.findIndex(({ id }) => id === state.highlight)
   const { count, remaining } = useBatches(found.length, query, highlighted + 1)
 
@@ -101,7 +102,7 @@ const TaskRow = memo(function TaskRow({ task, vesk, marks, model, actions }: Tas
     >
       <Icon name="open" className="s16" />
       <span className="grow">
-        {task.title}
+        {taskLabel(task)}
         <small>{task.dueDate ? `${vesk} · ${task.dueDate}` : vesk}</small>
       </span>
     </button>

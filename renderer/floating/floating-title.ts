@@ -2,6 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import { recordingLabel } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { taskLabel } from '../view/notes.ts'
 import type { Content } from './use-floating-content.ts'
 
 /** The name of what a floating window shows. */
@@ -14,7 +15,8 @@ export function floatingTitle(
     return loaded ? t('floatingApp.sessionEnded') : t('floatingApp.timer')
   }
   if (target.kind === 'image') return pictureOf(target, workspaces)?.label || t('floatingApp.image')
-  return item?.title || (item?.kind === 'note' ? t('common.untitledNote') : t('common.item'))
+  if (!item) return t('common.item')
+  return item.kind === 'task' ? taskLabel(item) : item.title || t('common.untitledNote')
 }
 
 export const pictureOf = (target: Extract<FloatingTarget, { kind: 'image' }>, workspaces: WorkspaceView[]) =>

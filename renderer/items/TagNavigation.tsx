@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
+import { shareTag } from '#shared/records/tag-ids.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
@@ -42,6 +43,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
   const shown = useCatalog().ready
   useGuardAnswer(guard, () => !shown || ready())
 
+  const groups = tagGroups(tags)
   const seenOf = ({ ids }: TagGroup) => tags.filter(({ id }) => ids.includes(id))
 
   const askRemoval = (group: TagGroup) =>
@@ -58,8 +60,21 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       await onChanged()
     })
 
-  const rename = () => edit && change(() => orvanel.tags.rename(edit.group.key, edit.text, edit.seen))
-  const remove = () => removal && change(() => orvanel.tags.remove(removal.group.key, removal.seen))
+  /** After a refusal, what the list shows now is what the next attempt has seen. */
+  function asSeen<Form extends { group: TagGroup; seen: Tag[] }>(form: Form): Form {
+    const group = error && groups.find(({ ids }) => shareTag(ids, form.group.ids))
+    return group ? { ...form, group, seen: seenOf(group) } : form
+  }
+  function rename() {
+    if (!edit) return
+    const { group, seen, text } = asSeen(edit)
+    change(() => orvanel.tags.rename(group.key, text, seen))
+  }
+  function remove() {
+    if (!removal) return
+    const { group, seen } = asSeen(removal)
+    change(() => orvanel.tags.remove(group.key, seen))
+  }
   function cancel() {
     if (busy) return
     setEdit(null)
@@ -67,7 +82,6 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
     clearError()
   }
 
-  const groups = tagGroups(tags)
   if (groups.length === 0 && !edit && !error) return null
   return (
     <NavSection title={t('tags.title')}>
@@ -119,7 +133,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       )}
       {removal && (
         <li key={removal.group.key} className="recess" ref={reveal}>
-          <p>{t('tags.deleteConfirm', { name: removal.group.name, ...removal })}</p>
+          <p>{t('tags.deleteConfirm', { name: asSeen(removal).group.name, ...removal })}</p>
           <SaveOrCancel label={t('catalog.delete')} asks busy={busy} onSave={remove} onCancel={cancel} />
         </li>
       )}

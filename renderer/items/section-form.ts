@@ -63,6 +63,14 @@ export class SectionForm {
     if (saved) page.set({ sectionDraft: null })
     await page.refresh()
     if (saved) page.host.onEdited()
+    else this.#lookAgain()
+  }
+
+  /** After a refusal the list shows the section as it is now: that is what the next attempt has seen. */
+  #lookAgain(): void {
+    const draft = this.#draft
+    const section = this.#page.state.sections.find(({ id }) => id === draft?.section?.id)
+    if (draft && section) this.#page.set({ sectionDraft: { ...draft, section } })
   }
 
   /** One place up or down among the sections of its vesk. */

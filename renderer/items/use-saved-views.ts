@@ -157,7 +157,9 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
 
     async save(asCopy = false): Promise<void> {
       if (!form?.name.trim() || !(await beforeSwitch())) return
-      const replaced = asCopy || form.fresh ? null : seen
+      // After a refusal the list shows the view as it is now: that is what the next attempt has seen.
+      const current = error ? rows?.find(({ id }) => id === seen?.id) : null
+      const replaced = asCopy || form.fresh ? null : (current ?? seen)
       await write(() => {
         if (saveBlocked) throw new Error(saveBlocked)
         return store.save(replaced?.id ?? null, form.name, view, replaced)

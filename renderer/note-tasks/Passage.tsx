@@ -44,7 +44,7 @@ export function Passage({ row, number, busy, stale, onChange, onOpenItem }: Pass
           </span>
           {existing.map(task => (
             <button key={task.id} type="button" className="link" onClick={() => onOpenItem(task.id)}>
-              {task.title}
+              {task.title || t('common.untitled')}
             </button>
           ))}
           <Tick

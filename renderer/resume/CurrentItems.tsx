@@ -1,4 +1,4 @@
-import { plainBody } from '#shared/body/plain-text.ts'
+import { firstPlainLine, plainBody } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { ResumeContext, ResumeItem } from '#shared/records/ai.ts'
 import { displayTaskStatus } from '../view/vocabulary.ts'
@@ -19,7 +19,9 @@ export const CurrentItems = ({ context: { items, itemsLimited }, onOpen }: Curre
         <li key={item.id}>
           <div className="resume-line">
             <button type="button" className="link" onClick={() => onOpen(item.id)}>
-              {item.title || t('common.untitledNote')}
+              {item.title ||
+                firstPlainLine({ body: item.body }) ||
+                t(item.status === null ? 'common.untitledNote' : 'common.untitled')}
             </button>
             <span className="sum">
               {statusLabel(item)} {t('resumePanel.updated', { date: timeLabel(item.updatedAt) })}

@@ -26,7 +26,7 @@ export function SessionRecordActions({
 }: SessionRecordActionsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   /** `seen` is the log from which the edit started. */
-  const [editing, setEditing] = useState<{ seen: string; value: string } | null>(null)
+  const [editing, setEditing] = useState<{ seen: string; value: string; elsewhere?: string } | null>(null)
   const root = useRef<HTMLDivElement>(null)
   const unsaved = editing !== null && editing.value.trim() !== editing.seen
   const clearDraft = useLocalDraft(
@@ -55,7 +55,14 @@ export function SessionRecordActions({
   const save = () =>
     write(async () => {
       if (!editing) return
-      const record = await orvanel.sessions.editLog(sessionId, editing.value, editing.seen)
+      const record = await orvanel.sessions
+        .editLog(sessionId, editing.value, editing.seen)
+        .catch(async failure => {
+          // The user sees what it says now; the next attempt replaces that knowingly.
+          const now = (await orvanel.sessions.get(sessionId))?.log ?? ''
+          if (now !== editing.seen) setEditing({ ...editing, seen: now, elsewhere: now })
+          throw failure
+        })
       setEditing(null)
       await clearDraft()
       onEdited?.(record)
@@ -86,6 +93,11 @@ export function SessionRecordActions({
             onSubmit={save}
             onCancel={cancel}
           />
+          {editing.elsewhere !== undefined && (
+            <p className="hint">
+              {t('common.now')}: {editing.elsewhere || t('common.empty')}
+            </p>
+          )}
           <button type="button" className="btn" disabled={busy} onClick={save}>
             {t('sessionRecord.save')}
           </button>

@@ -29,7 +29,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
     () =>
       (tasks ?? []).map(({ id, title }) => (
         <option key={id} value={id}>
-          {title}
+          {title || t('common.untitled')}
         </option>
       )),
     [tasks],

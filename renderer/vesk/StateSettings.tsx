@@ -86,8 +86,11 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
   function save() {
     if (!edit) return
     const { id, text } = edit
-    if ('seen' in edit) store(() => orvanel.taskStates.rename(id, text, edit.seen.name))
-    else if ('labels' in edit) setLabels({ [id]: text }, edit.labels)
+    // After a refusal, what the list shows now is what the next attempt has seen.
+    if ('seen' in edit) {
+      const seen = (error && states.find(state => state.id === id)) || edit.seen
+      store(() => orvanel.taskStates.rename(id, text, seen.name))
+    } else if ('labels' in edit) setLabels({ [id]: text }, error ? labels : edit.labels)
     else store(() => orvanel.taskStates.create(workspace.id, text))
   }
 
@@ -118,7 +121,8 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
   function confirmRemoval({ state, destination }: Removal) {
     const moveTo =
       destination === 'todo' ? ({ kind: 'todo' } as const) : ({ kind: 'state', id: destination } as const)
-    store(() => orvanel.taskStates.remove(state.id, { seen: state, moveTo }))
+    const seen = (error && states.find(({ id }) => id === state.id)) || state
+    store(() => orvanel.taskStates.remove(state.id, { seen, moveTo }))
   }
 
   const endRow = (end: 'todo' | 'done') => (

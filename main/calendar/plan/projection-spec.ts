@@ -1,4 +1,4 @@
-import { type Item, projectable } from '#shared/records/item.ts'
+import { type Item, projectable, UNTITLED } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 
 /** The event of a dated task: all day without a start time. */
@@ -30,7 +30,7 @@ export type ProjectedTimebox = Pick<Timebox, 'id' | 'start' | 'end' | 'deletedAt
 export function itemSpec(item: ProjectedItem): ItemProjectionSpec | null {
   if (!projectable(item)) return null
   const { id: itemId, workspaceId, title, dueDate, startTime, endTime } = item
-  return { itemId, workspaceId, title, date: dueDate!, startTime, endTime }
+  return { itemId, workspaceId, title: title || UNTITLED, date: dueDate!, startTime, endTime }
 }
 
 /** The event that a timebox should have, or null. */
@@ -43,7 +43,7 @@ export function timeboxSpec(
   return {
     itemId: task.id,
     timeboxId: timebox.id,
-    title: task.title,
+    title: task.title || UNTITLED,
     workspaceId: task.workspaceId,
     start: timebox.start,
     end: timebox.end,

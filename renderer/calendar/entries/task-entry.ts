@@ -5,6 +5,7 @@ import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import type { Item, ScheduleChange } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
+import { taskLabel } from '../../view/notes.ts'
 import { addMinutes, DEFAULT_MINUTES } from './days.ts'
 import { BLANK_ENTRY, key, type Timing } from './entry.ts'
 
@@ -52,7 +53,7 @@ function entryOf(task: Item, own: Timing & Partial<CalendarEntry> & { id: string
     ...BLANK_ENTRY,
     ...own,
     calendarId: TASK_CALENDAR,
-    title: task.title,
+    title: taskLabel(task),
     itemId: task.id,
     done: task.done,
     workspaceId: task.workspaceId,
