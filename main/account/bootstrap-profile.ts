@@ -1,3 +1,4 @@
+import { databaseFault } from '#main/database/damage.ts'
 import { type ProfilePaths, profilePaths } from './profile-paths.ts'
 import type { SecureAccountStorage } from './storage.ts'
 
@@ -8,6 +9,8 @@ export interface ProfileBoot<Services> {
   /** The storage of every window of this launch. */
   partition: string
   error: null | 'storage-error' | 'profile-error'
+  /** What is wrong with the profile's database, where that is known. */
+  fault: ReturnType<typeof databaseFault>
 }
 
 /** Opens the profile of the account remembered on this device. Never fails: what went wrong is in `error`. */
@@ -20,18 +23,19 @@ export async function bootstrapProfile<Services>(
   try {
     const record = storage.read()
     if (!record?.principal || record.deletion || record.closed) {
-      return { services: null, paths: null, partition: 'account-login', error: null }
+      return { services: null, paths: null, partition: 'account-login', error: null, fault: null }
     }
     const { authOrigin, userId } = record.principal
     paths = profilePaths(root, { kind: 'account', authOrigin, userId })
   } catch {
-    return { services: null, paths: null, partition: 'account-recovery', error: 'storage-error' }
+    const partition = 'account-recovery'
+    return { services: null, paths: null, partition, error: 'storage-error', fault: null }
   }
   const partition = paths.partition!
   try {
-    return { services: await buildServices(paths), paths, partition, error: null }
+    return { services: await buildServices(paths), paths, partition, error: null, fault: null }
   } catch (error) {
     console.error('[orvanel] 프로필을 열지 못했습니다:', error)
-    return { services: null, paths, partition, error: 'profile-error' }
+    return { services: null, paths, partition, error: 'profile-error', fault: databaseFault(error) }
   }
 }

@@ -6,6 +6,7 @@ import { profilePaths } from '#main/account/profile-paths.ts'
 import { removeAccountFiles } from '#main/account/remove-files.ts'
 import { authorizeAccount } from '#main/account/sign-in.ts'
 import type { SecureAccountStorage } from '#main/account/storage.ts'
+import { setAside } from '#main/database/damage.ts'
 import type { Services } from '#main/profile/services.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { type AccountNewsDeps, accountNews } from './account-news.ts'
@@ -15,11 +16,13 @@ export interface AccountDeps extends Omit<AccountNewsDeps, 'checkClosed'> {
   storage: SecureAccountStorage
   config: AuthConfig | null
   services: Services | null
+  /** The profile's database, when it can't be read but can be downloaded anew. */
+  damaged?: string | undefined
 }
 
 /** The account manager, with what a change of account means for the open profile and its windows. */
 export function createAccount(deps: AccountDeps): AccountManager {
-  const { root, storage, config, services, gate } = deps
+  const { root, storage, config, services, damaged, gate } = deps
   const account: AccountManager = new AccountManager({
     storage,
     config,
@@ -36,6 +39,7 @@ export function createAccount(deps: AccountDeps): AccountManager {
     async beforeDurableChange() {
       await services?.deviceSync.disconnect()
       await services?.images.clearCache()
+      if (damaged) setAside(damaged)
     },
     async cleanupAccount(principal) {
       if (services) throw refusal('deletionDataOpen')

@@ -19,7 +19,7 @@ import { isThere } from '#main/windows/page.ts'
 import { restrictPermissions } from '#main/windows/permissions.ts'
 import { offerTextMenu } from '#main/windows/text-menu.ts'
 import type { UiLanguage } from '#shared/language/locale.ts'
-import { refusal } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createAccount } from './account.ts'
@@ -66,10 +66,15 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     }),
   )
   const { services, partition } = boot
+  // Without device sync there is no copy elsewhere, so the damaged file has to stay in its place.
+  const damaged = boot.fault === 'damaged' && config?.powersyncUrl ? boot.paths?.database : undefined
+  const fault =
+    (damaged && refusalText('theDataFileIsDamagedSignInAgain')) ||
+    (boot.fault === 'full' && refusalText('theDiskIsFullFreeSomeSpace'))
 
   const visibleStatus = (): AccountStatus => {
     const status = account.status()
-    return boot.error ? { ...status, state: boot.error } : status
+    return boot.error ? { ...status, state: boot.error, ...(fault && { error: fault }) } : status
   }
   const announceAccount = () => windows.broadcast('account:changed', visibleStatus())
 
@@ -106,6 +111,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     storage,
     config,
     services,
+    damaged,
     gate,
     departure,
     announce: announceAccount,

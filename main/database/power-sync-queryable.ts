@@ -1,28 +1,33 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { LockContext, PowerSyncDatabase } from '@powersync/node'
+import { refusal } from '#shared/language/refusal.ts'
 import { storableText } from '#shared/storable-text.ts'
+import { databaseFault } from './damage.ts'
 import type { Queryable, SqlValue } from './queryable.ts'
 import { splitStatements } from './split-statements.ts'
 
 /** An account profile, on the sync client's database: one connection writes on a thread of its own, others read. */
 export class PowerSyncQueryable implements Queryable {
   private readonly db: PowerSyncDatabase
+  private readonly damaged: () => void
   private readonly inside = new AsyncLocalStorage<{ open: boolean; connection: LockContext }>()
 
-  constructor(db: PowerSyncDatabase) {
+  /** `damaged` is called when a statement meets a damaged page. */
+  constructor(db: PowerSyncDatabase, damaged: () => void) {
     this.db = db
+    this.damaged = damaged
   }
 
   async execute(sql: string, params: readonly SqlValue[] = []): Promise<void> {
-    await this.target().execute(sql, bound(params))
+    await this.target().execute(sql, bound(params)).catch(this.failed)
   }
 
   getAll<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row[]> {
-    return this.target().getAll<Row>(sql, bound(params))
+    return this.target().getAll<Row>(sql, bound(params)).catch(this.failed)
   }
 
   getOptional<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row | null> {
-    return this.target().getOptional<Row>(sql, bound(params))
+    return this.target().getOptional<Row>(sql, bound(params)).catch(this.failed)
   }
 
   async executeScript(sql: string): Promise<void> {
@@ -51,6 +56,12 @@ export class PowerSyncQueryable implements Queryable {
 
   close(): Promise<void> {
     return this.db.close()
+  }
+
+  private readonly failed = (error: unknown): never => {
+    if (databaseFault(error) !== 'damaged') throw error
+    this.damaged()
+    throw Object.assign(refusal('theDataFileIsDamaged'), { cause: error })
   }
 
   /** The connection of the running transaction; a call that outlives its transaction belongs to none. */

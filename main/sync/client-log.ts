@@ -1,11 +1,13 @@
 import { LogLevels, type PowerSyncLogger } from '@powersync/node'
+import { databaseFault } from '#main/database/damage.ts'
 
 /** The sync client's troubles, each said once: while the service is out of reach it tries again every few seconds. */
-export function clientLog(): PowerSyncLogger {
+export function clientLog(damaged: () => void): PowerSyncLogger {
   const said = new Set<string>()
   return {
     log({ level, message, error }) {
       if (level < LogLevels.error) return
+      if (databaseFault(error) === 'damaged') damaged()
       const line = String((error instanceof Error && error.message) || message).replace(/\s+/g, ' ')
       if (said.has(line)) return
       said.add(line)

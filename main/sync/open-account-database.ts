@@ -1,4 +1,5 @@
 import type { PowerSyncDatabase } from '@powersync/node'
+import { checkSuspected, suspectDamage } from '#main/database/damage.ts'
 import { ensureDeferredForeignKeys } from '#main/database/deferred-keys.ts'
 import { migrate } from '#main/database/migrate.ts'
 import { PowerSyncQueryable } from '#main/database/power-sync-queryable.ts'
@@ -12,10 +13,13 @@ import { installTriggers } from './triggers.ts'
 export async function openAccountDatabase(
   options: SyncDatabaseOptions,
 ): Promise<{ db: Queryable; sync: PowerSyncDatabase; numbers: TransactionNumbers }> {
-  const sync = await openSyncDatabase(options)
-  const db = new PowerSyncQueryable(sync)
-  const numbers = new TransactionNumbers(options.file)
+  const { file } = options
+  const damaged = () => suspectDamage(file)
+  const sync = await openSyncDatabase(options, damaged)
+  const db = new PowerSyncQueryable(sync, damaged)
+  const numbers = new TransactionNumbers(file)
   try {
+    await checkSuspected(file, db)
     await numbers.skipUsed(db)
     await db.executeScript(schemaSql)
     await migrate(db)

@@ -13,8 +13,14 @@ export interface SyncDatabaseOptions {
   readWorkerCount?: number
 }
 
-/** Opens the sync client's database; its connections live on threads of their own until it is closed. */
-export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<PowerSyncDatabase> {
+/**
+ * Opens the sync client's database; its connections live on threads of their own until it is closed. `damaged` is
+ * called when the client itself can't read it.
+ */
+export async function openSyncDatabase(
+  options: SyncDatabaseOptions,
+  damaged = () => {},
+): Promise<PowerSyncDatabase> {
   const { file, workerFile, extensionPath, readWorkerCount = 1 } = options
   // All at once: each needs a while to get ready, and the client asks for them one after another.
   const workers = Array.from(
@@ -30,7 +36,7 @@ export async function openSyncDatabase(options: SyncDatabaseOptions): Promise<Po
   const waiting = [...workers]
   const db = new PowerSyncDatabase({
     schema: orvanelSchema(),
-    logger: clientLog(),
+    logger: clientLog(damaged),
     database: {
       dbFilename: basename(file),
       dbLocation: dirname(file),

@@ -35,7 +35,7 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps a press from moving the focus
     <div className="account" ref={panel} onMouseDown={requests.onMouseDown}>
       {user && <p className="account-name">{user.email ?? t('common.orvanelAccount')}</p>}
-      {user && !isOver && <SyncLine sync={sync} />}
+      {user && !isOver && !recovery[state] && <SyncLine sync={sync} />}
 
       {recovery[state] && <Notice wrong>{t(recovery[state])}</Notice>}
       {error && <Notice wrong>{stripIpcError(error)}</Notice>}
@@ -63,7 +63,9 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
       {!configured && state !== 'deleting' && (
         <Notice wrong>{t('accountControl.signInIsNotConfiguredInThisApp')}</Notice>
       )}
-      {state !== 'signed-out' && !isOver && <StorageNote syncs={sync?.configured ?? false} />}
+      {state !== 'signed-out' && !isOver && !recovery[state] && (
+        <StorageNote syncs={sync?.configured ?? false} />
+      )}
       {data.notice && <Notice className="account-exported">{data.notice}</Notice>}
       {failure && <Notice wrong>{failure}</Notice>}
     </div>

@@ -1886,6 +1886,10 @@ export const en = {
   'errors.theClockMovedBackwardsOverlappingTimeIsNotRecorded':
     'The clock moved backwards. Overlapping time is not recorded.',
   'errors.theCreationRequestIsInvalid': 'The creation request is invalid.',
+  'errors.theDataFileIsDamaged':
+    'The data file on this device is damaged. Restart Orvanel to recover your data.',
+  'errors.theDataFileIsDamagedSignInAgain':
+    'The data file is damaged. Sign in again to download everything from the server. The damaged file stays on this device: changes that were not sent yet are only there.',
   'errors.theDateFormatIsInvalid': 'The date format is invalid.',
   'errors.theDeadlineChangedReviewItBeforeTryingAgain':
     'The deadline changed. Review it before trying again.',
@@ -1893,6 +1897,7 @@ export const en = {
     'The deletion confirmation expired or was replaced by another request. You can keep the data on this device and return to sign-in.',
   'errors.theDestinationListIsEmptyOrTooLargeFor':
     'The destination list is empty or too large for a suggestion.',
+  'errors.theDiskIsFullFreeSomeSpace': 'The disk is full. Free some space, then restart Orvanel.',
   'errors.theEventChangedElsewhereRefreshAndCheck':
     'The event was changed elsewhere. Refresh and check the changes.',
   'errors.theEventIsInvalid': 'The event is invalid.',

@@ -1827,11 +1827,15 @@ export const ko = {
   'errors.theClockMovedBackwardsOverlappingTimeIsNotRecorded':
     '시계가 뒤로 바뀌어 겹치는 시간은 기록하지 않습니다.',
   'errors.theCreationRequestIsInvalid': '잘못된 생성 요청입니다',
+  'errors.theDataFileIsDamaged': '이 기기의 자료 파일이 손상되었습니다. 오르바넬을 다시 시작해 복구하세요',
+  'errors.theDataFileIsDamagedSignInAgain':
+    '자료 파일이 손상되었습니다. 다시 로그인하면 서버의 자료를 모두 다시 받습니다. 손상된 파일은 이 기기에 보관하며, 보내지 못한 변경은 그 파일에만 있습니다',
   'errors.theDateFormatIsInvalid': '날짜 형식이 아닙니다',
   'errors.theDeadlineChangedReviewItBeforeTryingAgain': '마감일이 변경되었습니다. 다시 확인하세요',
   'errors.theDeletionConfirmationExpiredOrWasReplacedByAnother':
     '삭제 확인 보관 기간이 지났거나 다른 요청으로 바뀌었습니다. 이 기기의 자료를 보존하고 로그인 화면으로 돌아갈 수 있습니다',
   'errors.theDestinationListIsEmptyOrTooLargeFor': '추천할 베스크·섹션 범위를 확인하세요',
+  'errors.theDiskIsFullFreeSomeSpace': '디스크가 가득 찼습니다. 공간을 비운 뒤 오르바넬을 다시 시작하세요',
   'errors.theEventChangedElsewhereRefreshAndCheck':
     '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 변경 내용을 확인하세요',
   'errors.theEventIsInvalid': '잘못된 일정입니다',

@@ -2,14 +2,18 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
+/** The only account's database in an app's data folder. */
+export function databaseOf(userData: string): string {
+  const profiles = join(userData, 'profiles')
+  const files = readdirSync(profiles, { recursive: true, encoding: 'utf8' })
+  return join(profiles, files.find(name => name.endsWith('orvanel.sqlite'))!)
+}
+
 /** Makes every write to the given tables fail, as on a full disk. Returns the function that undoes this. */
 export function fill(userData: string, ...tables: string[]): () => void {
-  const profiles = join(userData, 'profiles')
-  const file = readdirSync(profiles, { recursive: true, encoding: 'utf8' }).find(name =>
-    name.endsWith('orvanel.sqlite'),
-  )
+  const file = databaseOf(userData)
   const run = (statement: (table: string, write: string) => string) => {
-    const db = new Database(join(profiles, file!))
+    const db = new Database(file)
     for (const table of tables) {
       for (const write of ['INSERT', 'UPDATE']) db.exec(statement(table, write))
     }

@@ -1,0 +1,56 @@
+import { closeSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, test } from 'vitest'
+import { openTestAccount } from '#main/sync/testing.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
+import { databaseFault, setAside, suspectDamage } from './damage.ts'
+
+const newFile = () => join(folderForTest(), 'orvanel.sqlite')
+
+/** An account whose table of tags begins with a page that is none any more. */
+async function withDamagedPage() {
+  const file = newFile()
+  await (await openTestAccount(file)).end()
+  const db = new Database(file)
+  db.pragma('wal_checkpoint(TRUNCATE)')
+  const page = db.prepare<[], number>("SELECT rootpage FROM sqlite_schema WHERE name = 'tags'").pluck().get()!
+  db.close()
+  const handle = openSync(file, 'r+')
+  writeSync(handle, Buffer.alloc(4096, 0x55), 0, 4096, (page - 1) * 4096)
+  closeSync(handle)
+  return file
+}
+
+test('a file that is no database is told from a full disk and from everything else', async () => {
+  const file = newFile()
+  writeFileSync(file, 'damaged'.repeat(1000))
+  const failure = await openTestAccount(file).catch(error => error)
+  expect(databaseFault(failure)).toBe('damaged')
+  expect(databaseFault(new Error('database or disk is full'))).toBe('full')
+  expect(databaseFault(new Error('no such table: items'))).toBeNull()
+})
+
+test('a damaged page that a read meets keeps the next launch from opening the file, which is then set aside', async () => {
+  const file = await withDamagedPage()
+  const { db, end } = await openTestAccount(file)
+  await expect(db.getAll('SELECT * FROM tags')).rejects.toThrow('오르바넬을 다시 시작')
+  await end()
+  for (let launch = 0; launch < 2; launch++) {
+    expect(databaseFault(await openTestAccount(file).catch(error => error))).toBe('damaged')
+  }
+
+  setAside(file)
+  const anew = await openTestAccount(file)
+  expect(await anew.db.getAll('SELECT * FROM tags')).toEqual([])
+  await anew.end()
+  expect(readdirSync(dirname(file))).toContainEqual(expect.stringMatching(/^orvanel\.damaged-\d+\.sqlite$/))
+})
+
+test('a database that turns out whole opens as ever', async () => {
+  const file = newFile()
+  await (await openTestAccount(file)).end()
+  suspectDamage(file)
+  await (await openTestAccount(file)).end()
+  expect(readdirSync(dirname(file))).not.toContain('orvanel.sqlite.suspect')
+})

@@ -1,0 +1,43 @@
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { errorMessage } from '#shared/error-message.ts'
+import type { Queryable } from './queryable.ts'
+
+/** Why SQLite can't use a file. The database's worker hands on no error codes, only SQLite's fixed messages. */
+export function databaseFault(error: unknown): 'damaged' | 'full' | null {
+  const message = errorMessage((error instanceof Error && error.cause) || error)
+  if (/file is not a database|disk image is malformed|malformed database schema/.test(message))
+    return 'damaged'
+  return /database or disk is full|ENOSPC/.test(message) ? 'full' : null
+}
+
+const suspicion = (file: string) => `${file}.suspect`
+
+/** A read has met damage: the next launch checks the whole file before it opens it. */
+export function suspectDamage(file: string): void {
+  try {
+    writeFileSync(suspicion(file), '')
+  } catch {
+    // The next failing read tries again.
+  }
+}
+
+/** Fails when a suspected file is damaged indeed. Looking through all of it takes too long for every launch. */
+export async function checkSuspected(file: string, db: Queryable): Promise<void> {
+  if (!existsSync(suspicion(file))) return
+  const [found] = await db.getAll<{ integrity_check: string }>('PRAGMA integrity_check(1)')
+  if (found?.integrity_check !== 'ok') {
+    throw new Error(`database disk image is malformed: ${found?.integrity_check}`)
+  }
+  rmSync(suspicion(file), { force: true })
+}
+
+/** Makes room for a new database. The damaged one is kept: it holds what was never uploaded. */
+export function setAside(file: string): void {
+  const kept = join(dirname(file), `orvanel.damaged-${new Date().toISOString().replace(/\D/g, '')}.sqlite`)
+  // The database last: SQLite would write a log that stays behind into the next one.
+  for (const part of ['-shm', '-wal', '']) {
+    if (existsSync(file + part)) renameSync(file + part, kept + part)
+  }
+  rmSync(suspicion(file), { force: true })
+}
