@@ -3,7 +3,7 @@ import type { EventInput, SeriesInfo } from '#shared/records/calendar.ts'
 import { repeatPreview } from '#shared/schedule/repeat-preview.ts'
 import { seriesEdit } from '#shared/schedule/series-edit.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
-import { seriesMove } from '#shared/schedule/series-move.ts'
+import { ruleDay, seriesMove } from '#shared/schedule/series-move.ts'
 import { type DayRange, monthRange } from '../entries/days.ts'
 import { BLANK_ENTRY, key, startDay } from '../entries/entry.ts'
 import type { EditorState } from './editor-form.ts'
@@ -32,7 +32,7 @@ export function seriesPreview(
   else if (series && entry && entire && input.repeat === undefined) {
     const move = seriesMove(series.master, series.repeat, entry, input)
     rows = affected.flatMap(occurrence => {
-      const anchor = move ? move.dayOf(startDay(occurrence, zone)) : ''
+      const anchor = move ? move.dayOf(ruleDay(series.master, occurrence)) : ''
       return anchor === null ? [] : seriesEdit(occurrence, entry, input, move && { ...move, anchor })
     })
   } else {

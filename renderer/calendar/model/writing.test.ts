@@ -275,7 +275,10 @@ test('a new event shows its calendar', async () => {
 })
 
 test('a dragged occurrence asks for the scope; the whole series then moves at once, and no read runs meanwhile', async () => {
-  const { model, drag, hold, asked } = await opened({ events: weekly() })
+  const events = weekly()
+  // Moved alone before: it rejoins its series.
+  Object.assign(events[2]!, { start: march(20, '09:00'), end: march(20, '10:00') })
+  const { model, drag, hold, asked } = await opened({ events })
   await drag('on 12', 11)
   expect(model.state.editor).toMatchObject({
     dirty: true,
