@@ -32,3 +32,23 @@ test('a session opens what its vesk needs and remembers what was in front', asyn
   await page.evaluate(id => orvanel.sessions.stop(id, '서론'), session.id)
   expect(await page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('waiting')
 })
+
+test('a session that ends elsewhere leaves the window, and the log being typed stays as a draft', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const other = await app.window('capture')
+  await other.evaluate(() => orvanel.workspaces.create('교정'))
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('교정').click()
+  await button('시작').click()
+  await button('종료').click()
+  await page.getByRole('textbox', { name: '세션 기록' }).fill('여는 글')
+  await other.evaluate(async () => {
+    const { id } = (await orvanel.sessions.active())!
+    await orvanel.sessions.stop(id, '')
+  })
+  await page.getByRole('timer').waitFor({ state: 'detached' })
+  const drafts = () => page.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => content))
+  await expect.poll(drafts).toEqual([expect.stringContaining('여는 글')])
+  await button('시작').waitFor()
+})

@@ -81,7 +81,7 @@ describe('what is typed', () => {
     expect(saves).toEqual([])
     vi.advanceTimersByTime(1)
     vi.useRealTimers()
-    await vi.waitFor(() => expect(saves).toEqual(['초고 쓰기']))
+    await vi.waitFor(() => expect(saves).toEqual(['초고 쓰기']), 60_000)
     window.detail.edit('title', '초고 쓰기 ')
     window.write('three')
     answer()

@@ -79,6 +79,21 @@ test('a session that was left open is asked about, unless an update interrupted 
   expect(state().mode).toBe('running')
 })
 
+test('a session that ends while the window starts is not taken up', async () => {
+  const update = Promise.withResolvers()
+  const { boot, state, answers } = openMainWindow({
+    'sessions:active': () => session(),
+    'updates:status': () => update.promise,
+  })
+  const booted = boot()
+  await settle()
+  answers['sessions:active'] = () => null
+  update.resolve(null)
+  await booted
+  await settle()
+  expect(state().session).toBeNull()
+})
+
 test('the window opens on the vesk that today has planned for now, unless the user was faster', async () => {
   vi.useFakeTimers({ now: new Date('2026-03-12T09:00:00'), toFake: ['Date'] })
   const blocks = [

@@ -46,6 +46,8 @@ async function open(store: WindowStore, lists: Lists): Promise<void> {
       mode: update?.resumedSessionId === session.id ? 'running' : 'recover',
       ...patchRoute(store.get(), { selectedId: session.groupId ?? session.workspaceId }),
     })
+    // It may have ended before it was shown, when nothing listened for that.
+    lists.refreshActive().catch(logFailure('reading the active session'))
   }
 
   lists

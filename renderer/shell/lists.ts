@@ -4,7 +4,7 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { refreshCatalog } from '../catalog/catalog.ts'
 import { currentVisit } from '../navigation/history.ts'
 import { NewestRead } from '../ui/reading.ts'
-import { patchRoute, type WindowState, type WindowStore } from './window-state.ts'
+import { noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Reads what the main window lists. Nothing is read before the account's data may be. */
 export class Lists {
@@ -64,15 +64,17 @@ export class Lists {
     elsewhere => ({ elsewhere }),
   )
 
-  /** Only ever a newer copy of the session shown: starting and ending it are this window's own doing. */
+  /** Follows the session shown: a newer copy replaces it, and it goes when it has ended elsewhere. */
   readonly refreshActive = async (): Promise<void> => {
-    const { dataReady, preparing } = this.#store.get()
+    const { dataReady, preparing, session: shown } = this.#store.get()
     if (!dataReady || preparing) return
     const isNewest = this.#activeRead.begin()
     const session = await orvanel.sessions.active()
     const now = this.#store.get()
     if (!isNewest() || now.preparing) return
     if (session && session.id === now.session?.id) this.#keep({ session })
+    // A session that was shown only during the read may have begun after the answer.
+    if (!session && shown && shown.id === now.session?.id) this.#store.set(noSession)
   }
 
   /** Never fails: what is known of today stays until it can be read again. */

@@ -100,3 +100,19 @@ test('a newer copy of the running session replaces it; another session, or a lat
   await first
   expect(state().session).toMatchObject({ id: 'session', workspaceName: '큰 책상' })
 })
+
+test('a session that ends elsewhere goes, unless the answer is older than the session', async () => {
+  const { lists, answers, state, sessions, store } = await started('desk')
+  answers['sessions:active'] = () => session({ id: 'other' })
+  await lists.refreshActive()
+  expect(state().session?.id).toBe('session')
+  await sessions.beginStop()
+  answers['sessions:active'] = () => null
+  await lists.refreshActive()
+  expect(state()).toMatchObject({ session: null, mode: 'running' })
+
+  const early = lists.refreshActive()
+  store.set({ session: session() })
+  await early
+  expect(state().session?.id).toBe('session')
+})

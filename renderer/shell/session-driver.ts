@@ -6,7 +6,7 @@ import { currentVisit } from '../navigation/history.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import type { Lists } from './lists.ts'
 import type { Navigator } from './navigator.ts'
-import { busy, isFolding, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
+import { busy, isFolding, noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** The ended session reaches the calendar in the meantime. */
 const CALENDAR_MS = 1500
@@ -114,15 +114,6 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
     },
   }
 }
-
-const noSession = {
-  session: null,
-  mode: 'running',
-  firstPick: false,
-  targetError: null,
-  openResults: [],
-  shadeError: null,
-} satisfies Partial<WindowState>
 
 /** The vesk or group whose page carries the session. */
 const sessionPage = ({ session }: Pick<WindowState, 'session'>): string | null =>

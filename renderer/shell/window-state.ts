@@ -139,6 +139,15 @@ const initialState = (): WindowState => ({
   sessionNavigationOpen: false,
 })
 
+export const noSession = {
+  session: null,
+  mode: 'running',
+  firstPick: false,
+  targetError: null,
+  openResults: [],
+  shadeError: null,
+} satisfies Partial<WindowState>
+
 /** Whether something is under way that a navigation or a start would disturb. */
 export const busy = ({
   navigating,

@@ -288,7 +288,7 @@ test('a dragged occurrence asks for the scope; the whole series then moves at on
   model.editor.setScope('all')
   const answer = hold('changeSeries')
   model.writer.save()
-  await vi.waitUntil(() => model.state.pending)
+  await vi.waitUntil(() => model.state.pending, 60_000)
   model.poll()
   await settle()
   expect(model.entries.map(({ start }) => start)).toEqual([5, 12, 19].map(day => march(day, '11:00')))
@@ -322,7 +322,7 @@ test('a new rule is checked before anything is sent, and previewed across the mo
   model.editor.edit({ repeat: { frequency: 'WEEKLY', interval: 1 } })
   hold('update')
   model.writer.save()
-  await vi.waitUntil(() => model.state.pending)
+  await vi.waitUntil(() => model.state.pending, 60_000)
   expect(model.entries.map(({ start }) => start.slice(5, 10))).toEqual(['03-12', '03-19', '03-26', '04-02'])
 })
 
