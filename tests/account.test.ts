@@ -49,7 +49,7 @@ test('one signs in through the browser, works, takes the data along and deletes 
   const main = await app.window()
   // Refused until the account's task states have arrived once.
   await vi.waitFor(() => main.evaluate(() => orvanel.items.create({ title: '우산 챙기기' })), 15_000)
-  await vi.waitFor(() => expect(cloud.rows(email, 'items')).toMatchObject([{ title: '우산 챙기기' }]), 15_000)
+  await expect.poll(() => cloud.rows(email, 'items')).toMatchObject([{ title: '우산 챙기기' }])
 
   await main.keyboard.press('Meta+,')
   const settings = main.getByRole('dialog', { name: '설정' })

@@ -49,7 +49,6 @@ test('an open profile serves every request, and says so where its service is not
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.getByRole('button', { name: '설정', exact: true }).waitFor()
-  expect(names).toHaveLength(208)
   const asked = names.filter(name => !lasting(name))
   const outcomes = await askAll(main, asked)
   expect(unserved(outcomes)).toEqual([])

@@ -1,6 +1,8 @@
 // The stand-in for Electron keeps Electron's promises: what the app relies on, tried with a small app of its own.
-import { spawn } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App } from '#local/desktop/launch.ts'
@@ -184,6 +186,23 @@ test('windows answer at once, and a refused close keeps the window', async () =>
   })
 })
 
+test('a window that closes while its page loads takes nothing else along', async () => {
+  const reached = Promise.withResolvers<void>()
+  await using server = createServer(() => reached.resolve()).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  await app.run(({ BrowserWindow }, port) => {
+    const window = new BrowserWindow({ show: false })
+    Object.assign(globalThis, { loading: window })
+    void window.loadURL(`http://127.0.0.1:${port}/`)
+  }, port)
+  await reached.promise
+  await app.run(() => (globalThis as unknown as { loading: { destroy(): void } }).loading.destroy())
+  server.closeAllConnections()
+  await expect.poll(() => app.run(({ BrowserWindow }) => BrowserWindow.getAllWindows().length)).toBe(2)
+  expect(await invoke('echo', 1)).toEqual([1])
+})
+
 test('pictures are measured, scaled and written in either format', async () => {
   const sizes = await app.run(async ({ nativeImage, app }) => {
     const { writeFileSync } = process.getBuiltinModule('node:fs')
@@ -268,15 +287,15 @@ test('a second launch wakes the first and ends', async () => {
   await expect.poll(() => invoke('seen')).toContain('second hello')
 })
 
-/** Processes of this test's own app: their command line names its folder. Only Linux lists them in /proc. */
-const processes = (): string[] =>
-  (process.platform === 'linux' ? readdirSync('/proc') : []).filter(pid => {
-    try {
-      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(app.userData)
-    } catch {
-      return false
-    }
-  })
+/** Processes of this test's own app: their command line names its folder. */
+function processes(): string[] {
+  const [program, ...args] =
+    process.platform === 'win32'
+      ? ['powershell.exe', '-NoProfile', '-Command', '(Get-CimInstance Win32_Process).CommandLine']
+      : ['ps', '-axww', '-o', 'args=']
+  const lines = execFileSync(program!, args, { encoding: 'utf8' }).split('\n')
+  return lines.filter(line => line.includes(app.userData))
+}
 
 test('a window can refuse to quit; what pages stored survives relaunch and kill, and no process is left', async () => {
   await (await app.window('main')).getByLabel('메모').fill('장보기')
@@ -292,6 +311,7 @@ test('a window can refuse to quit; what pages stored survives relaunch and kill,
   await app.relaunched()
   await expect.poll(async () => (await app.window('main')).getByLabel('메모').inputValue()).toBe('장보기')
 
+  expect(processes()).not.toEqual([])
   await app.kill()
   await expect.poll(processes).toEqual([])
   await app.start()

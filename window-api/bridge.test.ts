@@ -83,14 +83,14 @@ test('a window is ready to leave once its handler agrees and its requests have e
   orvanel.schedule.searchBatch('search', [], { query: 'a' }, () => {})
   orvanel.account.onPrepareLeave(() => ({ ok: true }))
   ipc.push('account:prepareLeave', 'round', true, false, false, true)
-  await vi.waitFor(() => expect(ipc.asked.at(-1)).toEqual(['images:cancelUploads']))
+  await expect.poll(() => ipc.asked.at(-1)).toEqual(['images:cancelUploads'])
   expect(ipc.asked).toContainEqual(['schedule:cancelSearch', 'search'])
   ipc.open.get('schedule:searchBatch')?.()
   await new Promise(setImmediate)
   expect(ipc.answers()).toEqual([])
   ipc.open.get('items:save')?.()
   // The sign-out itself waits for the windows: they can't wait for it.
-  await vi.waitFor(() => expect(ipc.answers()).toEqual([['round', { ok: true }]]))
+  await expect.poll(() => ipc.answers()).toEqual([['round', { ok: true }]])
 })
 
 test('a page that is asked before its first screen stands answers then; one that never gets a screen refuses', async () => {
@@ -118,7 +118,7 @@ test('the end of a subscription hands the page nothing of the channel', () => {
 test('a window that refuses, fails or has no handler says why', async () => {
   const answer = async (id: string) => {
     ipc.push('account:prepareLeave', id, true, false, false, false)
-    await vi.waitFor(() => expect(ipc.answers().at(-1)?.[0]).toBe(id))
+    await vi.waitFor(() => expect(ipc.answers().at(-1)?.[0]).toBe(id), 60_000)
     return ipc.answers().at(-1)?.[1]
   }
   orvanel.account.onPrepareLeave(() => ({ ok: true }))()

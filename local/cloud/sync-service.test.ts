@@ -143,7 +143,7 @@ test('what is committed or asked for while the disk is full arrives once it has 
   }
   cloud.changeRow(ME, 'tags', id(1), tag('deep'))
   await request('/write-checkpoint2.json?client_id=c', { method: 'GET' })
-  await vi.waitFor(() => expect(log).toHaveBeenCalled())
+  await expect.poll(() => log).toHaveBeenCalled()
   store.exec('DROP TRIGGER full_operations; DROP TRIGGER full_write_checkpoints')
   store.close()
   const seen: Line[] = []

@@ -273,7 +273,7 @@ export class WebContents extends EventEmitter {
       this.once('did-finish-load', done)
       this.once('destroyed', done)
     })
-    return this.#step(async old => {
+    const opened = this.#step(async old => {
       if (this.#crashed) {
         // Playwright gives a crashed page up: the window gets a new one.
         this.#crashed = false
@@ -284,6 +284,9 @@ export class WebContents extends EventEmitter {
       this.#last = [url, shown]
       await this.#pane?.page.goto(url, { waitUntil: 'commit' })
     }).then(() => loaded)
+    // As in Electron, a load that fails, for instance because its window closes, ends the app only if it is awaited.
+    opened.catch(() => {})
+    return opened
   }
 
   /** Pages load from the app's folder only; everything else is refused. */

@@ -159,7 +159,7 @@ test.each([
     await Promise.all([wake(), failed])
     expect(await account.accessToken()).toBeNull()
     // Device sync connects on this notification.
-    await vi.waitFor(() => expect(seen.at(-1)?.state).toBe('signed-in'))
+    await expect.poll(() => seen.at(-1)?.state).toBe('signed-in')
     pass(61)
     expect(await account.accessToken()).toMatch(/^ey/)
   }
@@ -238,7 +238,7 @@ test('offline with an expired token, a request soon fails for want of a connecti
   await Promise.all(requests.map(request => expect(request).rejects.toThrow('연결을 확인')))
   await expect(account.deleteAccount(DELETION_CONFIRMATION)).rejects.toThrow('연결을 확인')
   cloud.faults.offline = false
-  await vi.waitFor(async () => expect(await account.accessToken()).toMatch(/^ey/), 20_000)
+  await expect.poll(() => account.accessToken()).toMatch(/^ey/)
 })
 
 test('giving up in the browser changes nothing', async () => {

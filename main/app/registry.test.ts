@@ -233,7 +233,7 @@ test.each(names)(
     await expect(caller.askFrom({}, name)).rejects.toThrow(/^(허용되지 않은 요청입니다|계정 전환 중입니다)$/)
 
     const leave = gate.prepareLeave(false)
-    await vi.waitFor(() => expect(gate.locked()).toBe(true))
+    await expect.poll(() => gate.locked()).toBe(true)
     if (duringLeave.includes(name)) await ask(caller, name)
     else await expect(ask(caller, name)).rejects.toThrow('계정 전환 중입니다')
     expect(floating.heardTables()).toEqual([])

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Resource } from '#shared/records/workspace.ts'
 import { folderForTest } from '#tests/support/test-folder.ts'
@@ -49,16 +49,16 @@ class Extension {
 
 async function connect(hello: string, userAgent?: string) {
   const extension = new Extension(userAgent)
-  await vi.waitFor(() => expect(extension.heard).toHaveLength(1))
+  await expect.poll(() => extension.heard).toHaveLength(1)
   extension.say({ hello, windows: 2, folded: 0 })
-  await vi.waitFor(() => expect(bridge.status().profiles.at(-1)?.windows).toBe(2))
+  await expect.poll(() => bridge.status().profiles.at(-1)?.windows).toBe(2)
   return extension
 }
 
 test('takes the first free port, and none when all are taken', async () => {
   const other = new BrowserBridge(() => [])
   const taken = createServer().listen(0, '127.0.0.1')
-  await vi.waitFor(() => expect(taken.listening).toBe(true))
+  await expect.poll(() => taken.listening).toBe(true)
   const { port: busy } = taken.address() as { port: number }
   expect(await other.listen([busy])).toBeNull()
   expect(await other.listen([busy, busy + 1, busy + 2])).toBeGreaterThan(busy)
@@ -79,7 +79,7 @@ test.each(['https://example.com', `chrome-extension://${'a'.repeat(32)}`])(
     socket.once('open', () => socket.send('a'.repeat(70_000)))
     await new Promise(closed => socket.once('close', closed))
     await connect('Work')
-    await vi.waitFor(() => expect(bridge.status().profiles).toMatchObject([{ label: 'Work' }]))
+    await expect.poll(() => bridge.status().profiles).toMatchObject([{ label: 'Work' }])
   },
 )
 
@@ -119,7 +119,7 @@ test('a browser opened for a profile learns which one it is', async () => {
   const agent = new ChromeAgent(bridge, () => [])
   expect(await agent.unfold(app(CHROME, '--profile-directory="Profile 2"'))).toBe(false)
   const second = await connect('')
-  await vi.waitFor(() => expect(second.told('youAre')).toEqual(['Profile 2']))
+  await expect.poll(() => second.told('youAre')).toEqual(['Profile 2'])
   // Another one that claims the same name is not believed.
   await connect('Profile 2')
   expect(bridge.status().profiles.map(({ label }) => label)).toEqual(['Profile 2', null])
@@ -131,7 +131,7 @@ test('a claim goes to the browser that comes forward, whoever had the name', asy
   const claim = bridge.claimProfile(profile('Work'), async () => right.say({ focused: true }))
   expect(await bridge.claimProfile(profile('Home'), async () => {})).toBe(false)
   expect(await claim).toBe(true)
-  await vi.waitFor(() => expect([old.told('youAre'), right.told('youAre')]).toEqual([[null], ['Work']]))
+  await expect.poll(() => [old.told('youAre'), right.told('youAre')]).toEqual([[null], ['Work']])
 })
 
 test.each([

@@ -349,7 +349,7 @@ describe('the trash', () => {
     const purging = store.purge([first])
     const release = await held
     const joining = store.purge([second])
-    await vi.waitFor(async () => expect(await device.kv.get(`image-purge:${second.id}`)).not.toBeNull())
+    await expect.poll(() => device.kv.get(`image-purge:${second.id}`)).not.toBeNull()
     release()
     expect([(await purging).purged, (await joining).purged]).toEqual([[first.id], [second.id]])
   })

@@ -80,18 +80,17 @@ async function device(deviceId = 'phone') {
         const status = await engine.status()
         expect(status).toMatchObject({ hasSynced: true, pendingUploads: 0 })
         return status
-      }, WAIT),
+      }, 60_000),
   }
 }
-const WAIT = { timeout: 60_000, interval: 20 }
 
 test('what one device writes reaches the other, and comes back to neither queue', async () => {
   const [phone, laptop] = [await device('phone'), await device('laptop')]
   await phone.addVesk()
   await Promise.all([phone.signIn(), laptop.signIn()])
-  await vi.waitFor(async () => expect(await laptop.names()).toEqual(['Desk']), WAIT)
+  await expect.poll(() => laptop.names()).toEqual(['Desk'])
   await laptop.rename('Study')
-  await vi.waitFor(async () => expect(await phone.names()).toEqual(['Study']), WAIT)
+  await expect.poll(() => phone.names()).toEqual(['Study'])
   expect(await phone.settled()).toMatchObject({ configured: true, connected: true, lastError: null })
   expect(cloud.rows(ME, 'workspaces')).toMatchObject([{ id: VESK, name: 'Study', updated_at: later }])
 })
@@ -136,7 +135,7 @@ test.each([
   const stored = cloud.rows(ME, 'workspaces').map(row => row.name)
   expect(stored).toEqual(fate === 'kept' ? ['Desk', 'Second'] : ['Second'])
   // What the server never took leaves this device as well, with the next checkpoint.
-  await vi.waitFor(async () => expect(await phone.names()).toEqual(stored), WAIT)
+  await expect.poll(() => phone.names()).toEqual(stored)
 })
 
 test.each([APPLY, '/sync/checkpoint-request', '/sync/stream'])(
@@ -158,10 +157,10 @@ test.each([APPLY, '/sync/checkpoint-request', '/sync/stream'])(
     await phone.addVesk()
     await phone.engine.reconnect()
     await Promise.all(met)
-    await vi.waitFor(() => expect(cloud.rows(ME, 'workspaces')).toHaveLength(1), WAIT)
+    await expect.poll(() => cloud.rows(ME, 'workspaces')).toHaveLength(1)
     expect(await phone.settled()).toMatchObject({ alreadyAppliedUploads: 0 })
     cloud.changeRow(ME, 'workspaces', VESK, { name: 'Study' })
-    await vi.waitFor(async () => expect(await phone.names()).toEqual(['Study']), WAIT)
+    await expect.poll(() => phone.names()).toEqual(['Study'])
   },
 )
 
@@ -233,7 +232,7 @@ test('a refused write checkpoint is an error until it has been obtained', async 
   const goOn = await retry
   expect(await phone.engine.status()).toMatchObject({ pendingUploads: 0, lastError: expect.any(String) })
   goOn()
-  await vi.waitFor(async () => expect((await phone.engine.status()).lastError).toBeNull(), WAIT)
+  await expect.poll(async () => (await phone.engine.status()).lastError).toBeNull()
   const upload = cloud.faults.hold(APPLY)
   await phone.rename('Study')
   const finish = await upload
@@ -247,9 +246,9 @@ test('a device whose last upload a restored server has forgotten goes on receivi
   /** What comes back shows that the service has acknowledged this upload. */
   async function upload(name: string, tag: number) {
     await phone.rename(name)
-    await vi.waitFor(() => expect(cloud.rows(ME, 'workspaces')).toMatchObject([{ name }]), WAIT)
+    await expect.poll(() => cloud.rows(ME, 'workspaces')).toMatchObject([{ name }])
     cloud.changeRow(ME, 'tags', VESK.replace('2', `${tag}`), { name, created_at: at, updated_at: at })
-    await vi.waitFor(async () => expect(await phone.db.getAll('SELECT id FROM tags')).toHaveLength(tag), WAIT)
+    await expect.poll(() => phone.db.getAll('SELECT id FROM tags')).toHaveLength(tag)
   }
   const [data, copy] = [join(folder, 'cloud'), join(folder, 'copy')]
   async function whileStopped(work: () => void) {
@@ -266,14 +265,9 @@ test('a device whose last upload a restored server has forgotten goes on receivi
     renameSync(copy, data)
   })
   cloud.changeRow(ME, 'tags', VESK, { name: 'news', created_at: at, updated_at: at })
-  await vi.waitFor(
-    async () =>
-      expect(await phone.db.getAll('SELECT name FROM tags ORDER BY id')).toEqual([
-        { name: 'Study' },
-        { name: 'news' },
-      ]),
-    WAIT,
-  )
+  await expect
+    .poll(() => phone.db.getAll('SELECT name FROM tags ORDER BY id'))
+    .toEqual([{ name: 'Study' }, { name: 'news' }])
   expect(await phone.names()).toEqual(['Study'])
 })
 
@@ -282,7 +276,7 @@ test('a device that starts without a token syncs once it has one', async () => {
   const phone = await device()
   await phone.addVesk()
   void phone.signIn()
-  await vi.waitFor(() => expect(token.mock.calls.length).toBeGreaterThan(2), WAIT)
+  await expect.poll(() => token.mock.calls.length).toBeGreaterThan(2)
   token.mockRestore()
   await phone.settled()
 })
@@ -320,13 +314,13 @@ test('windows hear which tables changed, and of the status once in a while', asy
     else statuses.push(detail as SyncStatus)
   })
   await phone.addVesk()
-  await vi.waitFor(() => expect(tables).toEqual([['workspaces']]), WAIT)
+  await expect.poll(() => tables).toEqual([['workspaces']])
   expect(statuses).toEqual([])
 
   cloud.changeRow(ME, 'tags', VESK, { name: 'deep', created_at: at, updated_at: at })
   await phone.signIn()
-  await vi.waitFor(() => expect(tables.flat()).toContain('tags'), WAIT)
-  await vi.waitFor(() => expect(statuses.at(-1)).toMatchObject({ connected: true, pendingUploads: 0 }), WAIT)
+  await expect.poll(() => tables.flat()).toContain('tags')
+  await expect.poll(() => statuses.at(-1)).toMatchObject({ connected: true, pendingUploads: 0 })
   expect(statuses.length).toBeLessThan(10)
   stop()
 })

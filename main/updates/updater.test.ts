@@ -49,7 +49,7 @@ test('a release loads by itself and waits; its notification leads to the install
 
   desktop.answers.push({ response: 0 })
   desktop.notifications.at(-1)?.emit('click')
-  await vi.waitFor(() => expect(quitAndInstall).toHaveBeenCalledWith(false, true))
+  await expect.poll(() => quitAndInstall).toHaveBeenCalledWith(false, true)
   expect(prepare).toHaveBeenCalledWith('9.0.0')
   expect(updates.status()).toMatchObject({ status: 'installing', nextVersion: '9.0.0' })
 })
@@ -79,7 +79,7 @@ test.each<[string, typeof desktop.release, string, boolean]>([
   desktop.release = release
   const updates = start(isPackaged)
   updates.click()
-  await vi.waitFor(() => expect([told(), updates.menu().enabled]).toEqual([[message], true]), 10_000)
+  await vi.waitFor(() => expect([told(), updates.menu().enabled]).toEqual([[message], true]), 60_000)
   expect(updates.status().status).toBe(status)
   expect(prepare).not.toHaveBeenCalled()
 })

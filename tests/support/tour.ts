@@ -115,6 +115,8 @@ export async function tour(
     'calendar-week': () => open(text('common.calendar'), '.cal-ev'),
     'calendar-month': () => page.keyboard.press('m'),
     'calendar-editor': async () => {
+      // The key does nothing before Google has answered which calendars can be written to.
+      await page.locator('[data-new-event]:enabled').waitFor({ state: 'attached' })
       await page.keyboard.press('n')
       await shown('.cal-editor')
     },
