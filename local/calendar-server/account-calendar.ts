@@ -73,6 +73,7 @@ export class AccountCalendar {
       ledger: new SwitchableCalendarClient(),
       plan: this.plan,
       timeZone: () => this.#timeZone,
+      rivalMs: 0,
       onConnected() {},
     })
     this.accounts = new LocalCalendarAccounts({
@@ -118,6 +119,13 @@ export class AccountCalendar {
       grantVersion: this.#settings.read('grantVersion') ?? undefined,
       lastError: this.#consents.lastError,
     }
+  }
+
+  /** A device has moved to another zone: what is written from now on is written in it. */
+  followZone(timeZone: string) {
+    if (timeZone === this.#settings.read('timeZone')) return
+    this.#settings.write('timeZone', timeZone)
+    this.#manager.installClient()
   }
 
   /** Begins a consent for the primary account and answers its address. The first has to be for the device's account. */

@@ -40,7 +40,11 @@ type Route = (calendar: AccountCalendar, values: Values) => unknown
 
 /** The routes of the move, which are open before it. */
 const MOVE: Record<string, Route> = {
-  'GET /status': calendar => calendar.status(),
+  'GET /status': (calendar, { timeZone }) => {
+    if (timeZone !== undefined && !isZone(timeZone)) throw invalid('timeZone')
+    if (timeZone) calendar.followZone(timeZone)
+    return calendar.status()
+  },
   'POST /connect': async (calendar, { timeZone, eventsAccess, migration }) => {
     if (!isZone(timeZone)) throw invalid('timeZone')
     const handover = migration ? readHandover(fieldsOf(migration)) : undefined

@@ -23,7 +23,7 @@ const FILTERS = ['timeMin', 'timeMax', 'privateExtendedProperty', 'q', 'singleEv
 
 /** The calls that the app makes, each with the parameters that it may send. */
 const PARAMETERS = {
-  'GET calendarList': [...PAGE, 'minAccessRole'],
+  'GET calendarList': [...PAGE, 'minAccessRole', 'showHidden'],
   'POST calendars': [],
   'DELETE calendar': [],
   'GET events': [...PAGE, ...FILTERS],
@@ -97,7 +97,10 @@ export class CalendarApi {
     requireScope(bearer, 'calendar.calendarlist.readonly')
     const role = (query.get('minAccessRole') ?? ROLES[0]) as Role
     if (!ROLES.includes(role)) throw invalid('Invalid value for: minAccessRole')
-    const entries = this.#calendars.list(bearer.email).filter(calendar => hasRole(calendar, role))
+    const showsHidden = query.get('showHidden') === 'true'
+    const entries = this.#calendars
+      .list(bearer.email)
+      .filter(calendar => hasRole(calendar, role) && (showsHidden || !calendar.hidden))
     const request = new PageRequest(query, this.behaviour.pages, { usual: 100, most: 250 })
     const page = request.answer(entries.map(listEntry), entry => arbitraryKey(entry.id!))
     return { kind: 'calendar#calendarList', ...page }

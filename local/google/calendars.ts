@@ -13,6 +13,7 @@ export interface ListSettings {
   selected?: boolean
   backgroundColor?: string
   summaryOverride?: string
+  hidden?: boolean
   /** Still listed, but its events answer 404, as those of a subscribed calendar whose owner has deleted it. */
   unreadable?: boolean
 }

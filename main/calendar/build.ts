@@ -14,10 +14,12 @@ import type { CalendarConnection } from './connection.ts'
 import { ConnectionSlot } from './connection-slot.ts'
 import { reachGoogle, standInOrigin } from './google/addresses.ts'
 import { googleClient } from './google/oauth.ts'
+import { RequestBudget } from './google/request-budget.ts'
 import { EncryptedTokenStore } from './google/token-store.ts'
 import { SwitchableCalendarClient } from './ledger/calendar-client.ts'
 import { type CalendarLedger, NOTHING, type TaskProjection } from './ledger/ledger.ts'
 import { SyncService } from './ledger/sync-service.ts'
+import type { Turn } from './ledger/turn.ts'
 import { CalendarManager } from './manager.ts'
 import { SwitchablePlanClient } from './plan/plan-client.ts'
 import { PlanService } from './plan/plan-service.ts'
@@ -44,7 +46,9 @@ export async function buildCalendar(deps: CalendarDeps) {
   const { paths, db, kv } = deps
   const transaction: typeof db.transaction = work => db.transaction(work)
   const standIn = standInOrigin(!electronApp.isPackaged)
-  const google = reachGoogle({ standIn, openUrl: address => shell.openExternal(address) })
+  const budget = new RequestBudget()
+  const reached = reachGoogle({ standIn, openUrl: address => shell.openExternal(address) })
+  const google = { ...reached, fetch: budget.counted(reached.fetch) }
   if (googleClient())
     await followChangeOfGoogle(standIn ? 'stand-in' : 'real', { db, kv, directory: paths.directory })
   const slot = new ConnectionSlot()
@@ -58,14 +62,22 @@ export async function buildCalendar(deps: CalendarDeps) {
     kv,
     ledger: ledgerClient,
     plan: planClient,
-    onConnected() {
-      const state = deps.account()?.status().state
-      if (state === 'deleted' || state === 'deleting') return
-      sync.syncAllUnsynced().catch(logFailure('ledger sweep'))
-      projection.sweep().catch(logFailure('projection sweep'))
-    },
+    onConnected: catchUp,
   })
   manager.init()
+
+  /** Writes what the calendar lacks, in the background. */
+  function catchUp() {
+    const state = deps.account()?.status().state
+    if (state === 'deleted' || state === 'deleting') return
+    sync.syncAllUnsynced().catch(logFailure('ledger sweep'))
+    projection.sweep().catch(logFailure('projection sweep'))
+  }
+
+  const turn: Turn = async work => {
+    await budget.room()
+    return server ? server.route.turn(work) : work()
+  }
 
   const localLedger = new SyncService({
     sessions: deps.sessions,
@@ -73,17 +85,14 @@ export async function buildCalendar(deps: CalendarDeps) {
     client: ledgerClient,
     clock,
     transaction,
+    turn,
   })
   const projector = new ProjectionService({
     projections: new ProjectionRepo(db),
     client: planClient,
     transaction,
+    turn,
   })
-  const localProjection: TaskProjection = {
-    // A sweep follows every edit. For someone who never connects, it would go through every dated task they ever had.
-    sweep: async () => (manager.status().state === 'connected' ? projector.sweep() : NOTHING),
-    pendingCount: () => projector.pendingCount(),
-  }
 
   const server = await buildCalendarServer({ ...deps, legacy: manager, openUrl: google.openUrl })
   const sync: CalendarLedger = server
@@ -93,14 +102,32 @@ export async function buildCalendar(deps: CalendarDeps) {
         serverPending: () => server.manager.pendingCount(),
       })
     : localLedger
-  const projection = server ? routedProjection(localProjection, server.route) : localProjection
+  const routed = server ? routedProjection(projector, server.route) : projector
+  const projection: TaskProjection = {
+    // A sweep follows every edit, a note's too. It must neither ask the server each time, nor go through every dated
+    // task of someone who never connects.
+    async sweep() {
+      const isIdle = manager.status().state !== 'connected' || (await projector.pendingCount()) === 0
+      return isIdle ? NOTHING : routed.sweep()
+    },
+    pendingCount: () => routed.pendingCount(),
+  }
   const rules = server ? routedRules(planClient, server.remote, server.route) : planClient
   const plans = new PlanService({ workspaces: deps.workspaces, client: rules, clock })
   const connection = server?.manager ?? manager
   const calendar: CalendarConnection = {
     status: async () => connection.status(),
     connect: () =>
-      slot.run(signal => (server ? server.manager.connect(signal) : manager.connect(false, signal))),
+      slot.run(async signal => {
+        if (!server) return manager.connect(false, signal)
+        try {
+          return await server.manager.connect(signal)
+        } catch (error) {
+          // The device may have been connected on the way, and its sweeps have waited for the move.
+          catchUp()
+          throw error
+        }
+      }),
     connectEvents: () => slot.run(signal => connection.connectEvents(signal)),
     cancelConnect: () => slot.cancel(),
     probe: () => connection.probe(),

@@ -21,7 +21,10 @@ export const calendarChannels = ({ calendar, sync, projection, deviceSync }: Cal
     dedupe: calls(calendar, 'dedupe'),
   },
   sync: {
-    unsyncedCount: runs(async () => (await sync.unsyncedCount()) + (await projection.pendingCount())),
+    unsyncedCount: runs(async () => {
+      const [sessions, tasks] = await Promise.all([sync.unsyncedCount(), projection.pendingCount()])
+      return sessions + tasks
+    }),
     retryAll: runs(async () => {
       const states = await sync.syncAllUnsynced()
       await projection.sweep()

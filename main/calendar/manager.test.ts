@@ -18,6 +18,28 @@ test('a grant is taken up at the next launch without a request, and a reconnecti
   expect(await manager.account()).toMatchObject({ email: 'haneul@example.com', eventsAccess: true })
 })
 
+test('the grant of another Google client counts as lost, and connecting again asks for the same access', async () => {
+  const here = await openTestCalendar()
+  await here.manager.connectEvents()
+  here.store.save({ ...here.store.load()!, clientId: 'the client named in .env before' })
+  const { manager } = here.launch()
+  expect([manager.status(), here.store.load()]).toEqual([{ state: 'not-connected' }, expect.anything()])
+  expect(await manager.connect()).toMatchObject({ state: 'connected', eventsAccess: true })
+
+  const { clientId: _, ...nameless } = here.store.load()!
+  here.store.save(nameless)
+  expect(here.launch().manager.status()).toMatchObject({ state: 'connected' })
+})
+
+test('after a revoked grant, connecting again brings the events back', async () => {
+  const { manager, google, sync, work } = await openTestCalendar()
+  await manager.connectEvents()
+  google.revoke()
+  await sync.syncOne(await work())
+  expect(manager.status()).toEqual({ state: 'not-connected' })
+  expect(await manager.connect()).toMatchObject({ state: 'connected', eventsAccess: true })
+})
+
 test.each<[ConsentChoices, string]>([
   [{ untick: ['calendar.app.created'] }, ALLOW_ALL],
   [{ untick: ['calendar.calendarlist.readonly'] }, ALLOW_ALL],

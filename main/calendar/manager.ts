@@ -26,6 +26,9 @@ import { GoogleScheduleClient } from './schedule/client.ts'
 /** The address of the Google account that the profile writes to. It outlives a revoked grant. */
 export const PRIMARY_EMAIL_KEY = 'google.primaryEmail'
 
+/** Set once the user has granted access to their own events, and asked for again when the grant is lost. */
+export const KV_EVENTS_ACCESS = 'google.eventsAccess'
+
 const NO_GRANT = refusalText('calendarNotConnected')
 
 export interface CalendarManagerDeps {
@@ -38,6 +41,8 @@ export interface CalendarManagerDeps {
   plan: SwitchablePlanClient
   /** The zone in which plans are written; the device's unless given. */
   timeZone?(): string
+  /** See `AppCalendarOptions`. */
+  rivalMs?: number
   onConnected(): void
 }
 
@@ -62,7 +67,9 @@ export class CalendarManager {
   /** Takes up a stored grant, without a request. */
   init(): void {
     const client = this.deps.client()
-    if (client && this.authOf(client).isConnected()) this.installClient()
+    if (!client || !this.authOf(client).isConnected()) return
+    this.installClient()
+    void this.rememberEventsAccess()
   }
 
   status(): CalendarStatus {
@@ -138,7 +145,8 @@ export class CalendarManager {
   /** New clients read the stored calendar ids again. */
   installClient(): void {
     if (!this.auth?.isConnected()) return
-    const deps = { auth: this.auth, kv: this.deps.kv, fetch: this.deps.google.fetch }
+    const { kv, google, rivalMs } = this.deps
+    const deps = { auth: this.auth, kv, fetch: google.fetch, rivalMs }
     this.clients = {
       ledger: new GoogleCalendarClient(deps),
       plan: new GooglePlanClient({ ...deps, timeZone: (this.deps.timeZone ?? currentZone)() }),
@@ -170,8 +178,9 @@ export class CalendarManager {
     const client = this.deps.client()
     if (!client) throw refusal('googleClientMissing')
     const auth = this.authOf(client)
-    // A reconnection never narrows the grant.
-    const scopes = events || auth.hasScope(EVENTS_SCOPE) ? [...SCOPES, EVENTS_SCOPE] : SCOPES
+    // A reconnection never narrows the grant, nor does one after Google has revoked it.
+    const hadEvents = auth.hasScope(EVENTS_SCOPE) || (await kv.get(KV_EVENTS_ACCESS)) !== null
+    const scopes = events || hadEvents ? [...SCOPES, EVENTS_SCOPE] : SCOPES
     const tiedEmail = await this.tiedEmail(auth, signal)
 
     const tokens = await authorizeViaLoopback({ ...client, scopes }, google, { signal })
@@ -184,6 +193,7 @@ export class CalendarManager {
     signal?.throwIfAborted()
     auth.adoptTokens(tokens)
     if (email) await this.rememberEmail(email)
+    await this.rememberEventsAccess()
     for (const key of deletedKeys) await kv.del(key).catch(logFailure('forgetting a deleted calendar'))
     this.installClient()
     onConnected()
@@ -218,6 +228,11 @@ export class CalendarManager {
 
   private rememberEmail(email: string): Promise<void> {
     return this.deps.kv.set(PRIMARY_EMAIL_KEY, email).catch(logFailure('storing the Google address'))
+  }
+
+  private async rememberEventsAccess(): Promise<void> {
+    if (!this.auth?.hasScope(EVENTS_SCOPE)) return
+    await this.deps.kv.set(KV_EVENTS_ACCESS, 'granted').catch(logFailure('storing the access to events'))
   }
 
   private authOf(client: GoogleClient): GoogleAuth {

@@ -58,20 +58,18 @@ export class SqliteSyncRepo {
   }
 
   /** Sessions whose event shows an old name or log. */
-  listTextDirty(limit: number): Promise<CalendarSyncState[]> {
+  listTextDirty(): Promise<CalendarSyncState[]> {
     return this.select(
       `WHERE (ledger.title_dirty = 1 OR ledger.log_dirty = 1) AND ledger.delete_owed = 0
-       ORDER BY sessions.started_at LIMIT ?`,
-      limit,
+       ORDER BY sessions.started_at`,
     )
   }
 
   /** Trashed sessions whose event is still to be taken down. */
-  listDeleteOwed(limit: number): Promise<CalendarSyncState[]> {
+  listDeleteOwed(): Promise<CalendarSyncState[]> {
     return this.select(
       `WHERE ledger.delete_owed = 1
-       ORDER BY coalesce(sessions.discarded_at, sessions.stopped_at) LIMIT ?`,
-      limit,
+       ORDER BY coalesce(sessions.discarded_at, sessions.stopped_at)`,
     )
   }
 

@@ -303,10 +303,10 @@ describe('the calendar event of a finished session', () => {
 
     const written = await write(id)
     await here.sessions.editLog(id, '본론 ', '본론')
-    expect(await here.ledger.listTextDirty(10)).toEqual([])
+    expect(await here.ledger.listTextDirty()).toEqual([])
     await expect(here.sessions.editLog(id, '결론', '서론')).rejects.toThrow('다른 곳에서 기록이 바뀌었습니다')
     await here.sessions.editLog(id, '결론', '본론')
-    expect(await here.ledger.listTextDirty(10)).toEqual([{ ...written, logDirty: true }])
+    expect(await here.ledger.listTextDirty()).toEqual([{ ...written, logDirty: true }])
   })
 
   test('is taken down before its record can go for good', async () => {
@@ -315,8 +315,8 @@ describe('the calendar event of a finished session', () => {
     await here.ledger.markTitleDirty(id)
     const { discardedAt } = await here.sessions.trash(id)
     expect(discardedAt).toBe(here.clock.now().toISOString())
-    expect(await here.ledger.listDeleteOwed(10)).toEqual([{ ...written, deleteOwed: true }])
-    expect([await here.ledger.listTextDirty(10), await here.ledger.listUnsynced()]).toEqual([[], []])
+    expect(await here.ledger.listDeleteOwed()).toEqual([{ ...written, deleteOwed: true }])
+    expect([await here.ledger.listTextDirty(), await here.ledger.listUnsynced()]).toEqual([[], []])
     await expect(here.sessions.purge(id)).rejects.toThrow('캘린더 일정을 지우는 중입니다')
     here.pass(40 * 24 * 60)
     expect(await here.sessions.purgeExpired(START)).toBe(0)

@@ -76,14 +76,16 @@ test('what changed during a leave is read once the whole round is over, also whe
 })
 
 test('the window says what keeps it from being left', async () => {
-  const { store, checks, state, handleLeave } = await opened()
+  const { store, checks, state, handleLeave, asked } = await opened()
   const reason = async (...leave: Parameters<typeof handleLeave>) => {
     const answer = await handleLeave(...leave)
     return answer.ok ? null : answer.reason
   }
   store.set({ connecting: true })
-  expect(await reason(false, false, false)).toBe('Google Calendar 연결을 마치거나 취소하세요')
+  expect(await reason(true, false, false)).toBe('Google Calendar 연결을 마치거나 취소하세요')
   expect(state()).toMatchObject({ settingsOpen: true, preparing: false })
+  // Whoever quits has given the connection up.
+  expect([await reason(false, false, false), asked]).toEqual([null, ['calendar:cancelConnect']])
   store.set({ connecting: false, session: session() })
   expect(await reason(true, false, false)).toBe('진행 중인 세션을 먼저 종료하거나 삭제하세요')
 
@@ -126,20 +128,20 @@ test('a calendar check that failed at start-up is made up for, and the plan foll
   const { answers, state, count } = await opened({
     'calendar:status': () => Promise.reject(new Error('offline')),
   })
-  const check = async (status: string, pending: number) => {
+  const check = async (status: string, pending: number, after = 30_000) => {
     Object.assign(answers, {
       'calendar:status': () => ({ state: status }),
       'sync:unsyncedCount': () => pending,
     })
-    await vi.advanceTimersByTimeAsync(30_000)
+    await vi.advanceTimersByTimeAsync(after)
     return count('plan:today')
   }
   expect(state().calendarError).toContain('확인하지 못했습니다')
   await check('not-connected', 2)
   expect(state().calendarError).toBeNull()
-  expect([await check('connected', 2), await check('connected', 2), await check('connected', 0)]).toEqual([
-    1, 0, 1,
-  ])
+  // Without a calendar, the server is asked every five minutes only.
+  const counts = [await check('connected', 2), await check('connected', 2, 270_000)]
+  expect([...counts, await check('connected', 2), await check('connected', 0)]).toEqual([0, 1, 0, 1])
 })
 
 test("today's plan that couldn't be read at start-up comes with the next calendar check", async () => {

@@ -52,7 +52,9 @@ export class Follower {
       orvanel.settings.onOpen(() => {
         if (!busy(get())) set({ settingsOpen: true })
       }),
-      every(30 * SECOND, this.#unlessLeaving(lists.refreshCalendar)),
+      every(30 * SECOND, () => this.#hasCalendar() && this.#readCalendar()),
+      every(5 * MINUTE, () => !this.#hasCalendar() && this.#readCalendar()),
+      on('visibilitychange', this.#readCalendar),
       every(MINUTE, this.tick),
       // Who opens the lid in the morning shouldn't see yesterday for a minute.
       on('focus', this.tick),
@@ -129,6 +131,17 @@ export class Follower {
     this.#leaving = true
     this.#store.set({ preparing: true })
     clearTimeout(this.#planTimer)
+  }
+
+  /** Also until the first status is known. */
+  #hasCalendar(): boolean {
+    const { calendarStatus } = this.#store.get()
+    return calendarStatus === null || calendarStatus.state === 'connected'
+  }
+
+  /** Each time asks the calendar server. Nobody sees the answer in a hidden window. */
+  readonly #readCalendar = (): void => {
+    if (!document.hidden) this.#unlessLeaving(this.#lists.refreshCalendar)()
   }
 
   readonly #unlessLeaving = (read: () => Promise<unknown>) => () => {

@@ -16,7 +16,9 @@ interface LeaveDeps {
 export function createLeaveHandler({ store, checks, follower }: LeaveDeps): LeaveHandler {
   async function objection(...[changingProfile, preserveDrafts, exporting]: Parameters<LeaveHandler>) {
     const { connecting, session, starting, mode } = store.get()
-    if (connecting) {
+    // Who quits has given up on Google's page.
+    if (connecting && !changingProfile && !exporting) await orvanel.calendar.cancelConnect()
+    else if (connecting) {
       store.set({ settingsOpen: true })
       return t('app.finishOrCancelTheGoogleCalendarConnection')
     }

@@ -25,7 +25,7 @@ export async function openTestCalendar({ connected = true } = {}) {
   const openUrl = async (address: string) => void (await google.consent(address, browser.choices))
 
   /** The services as a launch makes them: only the database and the grant are kept from before. */
-  function launch(fetch = googleFetch(google.origin)) {
+  function launch(fetch = googleFetch(google.origin), rivalMs = 0) {
     const [ledger, plan] = [new SwitchableCalendarClient(), new SwitchablePlanClient()]
     const manager = new CalendarManager({
       client: () => google.client,
@@ -34,6 +34,7 @@ export async function openTestCalendar({ connected = true } = {}) {
       kv,
       ledger,
       plan,
+      rivalMs,
       onConnected: () => {},
     })
     manager.init()

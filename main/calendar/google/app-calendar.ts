@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type GoogleHttp, hasStatus } from './http.ts'
-import { CALENDAR_LIST_PATH, eventPath, eventsPath } from './paths.ts'
+import { CALENDAR_LIST_PATH, calendarPath, eventPath, eventsPath } from './paths.ts'
 import type {
   CalendarListQuery,
   EventPatch,
@@ -23,14 +24,21 @@ export interface AppCalendarName {
 export const LEDGER_CALENDAR: AppCalendarName = { summary: CALENDAR_SUMMARY, key: KV_CALENDAR_ID }
 export const PLAN_CALENDAR: AppCalendarName = { summary: '오르바넬 계획', key: KV_PLAN_CALENDAR_ID }
 
+const RIVAL_MS = 2000
+
 /** A deleted event keeps its id, so a record has several. Once they are used up, Google chooses. */
 const DERIVED_IDS = 4
+
+/** The user has deleted the calendar; the next `ensure` makes it again. */
+export class CalendarGone extends Error {}
 
 export interface AppCalendarOptions extends AppCalendarName {
   http: GoogleHttp
   kv: KeyValueStore
   /** The zone of a newly created calendar; the account's when absent. */
   timeZone?: string
+  /** How long another device may take to make the same calendar; 0 where there is no other writer. */
+  rivalMs?: number | undefined
   /** The failure when Google no longer has the calendar. */
   vanished: string
 }
@@ -62,7 +70,7 @@ export class AppCalendar {
       // In this order, or an `ensure` in between would cache the stored id again.
       await this.options.kv.del(this.options.key)
       this.cachedId = null
-      throw new Error(this.options.vanished)
+      throw new CalendarGone(this.options.vanished)
     }
   }
 
@@ -127,17 +135,32 @@ export class AppCalendar {
   }
 
   private async findOrCreate(): Promise<string> {
-    const { http, kv, key, summary, timeZone } = this.options
+    const { http, kv, key, summary } = this.options
     this.cachedId ??= await kv.get(key)
     if (this.cachedId) return this.cachedId
 
-    const body = { summary, timeZone }
     const id =
-      (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ??
-      (await http.request<{ id: string }>('POST', '/calendars', { body })).id
+      (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ?? (await this.create())
     await kv.set(key, id)
     this.cachedId = id
     return id
+  }
+
+  /**
+   * Two devices that connect at the same moment each find none and make one. Before anything is written, both look
+   * again and keep the one with the lowest id.
+   */
+  private async create(): Promise<string> {
+    const { http, summary, timeZone, rivalMs = RIVAL_MS } = this.options
+    const own = await http.request<{ id: string }>('POST', '/calendars', { body: { summary, timeZone } })
+    if (rivalMs === 0) return own.id
+    await sleep(rivalMs, undefined, { ref: false })
+    const kept = (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ?? own.id
+    // A third device may have begun to write into this one.
+    if (kept !== own.id && !(await http.find(eventsPath(own.id)))) {
+      await http.request('DELETE', calendarPath(own.id))
+    }
+    return kept
   }
 }
 
@@ -145,17 +168,22 @@ export const isLive = (event: GoogleEvent | null | undefined): boolean =>
   !!event && event.status !== 'cancelled'
 
 export function listOwnCalendars(http: GoogleHttp): Promise<GoogleCalendarEntry[]> {
-  const query = { minAccessRole: 'owner', maxResults: 250 } satisfies CalendarListQuery
+  // The user may have hidden the app's calendars from their list.
+  const query = { minAccessRole: 'owner', showHidden: true, maxResults: 250 } satisfies CalendarListQuery
   return http.list(CALENDAR_LIST_PATH, { query })
 }
 
-/** The id of the first calendar of that name whose events the grant may read: one made by hand answers 404. */
+/**
+ * The lowest id among the calendars of that name whose events the grant may read, so that all devices choose the same.
+ * One made by hand answers 404.
+ */
 export async function findAccessibleCalendar(
   http: GoogleHttp,
   calendars: GoogleCalendarEntry[],
   summary: string,
 ): Promise<string | null> {
-  for (const calendar of calendars.filter(calendar => calendar.summary === summary)) {
+  const named = calendars.filter(calendar => calendar.summary === summary)
+  for (const calendar of named.sort((a, b) => (a.id! < b.id! ? -1 : 1))) {
     try {
       await checkCalendar(http, calendar.id!)
       return calendar.id!

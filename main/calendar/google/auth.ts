@@ -14,6 +14,9 @@ export const RECONNECT_NEEDED = refusalText('theGoogleConnectionExpiredConnectAg
 /** A token is refreshed this long before it expires. */
 const REFRESH_MARGIN_MS = 60_000
 
+/** Refusals of a refresh that end the grant: it was revoked, or belongs to another client. */
+const LOST = ['invalid_grant', 'unauthorized_client']
+
 /** Holds one grant: refreshes its access token, and drops it when Google has revoked it. */
 export class GoogleAuth implements TokenSource {
   private readonly client: GoogleClient
@@ -27,7 +30,10 @@ export class GoogleAuth implements TokenSource {
     this.store = store
     this.fetch = fetch
     this.onAuthLost = onAuthLost
-    this.token = store.load()
+    const stored = store.load()
+    // Google refuses to refresh what another client was granted, so it counts as lost.
+    const isForeign = stored?.clientId !== undefined && stored.clientId !== client.clientId
+    this.token = isForeign ? null : stored
   }
 
   isConnected(): boolean {
@@ -60,7 +66,7 @@ export class GoogleAuth implements TokenSource {
       tokens = await refreshAccessToken(this.client, held.refreshToken, this.fetch)
     } catch (error) {
       if (this.token !== held) return this.accessToken()
-      if (!(error instanceof OAuthError && error.code === 'invalid_grant')) throw error
+      if (!(error instanceof OAuthError && LOST.includes(error.code ?? ''))) throw error
       this.disconnect()
       this.onAuthLost?.()
       throw new Error(RECONNECT_NEEDED)
@@ -77,6 +83,7 @@ export class GoogleAuth implements TokenSource {
       refreshToken: tokens.refresh_token ?? kept.refreshToken,
       accessToken: tokens.access_token,
       expiresAt: Date.now() + tokens.expires_in * 1000,
+      clientId: this.client.clientId,
       ...(scopes && { scopes }),
     }
     this.store.save(token)
@@ -89,6 +96,8 @@ export interface GoogleToken {
   accessToken: string
   /** In milliseconds since the epoch. */
   expiresAt: number
+  /** The OAuth client that it was granted to; absent in one stored by an earlier version. */
+  clientId?: string
   /** Absent when Google never named them. */
   scopes?: string[]
 }

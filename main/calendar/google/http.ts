@@ -1,5 +1,5 @@
 import { refusal } from '#shared/language/refusal.ts'
-import { fieldsOf, isRecord } from '#shared/records/reading.ts'
+import { fieldsOf, isRecord, isText } from '#shared/records/reading.ts'
 import { CALENDAR_API, type Fetch, withTimeout } from './addresses.ts'
 import type { GooglePage } from './types.ts'
 
@@ -28,7 +28,7 @@ export class GoogleHttp {
     const { error } = fieldsOf(answer)
     // Something in between may answer for Google: an event is only missing, for one, when Google itself says so.
     if (!isRecord(response.ok ? !deletes && answer : error)) throw refusal('couldNotReachGoogle')
-    if (!response.ok) throw new HttpError(response.status, String(fieldsOf(error).message || '') || undefined)
+    if (!response.ok) throw toHttpError(response.status, fieldsOf(error))
     return answer as Answer
   }
 
@@ -90,15 +90,28 @@ export interface RequestOptions {
 
 export class HttpError extends Error {
   readonly status: number
+  /** Google's own name for the refusal, such as `rateLimitExceeded`. */
+  readonly reason: string | undefined
 
-  constructor(status: number, message = `Google Calendar HTTP ${status}`) {
+  constructor(status: number, message = `Google Calendar HTTP ${status}`, reason?: string) {
     super(message)
     this.status = status
+    this.reason = reason
   }
 }
 
 export const hasStatus = (error: unknown, ...statuses: number[]): boolean =>
   error instanceof HttpError && statuses.includes(error.status)
+
+function toHttpError(status: number, { message, errors }: Record<string, unknown>): HttpError {
+  const { reason } = fieldsOf(Array.isArray(errors) && errors[0])
+  return new HttpError(status, isText(message) && message ? message : undefined, isText(reason) ? reason : undefined)
+}
+
+/** Google answers 429 for too many requests, and sometimes 403. */
+export const isOverLimit = (error: unknown): boolean =>
+  hasStatus(error, 429) ||
+  (error instanceof HttpError && /^(userRateLimit|rateLimit|quota)Exceeded$/.test(error.reason ?? ''))
 
 export function queryText(query: RequestOptions['query'] = {}): string {
   const params = new URLSearchParams()

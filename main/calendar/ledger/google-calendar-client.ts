@@ -9,6 +9,7 @@ export interface GoogleCalendarClientDeps {
   auth: TokenSource
   kv: KeyValueStore
   fetch: Fetch
+  rivalMs?: number | undefined
 }
 
 /** The ledger calendar in Google. */
@@ -16,12 +17,13 @@ export class GoogleCalendarClient implements CalendarClient {
   private readonly http: GoogleHttp
   private readonly calendar: AppCalendar
 
-  constructor({ auth, kv, fetch }: GoogleCalendarClientDeps) {
+  constructor({ auth, kv, fetch, rivalMs }: GoogleCalendarClientDeps) {
     this.http = new GoogleHttp(auth, fetch)
     this.calendar = new AppCalendar({
       ...LEDGER_CALENDAR,
       http: this.http,
       kv,
+      rivalMs,
       vanished: refusalText('ledgerCalendarVanished'),
     })
   }

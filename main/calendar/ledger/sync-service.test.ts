@@ -1,7 +1,9 @@
 import { describe, expect, test, vi } from 'vitest'
 import { googleError } from '#local/google/errors.ts'
 import { openTestCalendar, type TestCalendar } from '#tests/support/device-calendar.ts'
+import { memoryKv } from '../schedule/testing.ts'
 import { NOT_CONNECTED } from './calendar-client.ts'
+import { GoogleCalendarClient } from './google-calendar-client.ts'
 
 const texts = (here: TestCalendar) => here.ledgerEvents().map(event => [event.summary, event.description])
 
@@ -181,7 +183,7 @@ describe('an event that the user deleted in Google', () => {
     await sync.syncAllUnsynced()
     await sync.sweepEdits()
     expect(texts(here).map(([, log]) => log)).toEqual(['c2', 'b'])
-    expect(await app.ledger.listTextDirty(10)).toEqual([])
+    expect(await app.ledger.listTextDirty()).toEqual([])
   })
 
   test('is not assumed from the 403 of a rate limit', async () => {
@@ -193,6 +195,45 @@ describe('an event that the user deleted in Google', () => {
     expect([await here.sync.sweepEdits(), await here.sync.sweepEdits()]).toEqual([0, 1])
     expect(texts(here)).toEqual([['논문', '둘']])
   })
+})
+
+test('an event that Google refuses for good does not keep the others from being changed', async () => {
+  const here = await openTestCalendar()
+  const ids = [await here.work('a'), await here.work('b'), await here.work('c')]
+  await here.sync.syncAllUnsynced()
+  for (const [at, id] of ids.entries()) await here.editLog(id, `${at}`)
+  const refuse = () => here.google.faults.refuse(/^PATCH/, 400, googleError(400, 'invalid', 'Invalid Value'))
+  void refuse()
+  expect(await here.sync.sweepEdits(1)).toBe(1)
+  void refuse()
+  expect(await here.sync.sweepEdits(1)).toBe(1)
+  expect(texts(here).map(([, log]) => log)).toEqual(['a', '1', '2'])
+})
+
+test('a device finds the calendar that the user has hidden, and two that connect at once share one', async () => {
+  const here = await openTestCalendar()
+  const hidden = here.me.addCalendar({ summary: '오르바넬', madeByClient: true, hidden: true })
+  await here.sync.syncOne(await here.work())
+  expect(here.me.events(hidden.id)).toHaveLength(1)
+
+  here.me.deleteCalendar(hidden.id)
+  await here.app.kv.del('google.calendarId')
+  const devices = [memoryKv(), memoryKv()].map(
+    kv =>
+      new GoogleCalendarClient({
+        auth: { accessToken: async () => here.store.load()!.accessToken },
+        kv,
+        fetch: here.google.fetch,
+        rivalMs: 300,
+      }),
+  )
+  // Both have looked for one before either makes it.
+  const looks = Promise.all([1, 2].map(() => here.google.faults.hold(/calendarList/)))
+  const found = Promise.all(devices.map(device => device.ensureCalendar()))
+  for (const goOn of await looks) goOn()
+  const [first, second] = await found
+  expect(second).toBe(first)
+  expect(here.me.calendars().filter(({ summary }) => summary === '오르바넬')).toHaveLength(1)
 })
 
 test('a deleted calendar fails one attempt and is then made again', async () => {
@@ -219,7 +260,10 @@ test('a calendar of the same name that the app did not make is passed over', asy
 test('sessions wait while not connected or offline, without their rows being rewritten each time', async () => {
   const here = await openTestCalendar({ connected: false })
   for (let i = 0; i < 5; i++) await here.work()
-  const waiting = Array(5).fill({ status: 'failed', attempts: 0, lastError: NOT_CONNECTED })
+  const waiting = [
+    { status: 'failed', attempts: 0, lastError: NOT_CONNECTED },
+    ...Array(4).fill({ status: 'pending' }),
+  ]
   expect(await here.sync.syncAllUnsynced()).toMatchObject(waiting)
   const upsert = vi.spyOn(here.app.ledger, 'upsert')
   expect(await here.sync.syncAllUnsynced()).toMatchObject(waiting)

@@ -5,8 +5,9 @@ import { refusalText } from '#shared/language/refusal.ts'
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 import type { Session } from '#shared/records/session.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
-import { type CalendarClient, NOT_CONNECTED, toEventInput } from './calendar-client.ts'
+import { type CalendarClient, toEventInput } from './calendar-client.ts'
 import type { CalendarLedger } from './ledger.ts'
+import { endsSweep, runAtOnce, SweepOver, type Turn } from './turn.ts'
 
 /** A rename can mark hundreds of events: they reach Google over several sweeps instead of in one burst. */
 export const EDITS_PER_SWEEP = 25
@@ -17,6 +18,7 @@ export interface SyncServiceDeps {
   client: CalendarClient
   clock: Clock
   transaction<Result>(work: () => Promise<Result>): Promise<Result>
+  turn?: Turn
 }
 
 /**
@@ -33,37 +35,44 @@ export class SyncService implements CalendarLedger {
   }
 
   /** One attempt to write the session's event. A failure of Google is recorded on the row, not thrown. */
-  syncOne(sessionId: string): Promise<CalendarSyncState> {
-    return this.queue.run(() => this.attempt(sessionId))
+  async syncOne(sessionId: string): Promise<CalendarSyncState> {
+    return (await this.takeTurn(sessionId)).row
   }
 
+  /** Ends early when Google can't be reached: each of thousands of rows would only fail in the same way. */
   async syncAllUnsynced(): Promise<CalendarSyncState[]> {
+    const rows = await this.deps.sync.listUnsynced()
     const states: CalendarSyncState[] = []
-    for (const row of await this.deps.sync.listUnsynced()) {
-      // Someone who never connects would otherwise have every session's row rewritten every five minutes.
-      if (row.lastError === NOT_CONNECTED && states.at(-1)?.lastError === NOT_CONNECTED) {
-        states.push(row)
-        continue
-      }
+    for (const [at, { sessionId }] of rows.entries()) {
       try {
-        states.push(await this.syncOne(row.sessionId))
+        const { row, error } = await this.takeTurn(sessionId)
+        states.push(row)
+        if (error && endsSweep(error)) return [...states, ...rows.slice(at + 1)]
       } catch (error) {
+        if (error instanceof SweepOver) return [...states, ...rows.slice(at)]
         if (!(error instanceof NothingToSync)) throw error
       }
     }
     return states
   }
 
-  /** Answers how many events it changed. A failure ends it; the rows left are taken up by the next sweep. */
+  /** Answers how many events it changed. What is left is taken up by the next sweep. */
   sweepEdits(limit = EDITS_PER_SWEEP): Promise<number> {
-    const { sync } = this.deps
+    const { sync, turn = runAtOnce } = this.deps
     return this.queue.run(async () => {
       let spent = 0
-      try {
-        for (const row of await sync.listDeleteOwed(limit)) spent += await this.takeDown(row)
-        for (const row of await sync.listTextDirty(limit - spent)) spent += await this.rewrite(row)
-      } catch {
-        // Expected while offline or not connected.
+      // All rows, not only as many as may be changed: Google may refuse the first ones every time.
+      const owed = [
+        ...(await sync.listDeleteOwed()).map(row => () => this.takeDown(row)),
+        ...(await sync.listTextDirty()).map(row => () => this.rewrite(row)),
+      ]
+      for (const work of owed) {
+        if (spent >= limit) break
+        try {
+          spent += await turn(work)
+        } catch (error) {
+          if (error instanceof SweepOver || endsSweep(error)) break
+        }
       }
       return spent
     })
@@ -73,23 +82,25 @@ export class SyncService implements CalendarLedger {
     return this.deps.sync.countUnsynced()
   }
 
-  private async attempt(sessionId: string): Promise<CalendarSyncState> {
+  private takeTurn(sessionId: string) {
+    const { turn = runAtOnce } = this.deps
+    return this.queue.run(() => turn(() => this.attempt(sessionId)))
+  }
+
+  private async attempt(sessionId: string): Promise<{ row: CalendarSyncState; error?: unknown }> {
     const { client, clock, transaction } = this.deps
     const at = clock.now().toISOString()
     const { row: before } = await transaction(() => this.read(sessionId))
-    if (before.status === 'synced') return before
+    if (before.status === 'synced') return { row: before }
     try {
       const calendarId = await client.ensureCalendar()
       const { row, session } = await this.admit(sessionId, at)
-      if (row.status === 'synced') return row
+      if (row.status === 'synced') return { row }
       const event = await this.writeEvent(calendarId, row, session)
-      return await this.recordSuccess(
-        { ...row, calendarEventId: event.id, syncedAt: at },
-        session,
-        event.found,
-      )
+      const written = { ...row, calendarEventId: event.id, syncedAt: at }
+      return { row: await this.recordSuccess(written, session, event.found) }
     } catch (error) {
-      return this.recordFailure(before, errorMessage(error))
+      return { row: await this.recordFailure(before, errorMessage(error)), error }
     }
   }
 

@@ -15,6 +15,7 @@ export interface GooglePlanClientDeps {
   auth: TokenSource
   kv: KeyValueStore
   fetch: Fetch
+  rivalMs?: number | undefined
   /** The zone in which rules and the times of tasks are written and read. */
   timeZone: string
 }
@@ -25,7 +26,7 @@ export class GooglePlanClient implements PlanClient {
   private readonly calendar: AppCalendar
   private readonly timeZone: string
 
-  constructor({ auth, kv, fetch, timeZone }: GooglePlanClientDeps) {
+  constructor({ auth, kv, fetch, rivalMs, timeZone }: GooglePlanClientDeps) {
     this.http = new GoogleHttp(auth, fetch)
     this.timeZone = timeZone
     this.calendar = new AppCalendar({
@@ -33,6 +34,7 @@ export class GooglePlanClient implements PlanClient {
       http: this.http,
       kv,
       timeZone,
+      rivalMs,
       vanished: refusalText('thePlanCalendarWasNotFoundItWillBe'),
     })
   }
@@ -65,7 +67,9 @@ export class GooglePlanClient implements PlanClient {
   }
 
   async listRules(): Promise<PlanRule[]> {
-    const events = await this.listTimedEvents({ maxResults: 250 } satisfies EventsQuery)
+    // Rules have no end, so none is lost. After three years the calendar holds thousands of past events.
+    const timeMin = new Date().toISOString()
+    const events = await this.listTimedEvents({ timeMin, maxResults: 250 } satisfies EventsQuery)
     return events.flatMap(({ event, start, end }) => {
       const weekdays = parseWeeklyRRule(event.recurrence)
       if (!weekdays) return []

@@ -22,6 +22,7 @@ async function openPlans() {
     kv: here.app.kv,
     fetch: here.google.fetch,
     timeZone: 'America/New_York',
+    rivalMs: 0,
   })
   const plans = new PlanService({
     workspaces: here.app.workspaceRepo,
@@ -72,6 +73,22 @@ test('adding a rule again after a lost answer makes no second one, and any other
     await plans.createRule({ ...input, ...change })
   }
   expect(planEvents()).toHaveLength(5)
+})
+
+test('every vesk is served by one list, which leaves out the past', async () => {
+  const { plans, input, client, sent, google } = await openPlans()
+  const id = await plans.createRule(input)
+  for (let day = 1; day < 9; day++) {
+    const spec = { itemId: `task ${day}`, title: '지난 일', date: `2026-02-0${day}`, startTime: '09:00' }
+    await client.createItemEvent({ ...spec, endTime: null, workspaceId: null })
+  }
+  google.pages = { size: 2 }
+  vi.setSystemTime('2026-09-01T12:00:00Z')
+  sent()
+  for (const _ of ['one vesk', 'the next']) expect(await plans.rules()).toMatchObject([{ id }])
+  expect(sent()).toEqual(['GET'])
+  await plans.deleteRule(id)
+  expect(await plans.rules()).toEqual([])
 })
 
 test('a rule that is refused sends nothing', async () => {
@@ -154,6 +171,7 @@ test('calls made together create one calendar, and a deleted one is made again a
   await Promise.all([plans.rules(), plans.today()])
   expect(sent()).toEqual(['GET', 'POST', 'GET', 'GET'])
   me.deleteCalendar(planId())
+  vi.advanceTimersByTime(60_000)
   await expect(plans.rules()).rejects.toThrow('계획 캘린더를 찾을 수 없습니다')
   expect(await plans.rules()).toEqual([])
   expect(me.calendarNamed('오르바넬 계획')).toMatchObject({ timeZone: 'America/New_York' })

@@ -6,6 +6,9 @@ import type { Workspace } from '#shared/records/workspace.ts'
 import { checkedId } from '../google/paths.ts'
 import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
 
+/** How long one list of the rules serves every vesk that is opened. */
+const LIST_MS = 60_000
+
 const TIME_RE = /^([01]\d|2[0-3]):[0-5]\d$/
 
 type Vesk = Pick<Workspace, 'id' | 'name'>
@@ -20,13 +23,14 @@ export interface PlanServiceDeps {
 /** Weekly plans of the vesks, and what the plan calendar holds for today. */
 export class PlanService {
   private readonly deps: PlanServiceDeps
+  private listed: { at: number; rules: Promise<PlanRule[]> } | null = null
 
   constructor(deps: PlanServiceDeps) {
     this.deps = deps
   }
 
   async rules(): Promise<PlanRule[]> {
-    const rules = await this.deps.client.listRules()
+    const rules = await this.list()
     const vesks = await this.deps.workspaces.list()
     return rules.map(rule => ({ ...rule, workspaceId: resolve(vesks, rule.workspaceId, rule.title) }))
   }
@@ -34,16 +38,18 @@ export class PlanService {
   /** Answers the vesk's equal rule when there is one, so that adding again after a lost answer doesn't double it. */
   async createRule(input: PlanRuleInput): Promise<string> {
     const spec = await this.toSpec(input)
+    this.listed = null
     const existing = (await this.rules()).find(rule => sameRule(rule, spec))
-    return existing?.id ?? this.deps.client.createRule(spec)
+    return existing?.id ?? this.change(client => client.createRule(spec))
   }
 
   async updateRule(ruleId: string, input: PlanRuleInput): Promise<void> {
-    await this.deps.client.updateRule(checkedId(ruleId), await this.toSpec(input))
+    const spec = await this.toSpec(input)
+    await this.change(client => client.updateRule(checkedId(ruleId), spec))
   }
 
   async deleteRule(ruleId: string): Promise<void> {
-    await this.deps.client.deleteRule(checkedId(ruleId))
+    await this.change(client => client.deleteRule(checkedId(ruleId)))
   }
 
   async today(): Promise<PlanBlock[]> {
@@ -58,6 +64,27 @@ export class PlanService {
         workspaceId: resolve(vesks, block.workspaceId, block.itemId === null ? block.title : null),
       }))
       .sort((a, b) => Date.parse(a.start) - Date.parse(b.start))
+  }
+
+  private list(): Promise<PlanRule[]> {
+    const now = this.deps.clock.now().getTime()
+    if (this.listed && Math.abs(now - this.listed.at) < LIST_MS) return this.listed.rules
+    const listed = { at: now, rules: this.deps.client.listRules() }
+    this.listed = listed
+    // The next vesk tries again.
+    listed.rules.catch(() => {
+      if (this.listed === listed) this.listed = null
+    })
+    return listed.rules
+  }
+
+  /** Also after a failure the rules are read again: only the answer may have been lost. */
+  private async change<Result>(write: (client: PlanRuleClient) => Promise<Result>): Promise<Result> {
+    try {
+      return await write(this.deps.client)
+    } finally {
+      this.listed = null
+    }
   }
 
   private async toSpec(input: PlanRuleInput): Promise<PlanRuleSpec> {

@@ -1,5 +1,6 @@
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { NOTHING, type ProjectionResult, type TaskProjection } from '../ledger/ledger.ts'
+import { endsSweep, runAtOnce, SweepOver, type Turn } from '../ledger/turn.ts'
 import type { ProjectionClient } from './plan-client.ts'
 import { project } from './project.ts'
 import type { MarkedItem, ProjectionRepo, TouchedTimebox } from './projection-repository.ts'
@@ -9,6 +10,7 @@ export interface ProjectionServiceDeps {
   projections: ProjectionRepo
   client: ProjectionClient
   transaction<Result>(work: () => Promise<Result>): Promise<Result>
+  turn?: Turn
 }
 
 type Outcome = keyof ProjectionResult
@@ -39,15 +41,24 @@ export class ProjectionService implements TaskProjection {
   private async runOnce(): Promise<ProjectionResult> {
     const items = await this.deps.projections.listMarkedItems()
     const timeboxes = await this.deps.projections.listTouchedTimeboxes()
+    const { turn = runAtOnce } = this.deps
     const result = { ...NOTHING }
-    const count = async (work: Promise<Outcome>) => {
-      const outcome = await work.catch(() => 'failed' as const)
-      result[outcome]++
-    }
-    for (const item of items) await count(this.projectItem(item))
     for (const timebox of timeboxes) {
-      if (timebox.changed) await count(this.projectTimebox(timebox))
-      else await this.settleTimebox(timebox, timebox.calendarEventId)
+      if (!timebox.changed) await this.settleTimebox(timebox, timebox.calendarEventId)
+    }
+    const owed = [
+      ...items.map(item => () => this.projectItem(item)),
+      ...timeboxes.filter(({ changed }) => changed).map(timebox => () => this.projectTimebox(timebox)),
+    ]
+    for (const [at, work] of owed.entries()) {
+      try {
+        result[await turn(work)]++
+      } catch (error) {
+        if (error instanceof SweepOver) return result
+        // Each of the others would only fail in the same way, perhaps after a time-out.
+        if (endsSweep(error)) return { ...result, failed: result.failed + owed.length - at }
+        result.failed++
+      }
     }
     return result
   }

@@ -49,6 +49,15 @@ test("a second account's events are written there and come back under their refe
   expect(me.events(ME)).toEqual([])
 })
 
+test('one listing serves the reads of all calendars after it; what Google does not show starts unticked', async () => {
+  const { google, me, schedule } = await twoAccounts()
+  for (const selected of [true, false]) me.addCalendar({ summary: `${selected}`, selected })
+  const sources = await schedule.calendars()
+  expect(sources.filter(({ selected }) => !selected).map(({ title }) => title)).toEqual(['false'])
+  for (const { id } of sources) await schedule.events(id, ...MARCH)
+  expect(google.requests.filter(request => request.path.endsWith('/calendarList'))).toHaveLength(1)
+})
+
 test('a batch search reports each failure for its own calendars and goes on', async () => {
   const { google, searchAll, results } = await twoAccounts()
   google.account(WORK).insert(WORK, { summary: '회의', ...googleHour(2) })

@@ -14,6 +14,7 @@ import type {
 import { isRecord } from '#shared/records/reading.ts'
 import { searchQuery } from './checks.ts'
 import type { GoogleScheduleClient } from './client.ts'
+import type { AccountCalendar } from './entry.ts'
 import { accountId, calendarReference, calendarTarget } from './reference.ts'
 import type { ScheduleCalls } from './schedule-api.ts'
 
@@ -21,9 +22,13 @@ type ClientOf = (account: string) => GoogleScheduleClient | Promise<GoogleSchedu
 
 const SEARCHES_AT_ONCE = 3
 
+/** How long a listing serves the reads after it: a refresh of the page lists once, and then reads each calendar. */
+const LISTING_MS = 60_000
+
 /** Sends each call to the account that its calendar reference names. Answers carry that reference. */
 export class AccountSchedule implements ScheduleCalls {
   private readonly clientOf: ClientOf
+  private readonly listings = new Map<string, { at: number; calendars: AccountCalendar[] }>()
 
   constructor(clientOf: ClientOf) {
     this.clientOf = clientOf
@@ -31,7 +36,9 @@ export class AccountSchedule implements ScheduleCalls {
 
   async calendars(id = 'primary'): Promise<CalendarSource[]> {
     const client = await this.clientOf(accountId(id))
-    return (await client.calendars()).map(source => ({
+    const calendars = await client.calendars()
+    this.listings.set(id, { at: Date.now(), calendars })
+    return calendars.map(source => ({
       ...source,
       id: calendarReference(id, source.id),
       accountId: id,
@@ -40,8 +47,9 @@ export class AccountSchedule implements ScheduleCalls {
   }
 
   async events(reference: string, start: string, end: string, query?: string) {
-    const { client, calendar } = await this.open(reference)
-    return (await client.events(calendar, start, end, query)).map(entry => under(reference, entry))
+    const { client, account, calendar } = await this.open(reference)
+    const entries = await client.events(calendar, start, end, query, this.listed(account, calendar))
+    return entries.map(entry => under(reference, entry))
   }
 
   async search(reference: string, input: ScheduleSearchInput) {
@@ -110,7 +118,15 @@ export class AccountSchedule implements ScheduleCalls {
 
   private async open(reference: string) {
     const { account, calendar } = calendarTarget(reference)
-    return { client: await this.clientOf(account), calendar }
+    return { client: await this.clientOf(account), account, calendar }
+  }
+
+  /** The account's calendars as just listed, if this one was among them. */
+  private listed(account: string, calendar: string): AccountCalendar[] | undefined {
+    const listing = this.listings.get(account)
+    const age = Date.now() - (listing?.at ?? 0)
+    const isUsable = age >= 0 && age < LISTING_MS && listing?.calendars.some(({ id }) => id === calendar)
+    return isUsable ? listing?.calendars : undefined
   }
 
   /** Reads the account's calendar list once for all its searches. */

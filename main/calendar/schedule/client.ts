@@ -61,13 +61,19 @@ export class GoogleScheduleClient {
   }
 
   /** Single events and occurrences, by start. */
-  async events(calendarId: string, start: string, end: string, text?: string): Promise<CalendarEntry[]> {
+  async events(
+    calendarId: string,
+    start: string,
+    end: string,
+    text?: string,
+    known?: AccountCalendar[],
+  ): Promise<CalendarEntry[]> {
     const length = lengthOf(start, end, false)
     const q = text === undefined ? undefined : checkText(text, 200).trim()
     if (length <= 0 || length > (q ? 367 : 43) * DAY_MS) {
       throw refusal(q ? 'chooseARangeOfUpTo367Days' : 'chooseARangeOfUpTo43Days')
     }
-    const source = await this.source(calendarId)
+    const source = await this.source(calendarId, false, known)
     const query = {
       timeMin: start,
       timeMax: end,

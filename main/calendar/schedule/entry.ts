@@ -25,6 +25,7 @@ export function calendarOf(listed: GoogleCalendarEntry, own: OwnCalendars): Acco
   const { id, backgroundColor } = listed
   const role = listed.accessRole ?? ''
   if (!id || listed.deleted || !READING_ROLES.includes(role)) return null
+  const kind = id === own.ledger ? 'ledger' : id === own.plan ? 'plan' : 'calendar'
   return {
     id,
     title: listed.summaryOverride || listed.summary || id,
@@ -32,8 +33,9 @@ export function calendarOf(listed: GoogleCalendarEntry, own: OwnCalendars): Acco
     timeZone: listed.timeZone || 'UTC',
     writable: WRITING_ROLES.includes(role) && id !== own.ledger,
     primary: listed.primary ?? false,
-    selected: listed.selected ?? true,
-    kind: id === own.ledger ? 'ledger' : id === own.plan ? 'plan' : 'calendar',
+    // Google leaves it out for a calendar that isn't shown. The app's own are, until the user hides them here.
+    selected: kind !== 'calendar' || listed.selected === true,
+    kind,
   }
 }
 

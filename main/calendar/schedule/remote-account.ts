@@ -21,16 +21,18 @@ export async function connectRemoteAccount(
   const begun = await remote.beginAccount(id)
   return withCalendarConsent(remote, begun.url, signal, async () => {
     await openUrl(begun.url)
-    const connected = await waitForConsent(signal, async () => {
-      const accounts = await remote.accounts(signal)
-      const account = accounts.find(
-        ({ id, grantVersion }) => id === begun.id && grantVersion === begun.grantVersion,
-      )
-      if (account?.connected && account.eventsAccess) return account
-      const { lastError } = await remote.status(signal)
-      if (lastError) throw new Error(lastError)
-      return undefined
-    })
+    const connected = await waitForConsent(
+      signal,
+      async () => ({ accounts: await remote.accounts(signal), status: await remote.status(signal) }),
+      ({ accounts, status }) => {
+        const account = accounts.find(
+          ({ id, grantVersion }) => id === begun.id && grantVersion === begun.grantVersion,
+        )
+        if (account?.connected && account.eventsAccess) return account
+        if (status.lastError) throw new Error(status.lastError)
+        return undefined
+      },
+    )
     if (!connected) throw refusal('couldNotFinishConnectingGoogleTryAgain')
     return connected
   })

@@ -31,15 +31,23 @@ export async function withCalendarConsent<Result>(
   }
 }
 
-/** Google redirects to the server, so the app polls. Answers the first result of `check`, or nothing after the time-out. */
-export async function waitForConsent<Result>(
+/**
+ * Google redirects to the server, so the app polls. Answers the first result of `check`, or nothing after the time-out.
+ * The user is in the browser meanwhile: an answer of the server that doesn't come must not end their sign-in.
+ */
+export async function waitForConsent<Answer, Result>(
   signal: AbortSignal | undefined,
-  check: () => Promise<Result | undefined>,
+  ask: () => Promise<Answer>,
+  check: (answer: Answer) => Result | undefined,
 ): Promise<Result | undefined> {
   for (const deadline = Date.now() + CONSENT_MS; Date.now() < deadline; ) {
     await pause(signal)
     signal?.throwIfAborted()
-    const result = await check()
+    const [answer] = await ask().then(
+      answer => [answer],
+      () => [],
+    )
+    const result = answer && check(answer)
     if (result !== undefined) return result
   }
   return undefined

@@ -78,8 +78,9 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
     this.deps = deps
   }
 
-  status(signal?: AbortSignal): Promise<ServerCalendarStatus> {
-    return this.request('GET', '/status', { signal })
+  /** `timeZone`: the device's, when the server is to write in it from now on. */
+  status(signal?: AbortSignal, timeZone?: string): Promise<ServerCalendarStatus> {
+    return this.request('GET', '/status', { signal, query: { timeZone } })
   }
 
   /** Answers the address of Google's consent page. */

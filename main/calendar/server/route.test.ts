@@ -1,5 +1,5 @@
 import { setImmediate as settle } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { memoryKv } from '../schedule/testing.ts'
 import type { ServerCalendarStatus } from './remote-calendar.ts'
 import { CalendarRoute, LocalCalendarPaused, selectCalendarServer } from './route.ts'
@@ -11,7 +11,15 @@ const MOVED: ServerCalendarStatus = { ...LOCAL, enabled: true, state: 'connected
 
 function openRoute(kv = memoryKv()) {
   const server = { status: async (): Promise<ServerCalendarStatus> => LOCAL }
-  const route = new CalendarRoute({ remote: server, kv, origin: ORIGIN })
+  /** The zone sent with each request for the status. */
+  const asked: (string | undefined)[] = []
+  const remote = {
+    status(_signal?: AbortSignal, timeZone?: string) {
+      asked.push(timeZone)
+      return server.status()
+    },
+  }
+  const route = new CalendarRoute({ remote, kv, origin: ORIGIN })
   const side = () =>
     route
       .run(
@@ -25,7 +33,7 @@ function openRoute(kv = memoryKv()) {
       status instanceof Error ? Promise.reject(status) : Promise.resolve(status as never)
     return side()
   }
-  return { route, kv, sideAfter }
+  return { route, kv, sideAfter, asked }
 }
 
 test('the device works only while the server says that it may', async () => {
@@ -48,6 +56,60 @@ test('a move made elsewhere holds across restarts, whatever is configured or ans
   expect(await sideAfter(MOVED)).toBe('server')
   expect(await openRoute(kv).sideAfter(LOCAL)).toBe('server')
   expect(await selectCalendarServer(kv, 'https://other.example.com')).toBe(ORIGIN)
+})
+
+test('a sweep ends at the next record when a move begins, and no other starts until its end', async () => {
+  const { route, sideAfter } = openRoute()
+  await sideAfter(LOCAL)
+  const first = Promise.withResolvers<void>()
+  const written: string[] = []
+  const write = (name: string, done = Promise.resolve()) =>
+    route.turn(async () => {
+      await done
+      written.push(name)
+    })
+  const sweep = (name: string) =>
+    route.runLocal(
+      async () => {
+        await write(`${name} 1`, first.promise)
+        await write(`${name} 2`)
+        return 'complete'
+      },
+      async () => 'deferred',
+    )
+  const running = sweep('a')
+  await settle()
+  await route.whileConnecting(async () => {
+    expect(await sweep('b')).toBe('deferred')
+    const drained = route.drain()
+    first.resolve()
+    await drained
+  })
+  expect([await running, written]).toEqual(['deferred', ['a 1']])
+  expect(await sweep('c')).toBe('complete')
+})
+
+test('a device that slept in the middle of a sweep asks again before the next record', async () => {
+  const { route, sideAfter } = openRoute()
+  await sideAfter(LOCAL)
+  const slept = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
+  const write = () => route.turn(async () => 'written')
+  expect(await write()).toBe('written')
+  slept.mockReturnValue(Date.now() + 61_000)
+  await sideAfter(MOVED)
+  await expect(write()).rejects.toThrow(LocalCalendarPaused)
+  slept.mockRestore()
+})
+
+test('once moved, calls of the same moment share a request, and the zone is sent when the device has changed it', async () => {
+  const { route, sideAfter, asked } = openRoute()
+  await sideAfter(MOVED)
+  asked.length = 0
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  await Promise.all([route.refresh(), route.refresh(), route.refresh()])
+  await route.refresh()
+  vi.unstubAllEnvs()
+  expect(asked).toEqual(['Europe/Berlin', undefined])
 })
 
 test('the fence waits for running work, and a stale status that arrives meanwhile starts none', async () => {

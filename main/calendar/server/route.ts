@@ -1,10 +1,18 @@
 import { normalizeAuthOrigin } from '#main/account/identity.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { KeyValueStore } from '../google/types.ts'
+import { SweepOver, type Turn } from '../ledger/turn.ts'
+import { currentZone } from '../manager.ts'
 import type { RemoteCalendar, ServerCalendarStatus } from './remote-calendar.ts'
 
 /** Written once and never removed: its presence makes the move to the server permanent. */
 const KV_SERVER_ORIGIN = 'calendarServerOrigin'
+
+/** The zone that this device last told the server. Two devices in two zones would otherwise take turns. */
+const KV_SENT_ZONE = 'calendarSentZone'
+
+/** How long the server's answer lets a sweep go on. After a longer pause, the device may have slept. */
+const FRESH_MS = 60_000
 
 /** The server that the calendar has moved to, else the configured one, else none. */
 export async function selectCalendarServer(
@@ -16,7 +24,7 @@ export async function selectCalendarServer(
 }
 
 /** The device may not do calendar work now: a move is under way, or the server can't say whether one is. */
-export class LocalCalendarPaused extends Error {
+export class LocalCalendarPaused extends SweepOver {
   constructor(options?: ErrorOptions) {
     super(refusalText('checkTheServerCalendarStatusAndTryAgain'), options)
   }
@@ -38,6 +46,8 @@ export class CalendarRoute {
   private pausing = false
   private connecting = false
   private fencing: Promise<void> | null = null
+  private asking: Promise<ServerCalendarStatus> | null = null
+  private answeredAt = Number.NEGATIVE_INFINITY
 
   constructor(deps: CalendarRouteDeps) {
     this.deps = deps
@@ -50,32 +60,29 @@ export class CalendarRoute {
 
   /** Runs exactly one of the two calls. The local one never starts without an answer from the server. */
   async run<Result>(local: Call<Result>, server: Call<Result>): Promise<Result> {
-    if (await this.remembered()) return server()
-    if (this.pausing && this.connecting) throw new LocalCalendarPaused()
-    const status = await this.remoteStatus().catch(cause => {
-      throw new LocalCalendarPaused({ cause })
-    })
-    await this.follow(status)
-    if (this.permanent) return server()
-    if (this.pausing) throw new LocalCalendarPaused()
-
-    const work = local()
-    this.localWork.add(work)
-    try {
-      return await work
-    } finally {
-      this.localWork.delete(work)
-    }
+    return (await this.isLocal()) ? this.track(local()) : server()
   }
 
-  /** For background work, which waits for its next turn instead of failing. */
+  /**
+   * For sweeps, which wait for their next time instead of failing. A sweep runs each of its records as a `turn`: the
+   * sweep itself may take hours, and a move that waited for its end would never come about.
+   */
   async runLocal<Result>(local: Call<Result>, deferred: Call<Result>): Promise<Result> {
     try {
-      return await this.run(local, deferred)
+      // The backlog that a first connection starts would otherwise compete with the move that goes on.
+      if (this.connecting) return await deferred()
+      return await ((await this.isLocal()) ? local() : deferred())
     } catch (error) {
       if (error instanceof LocalCalendarPaused) return deferred()
       throw error
     }
+  }
+
+  readonly turn: Turn = async work => {
+    const age = Date.now() - this.answeredAt
+    const mayWork = (age >= 0 && age <= FRESH_MS) || (await this.isLocal())
+    if (!mayWork || this.connecting || this.isOnServer) throw new LocalCalendarPaused()
+    return this.track(work())
   }
 
   /** Whether the calendar has moved for good. */
@@ -104,9 +111,17 @@ export class CalendarRoute {
   }
 
   /** Pauses local work, and waits for what is running. */
-  async drain(): Promise<void> {
+  async drain(signal?: AbortSignal): Promise<void> {
     this.pausing = true
-    await Promise.allSettled(this.localWork)
+    const cancelled = Promise.withResolvers<never>()
+    const cancel = () => cancelled.reject(signal?.reason)
+    signal?.addEventListener('abort', cancel)
+    try {
+      signal?.throwIfAborted()
+      await Promise.race([Promise.allSettled(this.localWork), cancelled.promise])
+    } finally {
+      signal?.removeEventListener('abort', cancel)
+    }
   }
 
   /** After this, no local calendar work runs in this profile again. */
@@ -124,9 +139,46 @@ export class CalendarRoute {
     await this.fencing
   }
 
-  private async remoteStatus(signal?: AbortSignal): Promise<ServerCalendarStatus> {
-    const status = await this.deps.remote.status(signal)
+  /** Whether the device may work. False on the server's route; throws while neither side is settled. */
+  private async isLocal(): Promise<boolean> {
+    if (await this.remembered()) return false
+    if (this.pausing && this.connecting) throw new LocalCalendarPaused()
+    const status = await this.remoteStatus().catch(cause => {
+      throw new LocalCalendarPaused({ cause })
+    })
+    await this.follow(status)
+    if (this.permanent) return false
+    if (this.pausing) throw new LocalCalendarPaused()
+    return true
+  }
+
+  private async track<Result>(work: Promise<Result>): Promise<Result> {
+    this.localWork.add(work)
+    try {
+      return await work
+    } finally {
+      this.localWork.delete(work)
+    }
+  }
+
+  /** Calls of the same moment share one request; one that can be cancelled has its own. */
+  private remoteStatus(signal?: AbortSignal): Promise<ServerCalendarStatus> {
+    if (signal) return this.askServer(signal)
+    this.asking ??= this.askServer().finally(() => {
+      this.asking = null
+    })
+    return this.asking
+  }
+
+  private async askServer(signal?: AbortSignal): Promise<ServerCalendarStatus> {
+    const { remote, kv } = this.deps
+    const askedAt = Date.now()
+    const zone = currentZone()
+    const isNewZone = this.permanent && (await kv.get(KV_SENT_ZONE)) !== zone
+    const status = await remote.status(signal, isNewZone ? zone : undefined)
     if (typeof status?.enabled !== 'boolean') throw refusal('couldNotCheckTheServerCalendarConnection')
+    if (isNewZone) await kv.set(KV_SENT_ZONE, zone)
+    this.answeredAt = askedAt
     return status
   }
 

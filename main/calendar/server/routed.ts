@@ -7,7 +7,7 @@ import type { CalendarRoute } from './route.ts'
 
 export interface LedgerRouteDeps {
   route: CalendarRoute
-  rows: Pick<SqliteSyncRepo, 'get' | 'dropDeleteOwed'>
+  rows: Pick<SqliteSyncRepo, 'get' | 'dropDeleteOwed' | 'countUnsynced'>
   serverPending(): Promise<number>
 }
 
@@ -34,11 +34,14 @@ export function routedLedger(
         () => local.syncOne(id),
         () => storedRow(id),
       ),
-    syncAllUnsynced: () =>
-      route.runLocal(
+    syncAllUnsynced: async () => {
+      // Not worth a question to the server.
+      if ((await rows.countUnsynced()) === 0) return []
+      return route.runLocal(
         () => local.syncAllUnsynced(),
         async () => [],
-      ),
+      )
+    },
     sweepEdits: limit => route.runLocal(() => local.sweepEdits(limit), leaveRemovalsToServer),
     unsyncedCount: () => route.run(() => local.unsyncedCount(), serverPending),
   }

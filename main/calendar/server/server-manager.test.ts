@@ -17,7 +17,10 @@ function openManager({ canUpload = true, device = 'connected' as CalendarStatus[
   }
   const remote = {
     status: async () => ({ ...status }),
-    connect: async () => called('connect', { url: 'https://accounts.google.com/o/oauth2/v2/auth?state=s' }),
+    connect: async (_zone, _migration, eventsAccess) =>
+      called(eventsAccess ? 'connect with events' : 'connect', {
+        url: 'https://accounts.google.com/o/oauth2/v2/auth?state=s',
+      }),
     cancelConnect: async () => called('cancel', undefined),
     prepareActivation: async () => called('prepare', { ...status }),
     activate: async () => called('activate', Object.assign(status, { enabled: true, state: 'connected' })),
@@ -49,7 +52,7 @@ function openManager({ canUpload = true, device = 'connected' as CalendarStatus[
         async () => 'server',
       )
       .catch(() => 'paused')
-  return { manager, route, remote, status, calls, cancel, connect, side }
+  return { manager, route, remote, kv, status, calls, cancel, connect, side }
 }
 
 test.each<[string, (opened: ReturnType<typeof openManager>) => unknown]>([
@@ -90,13 +93,41 @@ test('the hand-over waits for running work, and lets no new work start', async (
   expect([outcome, calls, await side()]).toEqual(['connected', ['connect', 'prepare', 'activate'], 'server'])
 })
 
+test('a move that waits for running work can be cancelled, and the device works on', async () => {
+  const { route, status, calls, cancel, connect, side } = openManager()
+  const outcome = await connect(async () => {
+    void route.run(
+      () => new Promise(() => {}),
+      async () => {},
+    )
+    await vi.advanceTimersByTimeAsync(0)
+    status.state = 'prepared'
+    await vi.advanceTimersByTimeAsync(10_000)
+    cancel.abort(new Error('취소'))
+    status.state = 'not-connected'
+  })
+  expect([outcome, calls, await side()]).toEqual(['취소', ['connect', 'cancel'], 'device'])
+})
+
+test('a status that does not come leaves the user signing in, and the move asks for the events they had', async () => {
+  const { remote, kv, status, calls, connect } = openManager()
+  await kv.set('google.eventsAccess', 'granted')
+  const outcome = await connect(() => {
+    vi.spyOn(remote, 'status')
+      .mockRejectedValueOnce(new Error('끊김'))
+      .mockRejectedValueOnce(new Error('끊김'))
+    status.state = 'prepared'
+  })
+  expect([outcome, calls]).toEqual(['connected', ['connect with events', 'prepare', 'activate']])
+})
+
 test('after a failed activation the device stays fenced, and connecting again needs no consent', async () => {
   const { manager, remote, status, calls, connect, side } = openManager()
   vi.spyOn(remote, 'activate').mockRejectedValueOnce(new Error('끊김'))
   expect(await connect(() => Object.assign(status, { state: 'prepared' }))).toBe('끊김')
   expect([await side(), await manager.status()]).toEqual([
     'server',
-    { mode: 'server', state: 'not-connected' },
+    { mode: 'server', state: 'not-connected', timeZone: expect.any(String) },
   ])
   calls.length = 0
   expect([await connect(), calls]).toEqual(['connected', ['prepare', 'activate']])

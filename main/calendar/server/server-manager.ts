@@ -1,9 +1,8 @@
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { DedupeReport, ProbeStep } from '../connection.ts'
-import { KV_CALENDAR_ID, KV_PLAN_CALENDAR_ID } from '../google/app-calendar.ts'
 import type { KeyValueStore } from '../google/types.ts'
-import { type CalendarManager, currentZone, type MigrationAccess } from '../manager.ts'
+import { type CalendarManager, currentZone, KV_EVENTS_ACCESS, type MigrationAccess } from '../manager.ts'
 import { waitForConsent, withCalendarConsent } from './consent.ts'
 import type { CalendarMapping, RemoteCalendar, ServerCalendarStatus } from './remote-calendar.ts'
 import type { CalendarRoute } from './route.ts'
@@ -39,6 +38,7 @@ export class ServerCalendarManager {
     const status = await route.refresh()
     if (route.isOnServer) {
       if (!canUpload) throw new Error(UPLOAD_REQUIRED)
+      await this.rememberEvents(status)
       return view(status)
     }
     return {
@@ -93,19 +93,40 @@ export class ServerCalendarManager {
 
   private async connectServer(eventsAccess: boolean, signal?: AbortSignal): Promise<CalendarStatus> {
     signal?.throwIfAborted()
-    let status = await this.deps.route.refresh(signal)
+    const before = await this.deps.route.refresh(signal)
     if (!this.deps.canUpload) throw new Error(UPLOAD_REQUIRED)
-    if (isConnected(status) && !eventsAccess) return view(status)
-    if (status.state === 'no-credentials') throw refusal('theCalendarServerHasNoOAuthClient')
+    if (isConnected(before) && !eventsAccess) return view(before)
+    if (before.state === 'no-credentials') throw refusal('theCalendarServerHasNoOAuthClient')
 
-    if (status.state !== 'prepared') status = await this.consent(status, eventsAccess, signal)
-    signal?.throwIfAborted()
-    if (!status.enabled) status = await this.activate(signal)
-    if (!isConnected(status)) throw refusal('couldNotCompleteTheSwitchToServerCalendarConnect')
-    return view(status)
+    const { status, access } =
+      before.state === 'prepared'
+        ? { status: before, access: await this.stopLocalWork(signal) }
+        : await this.consent(before, eventsAccess || (await this.hadEvents()), signal)
+    const after = access ? await this.activate(access) : status
+    if (!isConnected(after)) throw refusal('couldNotCompleteTheSwitchToServerCalendarConnect')
+    await this.rememberEvents(after)
+    return view(after)
   }
 
-  /** Has the user give the server a grant of its own, and answers the status that shows it. */
+  /** Without the events that the calendar page has shown so far, it would look as if they were lost. */
+  private async hadEvents(): Promise<boolean> {
+    return (await this.deps.kv.get(KV_EVENTS_ACCESS)) !== null
+  }
+
+  private async rememberEvents(status: ServerCalendarStatus): Promise<void> {
+    if (status.eventsAccess && !(await this.hadEvents())) await this.deps.kv.set(KV_EVENTS_ACCESS, 'granted')
+  }
+
+  /** Answers the proof that the device's calendars may be handed over. Until then, a move can be cancelled. */
+  private async stopLocalWork(signal?: AbortSignal): Promise<MigrationAccess> {
+    await this.deps.route.drain(signal)
+    return this.legacyAccess(signal)
+  }
+
+  /**
+   * Has the user give the server a grant of its own, and answers the status that shows it. Unless the calendar has
+   * moved already, the device is ready for the move by then.
+   */
   private async consent(before: ServerCalendarStatus, eventsAccess: boolean, signal?: AbortSignal) {
     const { remote, route, mappings, openUrl } = this.deps
     const migration = before.enabled
@@ -120,29 +141,31 @@ export class ServerCalendarManager {
         (!eventsAccess || (status.eventsAccess && status.grantVersion !== before.grantVersion)))
     return withCalendarConsent(remote, url, signal, async () => {
       await openUrl(url)
-      const granted = await waitForConsent(signal, async () => {
-        const status = await route.refresh(signal)
-        if (hasGrant(status)) return status
-        if (status.lastError) throw new Error(status.lastError)
-        return undefined
-      })
+      const granted = await waitForConsent(
+        signal,
+        () => route.refresh(signal),
+        status => {
+          if (hasGrant(status)) return status
+          if (status.lastError) throw new Error(status.lastError)
+          return undefined
+        },
+      )
       if (!granted) throw refusal('googleCalendarConnectionTimedOutConnectAgain')
-      return granted
+      // Inside the consent: when the user cancels now, the server drops its grant and the device goes on.
+      return { status: granted, access: granted.enabled ? null : await this.stopLocalWork(signal) }
     })
   }
 
-  private async activate(signal?: AbortSignal): Promise<ServerCalendarStatus> {
-    const { remote, route, mappings, kv } = this.deps
-    await route.drain()
-    const { legacyAccessToken } = await this.legacyAccess(signal)
-    // Read only now that local work has stopped.
-    const calendars = { ledgerId: await kv.get(KV_CALENDAR_ID), planId: await kv.get(KV_PLAN_CALENDAR_ID) }
+  private async activate({
+    legacyAccessToken,
+    ...calendars
+  }: MigrationAccess): Promise<ServerCalendarStatus> {
+    const { remote, route, mappings } = this.deps
     const status = await remote.prepareActivation(await mappings(), calendars, legacyAccessToken)
     if (status?.enabled !== true && !(status?.enabled === false && status.state === 'prepared')) {
       throw refusal('couldNotConfirmThatTheServerCalendarIsReady')
     }
-    signal?.throwIfAborted()
-    // Before the activation, whose answer may be lost.
+    // Before the activation, whose answer may be lost. The server is ready: too late to cancel.
     await route.fence()
     return status.enabled ? status : remote.activate()
   }
@@ -178,12 +201,13 @@ export class ServerCalendarManager {
 
 const isConnected = (status: ServerCalendarStatus) => status.enabled === true && status.state === 'connected'
 
+/** The zone is the device's: what the server names may be that of another device. */
 function view(status: ServerCalendarStatus): CalendarStatus {
   const state = isConnected(status) ? 'connected' : 'not-connected'
   return {
     mode: 'server',
     state: status.state === 'no-credentials' ? status.state : state,
-    ...(status.timeZone && { timeZone: status.timeZone }),
+    timeZone: currentZone(),
     ...(status.eventsAccess === true && { eventsAccess: true }),
   }
 }
