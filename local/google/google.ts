@@ -5,7 +5,7 @@ import { type Behaviour, CALENDAR_API, CalendarApi, decoded } from './calendar-a
 import { Calendars } from './calendars.ts'
 import { notFound } from './errors.ts'
 import { Events } from './events.ts'
-import { CLIENT_ID, OAuth, readConsentRequest } from './oauth.ts'
+import { OAuth } from './oauth.ts'
 import { fullScope, SCOPES, type Scope } from './scopes.ts'
 import { GoogleStore } from './store.ts'
 
@@ -89,7 +89,7 @@ export class Google {
   }
 
   get client() {
-    return { clientId: CLIENT_ID, clientSecret: this.#store.clientSecret }
+    return { clientId: this.#oauth.clientId, clientSecret: this.#store.clientSecret }
   }
 
   /** The configuration as the app reads it from its environment. */
@@ -146,7 +146,7 @@ export class Google {
     if (choices.withoutRefreshToken) page.searchParams.delete('access_type')
     const { email } = this.account(choices.email ?? page.searchParams.get('login_hint') ?? undefined)
     const form = new URLSearchParams({ email, ...(choices.refuse && { cancel: '1' }) })
-    for (const scope of readConsentRequest(page.searchParams).scopes) {
+    for (const scope of this.#oauth.readConsentRequest(page.searchParams).scopes) {
       if (!choices.untick?.includes(scope)) form.append('scope', scope)
     }
     return fetch(page, { method: 'POST', body: form })
@@ -160,6 +160,11 @@ export class Google {
   /** Access tokens issued so far are refused; they can be refreshed. */
   expireTokens(email = USUAL_ACCOUNT) {
     this.#oauth.expireTokens(email)
+  }
+
+  /** As when the user names a Google client of another project in `.env`. */
+  changeClient() {
+    this.#oauth.changeClient()
   }
 
   /** As when the user takes the app's access away in their Google account. */

@@ -6,7 +6,7 @@ import { refused } from './errors.ts'
 import { fullScope, isCalendarScope, SCOPES, type Scope } from './scopes.ts'
 import type { GoogleStore } from './store.ts'
 
-export const CLIENT_ID = 'orvanel-local.apps.googleusercontent.com'
+const CLIENT_ID = 'orvanel-local.apps.googleusercontent.com'
 
 const CODE_MS = 10 * 60_000
 
@@ -34,6 +34,9 @@ interface Consent extends Bearer {
 export class OAuth {
   /** Seconds that a new access token lasts. */
   tokenLifetime = 3600
+  clientId = CLIENT_ID
+  /** Granted to the client before. */
+  readonly #foreign = new Set<string>()
   readonly #store: GoogleStore
   readonly #calendars: Calendars
 
@@ -43,7 +46,7 @@ export class OAuth {
   }
 
   page({ query }: Call): Answer {
-    const { scopes } = readConsentRequest(query)
+    const { scopes } = this.readConsentRequest(query)
     return {
       status: 200,
       body: consentPage(this.#calendars.people(), scopes, query),
@@ -61,7 +64,7 @@ export class OAuth {
   decide(call: Call): Answer {
     if (isFromAnotherSite(call)) throw oauthError(403, 'access_denied', 'The form came from another site.')
     const { query } = call
-    const { redirectUri, scopes, challenge } = readConsentRequest(query)
+    const { redirectUri, scopes, challenge } = this.readConsentRequest(query)
     const form = new URLSearchParams(call.body.toString())
     const email = form.get('email') ?? ''
     const granted = scopes.filter(scope => !isCalendarScope(scope) || form.getAll('scope').includes(scope))
@@ -81,7 +84,7 @@ export class OAuth {
 
   token(call: Call): Answer {
     const form = new URLSearchParams(call.body.toString())
-    if (form.get('client_id') !== CLIENT_ID || form.get('client_secret') !== this.#store.clientSecret) {
+    if (form.get('client_id') !== this.clientId || form.get('client_secret') !== this.#store.clientSecret) {
       throw oauthError(401, 'invalid_client', 'The OAuth client was not found.')
     }
     const grantType = form.get('grant_type')
@@ -92,6 +95,8 @@ export class OAuth {
       form.get('refresh_token'),
     )
     if (!grant) throw oauthError(400, 'invalid_grant', 'Token has been expired or revoked.')
+    if (this.#foreign.has(form.get('refresh_token')!))
+      throw oauthError(401, 'unauthorized_client', 'Unauthorized')
     return { status: 200, body: this.#accessToken(grant) }
   }
 
@@ -118,6 +123,14 @@ export class OAuth {
     return { ...this.#accessToken(bearer), refresh_token: token }
   }
 
+  /** From now on another client is registered, and the grants of the former one are none of its own. */
+  changeClient() {
+    this.clientId = `another-${CLIENT_ID}`
+    for (const { token } of this.#store.all<{ token: string }>('SELECT token FROM refresh_tokens')) {
+      this.#foreign.add(token)
+    }
+  }
+
   expireTokens(email: string) {
     this.#store.run('DELETE FROM access_tokens WHERE email = ?', email)
   }
@@ -125,6 +138,12 @@ export class OAuth {
   revoke(email: string) {
     this.#store.run('DELETE FROM refresh_tokens WHERE email = ?', email)
     this.expireTokens(email)
+  }
+
+  readConsentRequest(query: URLSearchParams) {
+    if (query.get('client_id') !== this.clientId)
+      throw oauthError(401, 'invalid_client', 'The OAuth client was not found.')
+    return readRequest(query)
   }
 
   #newCode(consent: Consent): string {
@@ -173,9 +192,7 @@ export function requireScope(bearer: Bearer, ...scopes: Scope[]): Scope {
 
 const hasScope = (bearer: Bearer, scope: Scope) => bearer.scope.split(' ').includes(fullScope(scope))
 
-export function readConsentRequest(query: URLSearchParams) {
-  if (query.get('client_id') !== CLIENT_ID)
-    throw oauthError(401, 'invalid_client', 'The OAuth client was not found.')
+function readRequest(query: URLSearchParams) {
   const redirectUri = query.get('redirect_uri') ?? ''
   const back = URL.parse(redirectUri)
   if (back?.protocol !== 'http:' || back.hostname !== '127.0.0.1') {
