@@ -437,6 +437,7 @@ export const en = {
   'calendarView.tryAnotherWordOrClearYourFilters': 'Try another word or clear your filters.',
   'calendarView.unschedule': 'Unschedule',
   'calendarView.viewAndEditEvents': 'View and edit events',
+  'calendarView.untitledEvent': 'Untitled event',
   'calendarView.viewDay': 'View day {day}',
   'calendarView.week': 'Week',
   'calendarView.willYouAttend': 'Will you attend?',

@@ -423,6 +423,7 @@ export const ko = {
   'calendarView.tryAnotherWordOrClearYourFilters': '다른 단어로 검색하거나 필터를 해제해보세요',
   'calendarView.unschedule': '시간 해제',
   'calendarView.viewAndEditEvents': '일정 보기·편집',
+  'calendarView.untitledEvent': '제목 없는 일정',
   'calendarView.viewDay': '{day} 일 보기',
   'calendarView.week': '주',
   'calendarView.willYouAttend': '참석하시나요?',

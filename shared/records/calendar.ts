@@ -37,6 +37,9 @@ export interface CalendarSource {
   kind: 'ledger' | 'plan' | 'calendar'
 }
 
+/** Stands for the title of an event without one, and is never saved as a title. Windows show it in their language. */
+export const UNTITLED_EVENT = '제목 없는 일정'
+
 /** One event or occurrence. All-day events hold days, the end exclusive; timed ones RFC 3339 texts with an offset. */
 export interface CalendarEntry {
   id: string

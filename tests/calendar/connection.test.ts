@@ -127,6 +127,10 @@ test(
     const logThere = () => other.page.evaluate(async id => (await orvanel.sessions.get(id))?.log, b!)
     await expect.poll(logThere, PATIENCE).toBe('b2')
     google.offline = false
+    // A request's time doesn't pass while the device sleeps.
+    await sleeper.app.run(() => {
+      AbortSignal.timeout = () => new AbortController().signal
+    })
     const held = google.faults.hold(/^PATCH .*\/events/)
     await edit(sleeper, c, 'c2', 'c')
     const wake = await held
@@ -161,4 +165,36 @@ test('another Google client in .env asks for a new consent, and the page keeps i
   expect(await status(page)).toEqual({ state: 'not-connected' })
   await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connect()))
   await expect.poll(() => status(page), soon).toMatchObject({ state: 'connected', eventsAccess: true })
+})
+
+test('whoever writes a note, without a calendar and with Settings closed, has the server asked for neither', async () => {
+  await using account = await startAccount()
+  const { app, page, uploaded } = await account.device()
+  await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '초고' }))
+  await patiently(app)
+  await button(page, '노트').click()
+  await button(page, '초고').click()
+  const body = page.getByRole('textbox', { name: '본문' })
+  await body.click()
+  await uploaded()
+
+  const asked: string[] = []
+  const listens = ({ path }: { path: string }) => {
+    if (/calendar|usage/.test(path)) asked.push(path)
+    return false
+  }
+  void account.cloud.faults.delay(listens, 0)
+  for (let line = 0; line < 4; line++) {
+    await page.keyboard.type('봄이 오면 다시 쓴다. ', { delay: 60 })
+    // Each line is saved, uploaded and confirmed.
+    await expect
+      .poll(
+        () =>
+          page.evaluate(async () => (await orvanel.items.list()).find(({ kind }) => kind === 'note')?.body),
+        soon,
+      )
+      .toContain('봄이 오면 다시 쓴다. '.repeat(line + 1).trim())
+    await uploaded()
+  }
+  expect(asked).toEqual([])
 })

@@ -32,9 +32,9 @@ export class ProjectionRepo {
     this.db = db
   }
 
-  /** Oldest edit first. Deleted items are among them: their events have to be withdrawn. */
+  /** Newest edit first. Deleted items are among them: their events have to be withdrawn. */
   listMarkedItems(): Promise<MarkedItem[]> {
-    return this.db.getAll(`${MARKED_ITEMS} ORDER BY updated_at, rowid`)
+    return this.db.getAll(`${MARKED_ITEMS} ORDER BY updated_at DESC, rowid DESC`)
   }
 
   getMarkedItem(id: string): Promise<MarkedItem | null> {
@@ -57,7 +57,9 @@ export class ProjectionRepo {
   }
 
   async listTouchedTimeboxes(): Promise<TouchedTimebox[]> {
-    const rows = await this.db.getAll<TimeboxRow>(`${TOUCHED_TIMEBOXES} ORDER BY block.start_at, block.id`)
+    const rows = await this.db.getAll<TimeboxRow>(
+      `${TOUCHED_TIMEBOXES} ORDER BY block.start_at DESC, block.id`,
+    )
     return rows.map(toTouchedTimebox)
   }
 

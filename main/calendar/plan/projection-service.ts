@@ -15,6 +15,9 @@ export interface ProjectionServiceDeps {
 
 type Outcome = keyof ProjectionResult
 
+/** A first sweep may take an hour. What is edited meanwhile is written with the next batch, not at its end. */
+const BATCH = 50
+
 /**
  * Keeps an event in the plan calendar for each dated task and each timebox. What fails, or is edited while its
  * request runs, stays marked in the database and is taken up by the next pass.
@@ -39,25 +42,30 @@ export class ProjectionService implements TaskProjection {
   }
 
   private async runOnce(): Promise<ProjectionResult> {
-    const items = await this.deps.projections.listMarkedItems()
-    const timeboxes = await this.deps.projections.listTouchedTimeboxes()
-    const { turn = runAtOnce } = this.deps
+    const { projections, turn = runAtOnce } = this.deps
     const result = { ...NOTHING }
-    for (const timebox of timeboxes) {
-      if (!timebox.changed) await this.settleTimebox(timebox, timebox.calendarEventId)
-    }
-    const owed = [
-      ...items.map(item => () => this.projectItem(item)),
-      ...timeboxes.filter(({ changed }) => changed).map(timebox => () => this.projectTimebox(timebox)),
-    ]
-    for (const [at, work] of owed.entries()) {
-      try {
-        result[await turn(work)]++
-      } catch (error) {
-        if (error instanceof SweepOver) return result
-        // Each of the others would only fail in the same way, perhaps after a time-out.
-        if (endsSweep(error)) return { ...result, failed: result.failed + owed.length - at }
-        result.failed++
+    const tried = new Set<string>()
+    for (let isWhole = false; !isWhole; ) {
+      const items = (await projections.listMarkedItems()).filter(({ id }) => !tried.has(id))
+      const timeboxes = (await projections.listTouchedTimeboxes()).filter(({ id }) => !tried.has(id))
+      isWhole = Math.max(items.length, timeboxes.length) <= BATCH
+      const batch = [
+        ...items.slice(0, BATCH).map(item => ({ id: item.id, work: () => this.projectItem(item) })),
+        ...timeboxes
+          .slice(0, BATCH)
+          .map(timebox => ({ id: timebox.id, work: () => this.projectTimebox(timebox) })),
+      ]
+      for (const { id, work } of batch) {
+        tried.add(id)
+        try {
+          const outcome = await turn(work)
+          if (outcome) result[outcome]++
+        } catch (error) {
+          if (error instanceof SweepOver) return result
+          result.failed++
+          // Each of the others would only fail in the same way, perhaps after a time-out.
+          if (endsSweep(error)) return result
+        }
       }
     }
     return result
@@ -75,7 +83,12 @@ export class ProjectionService implements TaskProjection {
     return spec ? 'projected' : 'withdrawn'
   }
 
-  private async projectTimebox(timebox: TouchedTimebox): Promise<Outcome> {
+  /** Null when the event needed no change. */
+  private async projectTimebox(timebox: TouchedTimebox): Promise<Outcome | null> {
+    if (!timebox.changed) {
+      await this.settleTimebox(timebox, timebox.calendarEventId)
+      return null
+    }
     const { client, projections } = this.deps
     const { id, spec, calendarEventId } = timebox
     // If the answer is lost, the event may or may not have changed. With its old signature, a block moved back

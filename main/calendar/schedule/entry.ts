@@ -1,15 +1,17 @@
 // Google's calendars and events as the records that the calendar screen shows.
 import type { calendar_v3 } from '@googleapis/calendar'
-import type { CalendarAttendee, CalendarEntry, CalendarSource } from '#shared/records/calendar.ts'
+import {
+  type CalendarAttendee,
+  type CalendarEntry,
+  type CalendarSource,
+  UNTITLED_EVENT,
+} from '#shared/records/calendar.ts'
 import { isText } from '#shared/records/reading.ts'
 import type { GoogleCalendarEntry, GoogleEvent } from '../google/types.ts'
 import { plainNotes } from './notes.ts'
 
 /** A calendar as its own account sees it: `id` is Google's. */
 export type AccountCalendar = Omit<CalendarSource, 'accountId' | 'providerId'>
-
-/** Shown for an event without a title, and never saved as its title. */
-export const UNTITLED = '제목 없는 일정'
 
 /** The ids of the calendars that the app writes itself. */
 export interface OwnCalendars {
@@ -60,7 +62,7 @@ export function entryOf(event: GoogleEvent, calendar: AccountCalendar): Calendar
     id: event.id ?? '',
     calendarId: calendar.id,
     etag: event.etag ?? '',
-    title: event.summary || UNTITLED,
+    title: event.summary || UNTITLED_EVENT,
     description: plainNotes(event.description ?? ''),
     location: event.location ?? '',
     start,

@@ -1,13 +1,13 @@
 // What the user entered, checked and in the form that Google takes.
 import { refusal } from '#shared/language/refusal.ts'
-import type { EventInput } from '#shared/records/calendar.ts'
+import { type EventInput, UNTITLED_EVENT } from '#shared/records/calendar.ts'
 import { isRecord } from '#shared/records/reading.ts'
 import { DAY_MS } from '#shared/schedule/days.ts'
 import { normalizeGuests } from '#shared/schedule/guests.ts'
 import { toRecurrence } from '#shared/schedule/recurrence.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import { checkText, instant, lengthOf } from './checks.ts'
-import { hasAttendees, UNTITLED } from './entry.ts'
+import { hasAttendees } from './entry.ts'
 import { zoneKey } from './keys.ts'
 import { plainNotes } from './notes.ts'
 
@@ -72,7 +72,7 @@ export function keepStored(body: EventBody, event: GoogleEvent): EventBody {
   return {
     ...others,
     description: untouched ? event.description : description,
-    ...((event.summary || summary !== UNTITLED) && { summary }),
+    ...((event.summary || summary !== UNTITLED_EVENT) && { summary }),
   }
 }
 

@@ -1,6 +1,12 @@
 import { toDate } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
-import type { CalendarEntry, CalendarSource, ScheduleAccount } from '#shared/records/calendar.ts'
+import {
+  type CalendarEntry,
+  type CalendarSource,
+  type EventInput,
+  type ScheduleAccount,
+  UNTITLED_EVENT,
+} from '#shared/records/calendar.ts'
 import { dateFormat } from '../../view/date-format.ts'
 import { wallClockOf } from './entry.ts'
 import { TASK_CALENDAR } from './task-entry.ts'
@@ -33,6 +39,16 @@ export function sourceName(source: CalendarSource, accounts: ScheduleAccount[]):
   const email = accounts.length > 1 && accounts.find(({ id }) => id === accountOf(source))?.email
   return email ? `${source.title} · ${email}` : source.title
 }
+
+/** An event as it is shown: one without a title says so in the language of the window. */
+export function withShownTitle(entry: CalendarEntry): CalendarEntry {
+  const title = t('calendarView.untitledEvent')
+  return entry.title === UNTITLED_EVENT && title !== UNTITLED_EVENT ? { ...entry, title } : entry
+}
+
+/** The input as it is sent, so that the shown words for "no title" don't become the title. */
+export const withSentTitle = <Input extends Pick<EventInput, 'title'>>(input: Input): Input =>
+  input.title === t('calendarView.untitledEvent') ? { ...input, title: UNTITLED_EVENT } : input
 
 export function responseLabel(status: string | undefined): string | null {
   if (status === 'accepted') return t('calendarGuests.yes')

@@ -5,7 +5,7 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { keepSame } from '../../ui/keep-same.ts'
 import { type DayRange, monthRange, shiftMonth } from '../entries/days.ts'
 import { key, locked, rangeEntries, replaceEntry } from '../entries/entry.ts'
-import { accountOf } from '../entries/labels.ts'
+import { accountOf, withShownTitle } from '../entries/labels.ts'
 import { searchEntries } from '../search/search-entries.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { chooseCalendars, type Listing, listCalendars } from './listing.ts'
@@ -127,7 +127,7 @@ export class EventReader {
     const fitting = searching
       ? searchEntries(all, searchRequest?.query ?? '', searchRequest?.first, searchRequest?.end, zone)
       : rangeEntries(all, range.first, range.end, zone)
-    const entries = keepSame(currentEntries(state), fitting)
+    const entries = keepSame(currentEntries(state), fitting.map(withShownTitle))
     this.#model.set({ shown: { context: readContext(state), entries, days: range, restored: false } })
     this.#model.editor.takeFresh(entries)
     if (searching) return

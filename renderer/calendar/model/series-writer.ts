@@ -3,6 +3,7 @@ import type { AttendanceReply, CalendarEntry, ScheduleSearchInput } from '#share
 import { failureText } from '../../ui/ipc-error.ts'
 import { monthRange } from '../entries/days.ts'
 import { key, locked } from '../entries/entry.ts'
+import { withSentTitle } from '../entries/labels.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { withPreview } from './compose.ts'
 import { canRespond } from './editor.ts'
@@ -32,15 +33,16 @@ export class SeriesWriter {
     }
     const preview = seriesPreview(this.#model.state, write, scope, series)
 
+    const sent = input && withSentTitle(input)
     const request = (): Promise<unknown> => {
-      if (!entry) return api.schedule.create(calendarId, requestId, input!)
+      if (!entry) return api.schedule.create(calendarId, requestId, sent!)
       const { id, etag } = entry
       if (entry.recurring && scope !== 'single' && series) {
         const master = { masterId: series.master.id, masterEtag: series.master.etag }
-        return api.schedule.changeSeries(calendarId, id, etag, { scope, requestId, ...master, input })
+        return api.schedule.changeSeries(calendarId, id, etag, { scope, requestId, ...master, input: sent })
       }
-      return input
-        ? api.schedule.update(calendarId, id, etag, input)
+      return sent
+        ? api.schedule.update(calendarId, id, etag, sent)
         : api.schedule.remove(calendarId, id, etag)
     }
     await this.#withoutReads(async () => {

@@ -1,6 +1,7 @@
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
+import { withSentTitle } from '../entries/labels.ts'
 import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { isConflict, readCurrent, updatedDraft } from './draft-update.ts'
@@ -66,8 +67,8 @@ export class Writer {
         model.taskLayer.applyTask(await items.schedule(item.id, { ...taskChange, seen: scheduleSeen(item) }))
       } else if (input) {
         const saved = entry
-          ? await schedule.update(entry.calendarId, entry.id, entry.etag, input)
-          : await schedule.create(calendarId, requestId, input)
+          ? await schedule.update(entry.calendarId, entry.id, entry.etag, withSentTitle(input))
+          : await schedule.create(calendarId, requestId, withSentTitle(input))
         this.applyEntry(key(saved), saved)
       } else if (entry) {
         await schedule.remove(entry.calendarId, entry.id, entry.etag)
