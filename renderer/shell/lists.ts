@@ -79,10 +79,13 @@ export class Lists {
 
   /** Never fails: what is known of today stays until it can be read again. */
   readonly refreshPlan = async (): Promise<PlanBlock[]> => {
-    if (!this.#store.get().dataReady) return []
+    const { dataReady, calendarStatus } = this.#store.get()
+    if (!dataReady) return []
     const planDay = dateKey(new Date())
     const isNews = this.#planRead()
-    this.#planFailed = false
+    // A plan follows every edit. Without a calendar there is none, and the server needn't be asked each time.
+    this.#planFailed = calendarStatus !== null && calendarStatus.state !== 'connected'
+    if (this.#planFailed) return []
     try {
       const planBlocks = await orvanel.plan.today()
       if (isNews()) this.#store.set({ planBlocks, planDay })

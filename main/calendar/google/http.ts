@@ -105,7 +105,11 @@ export const hasStatus = (error: unknown, ...statuses: number[]): boolean =>
 
 function toHttpError(status: number, { message, errors }: Record<string, unknown>): HttpError {
   const { reason } = fieldsOf(Array.isArray(errors) && errors[0])
-  return new HttpError(status, isText(message) && message ? message : undefined, isText(reason) ? reason : undefined)
+  return new HttpError(
+    status,
+    isText(message) && message ? message : undefined,
+    isText(reason) ? reason : undefined,
+  )
 }
 
 /** Google answers 429 for too many requests, and sometimes 403. */
