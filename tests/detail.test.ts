@@ -138,7 +138,9 @@ test('tags are typed one after the other, without waiting for the one before', a
   await page.keyboard.press('Enter')
   await page.keyboard.type('work100')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('색')
+  const { compose, settle } = await keyboard()
+  for (const text of ['ㅅ', '새', '색']) await compose(text)
+  await settle('색')
   await page.keyboard.press('Enter')
   const names = () =>
     page.evaluate(async id => {

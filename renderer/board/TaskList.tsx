@@ -29,6 +29,7 @@ export function TaskList({ card: { key, refId }, openItemId, editing }: TaskList
   const section = useBoardState(model, state => byId(state.sections, refId))
   const folded = useBoardState(model, state => state.folded.has(key))
   const renaming = useBoardState(model, state => refId !== null && state.renaming?.section.id === refId)
+  const elsewhere = useBoardState(model, state => state.renaming?.elsewhere)
   const adding = useBoardState(
     model,
     ({ adding: draft }) => draft?.kind === 'task' && draft.sectionId === refId,
@@ -54,6 +55,11 @@ export function TaskList({ card: { key, refId }, openItemId, editing }: TaskList
           {done} / {rows.length}
         </span>
       </header>
+      {renaming && elsewhere && (
+        <p className="hint">
+          {t('common.now')}: {elsewhere}
+        </p>
+      )}
       {!folded && (
         <>
           {rows.length > 0 && (
@@ -120,25 +126,17 @@ const TaskRow = memo(function TaskRow({ task, open, editing }: TaskRowProps) {
 
 function SectionName({ model }: { model: BoardModel }) {
   const name = useBoardState(model, state => state.renaming?.name ?? '')
-  const elsewhere = useBoardState(model, state => state.renaming?.elsewhere)
   const busy = useBoardState(model, state => state.renameBusy)
   return (
-    <div className="grow">
-      <LineEditor
-        label={t('veskBoard.sectionName')}
-        autoFocus
-        maxLength={120}
-        disabled={busy}
-        value={name}
-        onChange={text => model.rename.type(text)}
-        onSubmit={model.rename.finish}
-        onCancel={model.rename.cancel}
-      />
-      {elsewhere && (
-        <p className="hint">
-          {t('common.now')}: {elsewhere}
-        </p>
-      )}
-    </div>
+    <LineEditor
+      label={t('veskBoard.sectionName')}
+      autoFocus
+      maxLength={120}
+      disabled={busy}
+      value={name}
+      onChange={text => model.rename.type(text)}
+      onSubmit={model.rename.finish}
+      onCancel={model.rename.cancel}
+    />
   )
 }

@@ -4,6 +4,7 @@ import type { Item } from '#shared/records/item.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import { MenuPanel } from '../ui/Menu.tsx'
 import { stateChoices } from '../view/kanban.ts'
+import { taskLabel } from '../view/notes.ts'
 import { RECUR_LOCKED, stateRefKey, statusLocked } from '../view/vocabulary.ts'
 import { startDrag } from './ItemRow.tsx'
 import { useItemsPage } from './page-context.ts'
@@ -12,7 +13,7 @@ import { useItemsPage } from './page-context.ts'
 export function MoveHandle({ item }: { item: Item }) {
   const { model, view } = useItemsPage()
   const bySection = view.group === 'section'
-  const { title } = item
+  const title = taskLabel(item)
   const locked = !bySection && statusLocked(item)
   const hint = bySection ? t('itemsView.dragSectionHint') : t('itemsView.dragStatusHint')
   return (

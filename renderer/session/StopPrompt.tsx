@@ -8,6 +8,7 @@ import { useNavigation } from '../navigation/navigation.ts'
 import { keepTabInside } from '../ui/keep-tab-inside.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { taskLabel } from '../view/notes.ts'
 import { AllocationReview } from './AllocationReview.tsx'
 import { taskTotals, withTitle } from './session-log.ts'
 
@@ -74,18 +75,18 @@ export function StopPrompt({
       />
       {candidates.length > 0 && (
         <div className="cand">
-          {candidates.map(({ id, title }) => (
+          {candidates.map(task => (
             <button
               type="button"
-              key={id}
+              key={task.id}
               className="btn"
               title={t('sessionView.addToTheSessionLog')}
               onClick={() => {
-                onLog(withTitle(log, title))
+                onLog(withTitle(log, taskLabel(task)))
                 prompt.current?.querySelector('input')?.focus()
               }}
             >
-              <span className="cut">{title}</span>
+              <span className="cut">{taskLabel(task)}</span>
             </button>
           ))}
         </div>

@@ -80,7 +80,7 @@ function ItemRow({ item: { title, body, bodyDoc }, facts }: { item: Item; facts:
   const text = useMemo(() => plainBody({ body, bodyDoc: bodyDoc ?? null }).trim(), [body, bodyDoc])
   return (
     <>
-      <p className="name">{title.trim() || text.split('\n', 1)[0]}</p>
+      <p className="name">{title.trim() || text.split('\n', 1)[0] || t('common.untitled')}</p>
       {facts}
       {text && (
         <Fold className="sum" label={t('trashView.read')}>
