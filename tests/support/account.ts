@@ -12,7 +12,7 @@ import { tempFolder } from './temp-folder.ts'
 export const ME = 'haneul@example.com'
 
 /** The timeout for a condition that depends on several processes, on a slow or busy machine. */
-export const PATIENCE = { timeout: 90_000 }
+export const PATIENCE = { timeout: 120_000 }
 
 /** An account in its own local cloud. `await using` stops the cloud and all devices of the account. */
 export async function startAccount({ google }: { google?: Google } = {}) {

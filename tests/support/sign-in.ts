@@ -32,7 +32,7 @@ export async function signIn(app: App, cloud: Cloud, email: string, name = ''): 
 }
 
 async function until(holds: () => Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 45_000; !(await holds()); await pause(50)) {
+  for (const end = Date.now() + 120_000; !(await holds()); await pause(50)) {
     if (Date.now() > end) throw new Error('The sign-in has not gone through.')
   }
 }

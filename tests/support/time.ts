@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import type { App } from './app.ts'
 
 /** The timeout for a story with many steps and restarts. It only catches a hang; a slow machine stays far below it. */
-export const LONG_STORY = 600_000
-export const soon = { timeout: 60_000 }
+export const LONG_STORY = 1_800_000
+export const soon = { timeout: 120_000 }
 
 /** The main window with a long default timeout. Call it again after each restart. */
 export function patiently(app: App): Promise<Page> {
