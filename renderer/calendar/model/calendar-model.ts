@@ -45,6 +45,9 @@ export interface CalendarHost {
 /** A binned session's event is written to Google again in the meantime. */
 const SESSION_RESTORE_MS = 1500
 
+/** After this long, whoever waits for a write is told so. */
+const SLOW_WRITE_MS = 1500
+
 /**
  * The calendar page without its components: one state, and the parts that read and write it. Each part's `follow`
  * runs once after every batch of changes and starts whatever the new state calls for.
@@ -158,6 +161,8 @@ export class CalendarModel {
   /** Whether what is open may be left, if need be once the writes under way have ended. */
   readonly canLeave = async (): Promise<boolean> => {
     if (!isWriting(this.state)) return this.#canLeaveNow()
+    // The write's end replaces this message.
+    const slow = setTimeout(() => this.set({ error: t('calendarView.savingTheEvent') }), SLOW_WRITE_MS)
     await new Promise<void>(done => {
       const unsubscribe = this.store.subscribe(() => {
         if (isWriting(this.state)) return
@@ -165,6 +170,7 @@ export class CalendarModel {
         done()
       })
     })
+    clearTimeout(slow)
     // A failed write is back in the editor, and its reason must stay on display.
     return this.leaveRefusal() === null
   }

@@ -169,8 +169,10 @@ test('what is done during a save waits for it, and is dropped when the save fail
   const drawn = model.editor.openNew(TODAY, 600)
   await settle()
   expect([model.state.date, model.state.editor, model.state.error]).toEqual([TODAY, null, null])
+  vi.advanceTimersByTime(1500)
+  expect(model.state.error).toBe('일정을 저장하는 중입니다')
   await answer()
-  expect([model.state.date, await drawn]).toEqual(['2026-03-26', true])
+  expect([model.state.date, await drawn, model.state.error]).toEqual(['2026-03-26', true, null])
   expect(model.state.editor?.form.start).toBe(`${TODAY}T10:00`)
 
   model.goToToday()
