@@ -389,6 +389,8 @@ export const en = {
   'calendarView.resize': 'Resize {title}',
   'calendarView.responseScope': 'Response scope',
   'calendarView.rSVP': 'RSVP',
+  'calendarView.deletedElsewhereSavingCreatesItAgain':
+    'This event was deleted elsewhere. Saving creates it as a new event.',
   'calendarView.savedReloadTheLatestOccurrences': 'Saved. Reload the latest occurrences. {message}',
   'calendarView.saveOrCancelTheEventDraft': 'Save or cancel the event draft.',
   'calendarView.saving': 'Saving…',

@@ -120,7 +120,8 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
 
   function change(id: string, etag: string, fields: Partial<CalendarEntry>): CalendarEntry {
     const found = world.events.find(other => other.id === id)
-    if (found?.etag !== etag) throw refusal('theEventChangedElsewhereRefreshAndCheck')
+    if (!found) throw refusal('thisEventWasDeletedRefreshTheCalendar')
+    if (found.etag !== etag) throw refusal('theEventChangedElsewhereRefreshAndCheck')
     return Object.assign(found, fields, { etag: String(Number(etag) + 1) })
   }
 

@@ -51,7 +51,8 @@ export class CalendarEvents {
   async editable(id: string, etag: string): Promise<{ event: GoogleEvent; entry: CalendarEntry }> {
     checkIdentifier(id)
     checkEtag(etag)
-    const event = await this.read(id)
+    const event = await this.find(id)
+    if (!event || event.status === 'cancelled') throw conflict('thisEventWasDeletedRefreshTheCalendar')
     if (event.etag !== etag) throw conflict()
     const entry = this.entry(event)
     if (!entry || entry.readOnly || repeats(event)) throw refusal('thisEventCannotBeEditedHere')

@@ -1,5 +1,6 @@
 // Creating, changing, deleting and answering one event or one occurrence.
-import { refusal } from '#shared/language/refusal.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AttendanceReply, CalendarEntry, EventInput } from '#shared/records/calendar.ts'
 import { isRecord } from '#shared/records/reading.ts'
 import { hasStatus } from '../google/http.ts'
@@ -56,9 +57,14 @@ export async function updateEvent(
   return calendar.savedEntry(saved)
 }
 
+/** An event that is gone already counts as deleted: the answer to an earlier attempt can have been lost. */
 export async function removeEvent(calendar: CalendarEvents, id: string, etag: string): Promise<void> {
-  const { event } = await calendar.editable(id, etag)
-  await calendar.delete(event, sendUpdatesFor(event))
+  try {
+    const { event } = await calendar.editable(id, etag)
+    await calendar.delete(event, sendUpdatesFor(event))
+  } catch (error) {
+    if (errorMessage(error) !== refusalText('thisEventWasDeletedRefreshTheCalendar')) throw error
+  }
 }
 
 export function checkReply(reply: AttendanceReply): void {

@@ -224,7 +224,7 @@ test('a series that was changed or deleted elsewhere is left alone', async () =>
   me.patch(ME, id, { location: '3층' })
   for (const { save } of [...changes, deletion]) await expect(save()).rejects.toThrow(CONFLICT)
   me.delete(ME, id)
-  for (const { save } of changes) await expect(save()).rejects.toThrow(CONFLICT)
+  for (const { save } of changes) await expect(save()).rejects.toThrow('일정이 삭제되었습니다')
   expect(await deletion.save()).toBeNull()
   expect(writes()).toEqual([])
 })

@@ -51,7 +51,7 @@ export async function changeSeries(
   }
   const event = await calendar.find(change.masterId)
   if (!event || event.status === 'cancelled') {
-    if (input) throw conflict()
+    if (input) throw conflict('thisEventWasDeletedRefreshTheCalendar')
     return null
   }
   if (isApplied(stamp, event, calendar.source)) return input && calendar.savedEntry(event)

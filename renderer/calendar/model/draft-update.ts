@@ -9,10 +9,13 @@ import { monthRange, shiftMonth } from '../entries/days.ts'
 import { startDay, zoneOfEntry } from '../entries/entry.ts'
 import { taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { type EditorState, editForm } from './editor-form.ts'
+import { type EditorState, editForm, shownRule } from './editor-form.ts'
 import { zoneOf } from './state.ts'
 
+export const CHANGED = refusalText('theEventChangedElsewhereRefreshAndCheck')
+
 const CONFLICTS: RefusalName[] = [
+  'thisEventWasDeletedRefreshTheCalendar',
   'theEventChangedElsewhereRefreshAndCheck',
   'theEventWasChangedElsewhereRefreshAndCheck',
   'theExistingEventHasDifferentDetailsRefreshToReview',
@@ -23,7 +26,24 @@ const CONFLICTS: RefusalName[] = [
 export const isConflict = (failure: unknown): boolean =>
   CONFLICTS.some(name => errorMessage(failure).includes(refusalText(name)))
 
+export const isDeleted = (failure: unknown): boolean =>
+  errorMessage(failure).includes(refusalText('thisEventWasDeletedRefreshTheCalendar'))
+
 type Current = Pick<EditorState, 'entry' | 'item' | 'series' | 'scope'> & { requestId?: string }
+
+/** The draft of a deleted event, which can only be saved as a new one. */
+export function draftAnew({ form, calendarId, scope, ...draft }: EditorState, pageZone: string): EditorState {
+  const repeat =
+    scope && scope !== 'single' ? shownRule({ form, calendarId, scope, ...draft }, pageZone) : null
+  return {
+    entry: null,
+    item: null,
+    form: { ...form, ...(repeat && { repeat }) },
+    calendarId,
+    requestId: crypto.randomUUID(),
+    dirty: true,
+  }
+}
 
 /** What the draft changes, as it is now; null when it is gone. */
 export function readCurrent(model: CalendarModel, draft: EditorState): Promise<Current | null> {

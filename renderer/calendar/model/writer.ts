@@ -1,10 +1,11 @@
+import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { withSentTitle } from '../entries/labels.ts'
 import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { isConflict, readCurrent, updatedDraft } from './draft-update.ts'
+import { CHANGED, draftAnew, isConflict, isDeleted, readCurrent, updatedDraft } from './draft-update.ts'
 import { isEditorReadOnly } from './editor.ts'
 import { type EditorState, editForm, formInput } from './editor-form.ts'
 import { type Write, type WritePreview, zoneOf } from './state.ts'
@@ -35,7 +36,7 @@ export class Writer {
     } catch (failure) {
       this.#restoreDraft()
       model.set({ error: failureText(failure) })
-      if (isConflict(failure)) await this.#updateDraft()
+      if (isConflict(failure)) await this.#updateDraft(failure)
     } finally {
       this.#draft = null
       model.set({ pending: null, busy: false })
@@ -109,14 +110,26 @@ export class Writer {
     await this.mutate(() => this.write({ entry, item, calendarId, requestId, input: inputOf(editor) }))
   }
 
-  async #updateDraft(): Promise<void> {
+  /** Puts the draft on top of what was changed or deleted elsewhere, so that saving it again succeeds. */
+  async #updateDraft(failure: unknown): Promise<void> {
     const model = this.#model
     const { editor, revision } = model.state
     if (!editor) return
     model.set({ revision: revision + 1 })
-    // Unless that succeeds the draft stays as it is, and saving it again comes back here.
-    const current = await readCurrent(model, editor).catch(() => null)
-    if (current) model.set({ editor: updatedDraft(editor, current, zoneOf(model.state)) })
+    const zone = zoneOf(model.state)
+    try {
+      const current = await readCurrent(model, editor)
+      if (current) {
+        // An occurrence also seems deleted when its series was moved.
+        const error = isDeleted(failure) ? failureText(CHANGED) : model.state.error
+        model.set({ editor: updatedDraft(editor, current, zone), error })
+      } else if (isDeleted(failure) && editor.dirty) {
+        const error = t('calendarView.deletedElsewhereSavingCreatesItAgain')
+        model.set({ editor: draftAnew(editor, zone), error })
+      }
+    } catch {
+      // The draft stays as it is, and saving it again comes back here.
+    }
   }
 
   /** The entry's queued moves build on the failed write: they are dropped, and the draft takes the last one's times. */

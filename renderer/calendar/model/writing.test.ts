@@ -257,6 +257,20 @@ test('changes to an occurrence whose series moved to another hour elsewhere can 
   expect([model.state.error, world.events[1]!.title]).toEqual([null, 'mine'])
 })
 
+test('changes to an event that was deleted elsewhere are saved as a new event', async () => {
+  const { model, edit, world } = await opened({ events: [event('a')] })
+  await edit('a')
+  model.editor.edit({ title: 'mine' })
+  world.events.pop()
+  await model.writer.save()
+  expect([model.state.error, model.state.editor?.entry]).toEqual([
+    '다른 곳에서 삭제된 일정입니다. 저장하면 새 일정으로 만듭니다.',
+    null,
+  ])
+  await model.writer.save()
+  expect(world.events).toMatchObject([{ title: 'mine', start: march(12, '09:00') }])
+})
+
 test('unsaved changes to an unfinished split are kept while it is finished', async () => {
   const { model, edit } = await opened({ events: weekly({ pendingSplit: true }) })
   await edit('on 12')
