@@ -27,7 +27,6 @@ const work = (page: Page, logs: string[]) =>
   }, logs)
 
 const status = (page: Page) => page.evaluate(() => orvanel.calendar.status())
-const today = () => new Date(Date.now() + 3_600_000).toISOString()
 
 test(
   'connecting waits for no backlog, can be cancelled, survives a silent server, and keeps events and zone',
@@ -38,11 +37,10 @@ test(
     const { app, page: first } = await account.device()
     let page = first
     const me = google.account()
-    me.insert(me.email, {
-      summary: '치과',
-      start: { dateTime: today() },
-      end: { dateTime: new Date(Date.parse(today()) + 3_600_000).toISOString() },
-    })
+    const [start, end] = [12, 13].map(hour => ({
+      dateTime: new Date(new Date().setHours(hour, 0, 0, 0)).toISOString(),
+    }))
+    me.insert(me.email, { summary: '치과', start, end })
     const written = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).length
     await work(page, Array(SESSIONS).fill('기록'))
 

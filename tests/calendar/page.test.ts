@@ -10,7 +10,8 @@ import { LONG_STORY, patiently, setClock, soon } from '#tests/support/time.ts'
 
 const DAY_MS = 86_400_000
 
-const later = (days: number) => new Date(Date.now() + days * DAY_MS).toISOString()
+/** Noon, `days` from today. */
+const later = (days: number) => new Date(new Date().setHours(12, 0, 0, 0) + days * DAY_MS).toISOString()
 const hourFrom = (start: string) => ({
   start: { dateTime: start },
   end: { dateTime: new Date(Date.parse(start) + DAY_MS / 24).toISOString() },
@@ -27,11 +28,15 @@ test.each(['device', 'server'] as const)(
     me.insert(me.email, { summary: '편집 회의', ...hourFrom(later(0)) })
     me.insert(me.email, { summary: '인쇄소', ...hourFrom(later(70)) })
     me.addCalendar({ summary: '옛 모임', unreadable: true })
+    const sport = me.addCalendar({ summary: '운동', selected: false })
+    me.insert(sport.id, { summary: '수영', ...hourFrom(later(0)) })
     let page = await patiently(app)
     await openCalendar(page)
 
     await block(page, '편집 회의').waitFor()
     await page.getByText(/^옛 모임 · /).waitFor()
+    // As in Google, until it is ticked here.
+    expect([await tick(page, '운동').isChecked(), await block(page, '수영').count()]).toEqual([false, 0])
     await page.keyboard.press('/')
     await page.keyboard.insertText('인쇄소')
     await page.locator('.cal-hit', { hasText: '인쇄소' }).waitFor()
