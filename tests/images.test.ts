@@ -139,7 +139,11 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   await pastePicture(again, file)
   await hanging
   const quitting = app.quit()
-  await again.getByText('붙여 넣은 이미지는 원본 파일이 없을 수 있어요').waitFor()
+  const warning = again.getByText('붙여 넣은 이미지는 원본 파일이 없을 수 있어요')
+  await warning.waitFor()
+  // No window stands still for the answer, which starts the leave anew.
+  await again.locator('main:not([inert])').waitFor()
+  expect(await warning.isVisible()).toBe(true)
   // The window may be gone before the click is confirmed.
   await button(again, '그만 올리기')
     .dispatchEvent('click')

@@ -31,10 +31,16 @@ test('a record is rewritten only from its latest log, and comes back from the tr
 
   await button('기록 수정').click()
   await field.fill('본론')
-  // An edit that keeps the app from quitting is shown again, although its list was folded.
+  // The user folds the panel, and wants to open another page and to quit: the edit stays, and comes back into sight.
+  const refused = panel.getByRole('alert').getByText('고치던 세션 기록이 있습니다')
   await button('지난 기록과 자료 3개').click()
+  await button('최근 기록과 자료').click()
+  await page.getByRole('button', { name: '휴지통', exact: true }).click()
+  await refused.waitFor()
+  await button('최근 기록과 자료').click()
   await app.run(({ app }) => app.quit())
-  await panel.getByRole('alert').getByText('고치던 세션 기록이 있습니다').waitFor()
+  await refused.waitFor()
+  expect(await field.inputValue()).toBe('본론')
   await field.click()
 
   await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '결론', '서론'), id)
@@ -78,6 +84,21 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   }
   await expect.poll(offered, soon).toBe(0)
   expect(await stored()).toMatchObject({ status: 'discarded' })
+
+  // Newer records push one out of the list, but not while its log is being edited.
+  await button('기록 수정').click()
+  await field.fill('결론')
+  await elsewhere.evaluate(async () => {
+    const [vesk] = await orvanel.workspaces.list()
+    for (const log of ['하나', '둘', '셋']) {
+      const { session } = await orvanel.sessions.start(vesk!.id)
+      await orvanel.sessions.stop(session.id, log)
+    }
+  })
+  await panel.getByText('하나').waitFor()
+  expect(await field.inputValue()).toBe('결론')
+  await field.press('Escape')
+  await expect.poll(() => panel.getByRole('button', { name: '기록 수정' }).count()).toBe(3)
 })
 
 test('an item opened from a long panel is in sight beside the board', async () => {

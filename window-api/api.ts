@@ -4,6 +4,7 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 
@@ -47,9 +48,6 @@ export type Unsubscribe = () => void
 export interface DataChange {
   tables: TableName[]
 }
-
-/** `ok` false: the window has unsaved input or unfinished work; `reason` is the message for the user. */
-export type LeaveResult = { ok: true } | { ok: false; reason: string }
 
 export type LeaveHandler = (
   changingProfile: boolean,

@@ -77,23 +77,23 @@ test('a search hands over each calendar once, whichever way it came', async () =
 })
 
 test('a window is ready to leave once its handler agrees and its requests have ended', async () => {
-  ipc.held = ['items:save', 'account:signOut', 'schedule:searchBatch']
+  ipc.held = ['items:save', 'account:signOut', 'schedule:searchBatch', 'calendar:status']
   orvanel.items.save('a', {} as never)
+  // The sign-out itself waits for the windows, and a server may never answer what is only read.
   orvanel.account.signOut()
+  orvanel.calendar.status()
   orvanel.schedule.searchBatch('search', [], { query: 'a' }, () => {})
   orvanel.account.onPrepareLeave(() => ({ ok: true }))
   ipc.push('account:prepareLeave', 'round', true, false, false, true)
   await expect.poll(() => ipc.asked.at(-1)).toEqual(['images:cancelUploads'])
   expect(ipc.asked).toContainEqual(['schedule:cancelSearch', 'search'])
-  ipc.open.get('schedule:searchBatch')?.()
   await new Promise(setImmediate)
   expect(ipc.answers()).toEqual([])
   ipc.open.get('items:save')?.()
-  // The sign-out itself waits for the windows: they can't wait for it.
   await expect.poll(() => ipc.answers()).toEqual([['round', { ok: true }]])
 })
 
-test('a page that is asked before its first screen stands answers then; one that never gets a screen refuses', async () => {
+test('a page answers once its first screen stands, and says in time what it can not finish', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   ipc.push('account:prepareLeave', '1')
@@ -102,9 +102,14 @@ test('a page that is asked before its first screen stands answers then; one that
   await vi.advanceTimersByTimeAsync(300)
   orvanel.account.onPrepareLeave(() => ({ ok: true }))
   await vi.advanceTimersByTimeAsync(0)
+  ipc.held = ['noteTasks:suggest']
+  orvanel.noteTasks.suggest('a', 'b')
+  ipc.push('account:prepareLeave', '3')
+  await vi.advanceTimersByTimeAsync(9_000)
   expect(ipc.answers()).toEqual([
     ['1', { ok: false, reason: '' }],
     ['2', { ok: true }],
+    ['3', { ok: false, reason: '', unfinished: true }],
   ])
 })
 

@@ -2,16 +2,21 @@ import type { IpcRenderer } from 'electron'
 import { errorMessage } from '#shared/error-message.ts'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
-import type { LeaveHandler, LeaveResult, OrvanelApi, Unsubscribe } from './api.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
+import type { LeaveHandler, OrvanelApi, Unsubscribe } from './api.ts'
 import { methods } from './methods.ts'
 
 type Listener = (...args: never[]) => void
 
-/** Requests that a window doesn't wait for when it prepares for a leave. */
-const CONTROL = /^(updates|appearance|language|account):|^(schedule:cancelSearch|images:cancelUploads)$/
+/**
+ * How long a page may take to load, save its input and finish its requests before it answers a leave. The main process
+ * waits longer, and takes a page that gives no answer for one that hangs.
+ */
+const PATIENCE_MS = 8_000
 
-/** How long a leave waits for a newly loaded page to register its handler; shorter than the round's timeout. */
-const MOUNT_MS = 8_000
+/** Without a reason: the main process has the words. */
+const NOT_READY: LeaveResult = { ok: false, reason: '' }
+const UNFINISHED: LeaveResult = { ok: false, reason: '', unfinished: true }
 
 /** Builds the `orvanel` object of one page, and tracks its pending requests. */
 export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): OrvanelApi {
@@ -22,9 +27,9 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
   const settings = heldEvent<() => void>(ipc, 'settings:open')
   const reveal = heldEvent<(target: FloatingTarget, stopTimer: boolean) => void>(ipc, 'floating:reveal')
 
+  /** A request that a leave waits for. */
   function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
     const answer = ipc.invoke(channel, ...args)
-    if (CONTROL.test(channel)) return answer
     const settled: Promise<unknown> = answer.then(
       () => pending.delete(settled),
       () => pending.delete(settled),
@@ -45,7 +50,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     })
     searches.add(id)
     try {
-      const results = await invoke('schedule:searchBatch', id, targets, input)
+      const results = await ipc.invoke('schedule:searchBatch', id, targets, input)
       for (const result of (results as SearchBatchResult[] | undefined) ?? []) deliver(result)
     } finally {
       searches.delete(id)
@@ -53,32 +58,39 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     }
   }
 
-  /** Asks the page to save its input, then waits for its pending requests. */
+  /** Asks the page to save its input, then waits for its pending requests. Gives up once `late` is true. */
   async function prepareLeave(
+    late: () => boolean,
     changingProfile = true,
     preserveDrafts = false,
     exporting = false,
     mainWindow = false,
   ): Promise<LeaveResult> {
-    if (!leave.current()) await Promise.race([mounted.promise, pause(MOUNT_MS)])
+    if (!leave.current()) await mounted.promise
     const handler = leave.current()
-    // The main process has the words for it.
-    if (!handler) return { ok: false, reason: '' }
+    if (!handler) return NOT_READY
     const result = await handler(changingProfile, preserveDrafts, exporting)
-    if (!result.ok) return result
+    if (!result.ok || late()) return result
     await Promise.allSettled([
-      ...[...searches].map(id => invoke('schedule:cancelSearch', id)),
-      ...(mainWindow && !exporting ? [invoke('images:cancelUploads')] : []),
+      ...[...searches].map(id => ipc.invoke('schedule:cancelSearch', id)),
+      ...(mainWindow && !exporting ? [ipc.invoke('images:cancelUploads')] : []),
     ])
-    while (pending.size > 0) await Promise.all(pending)
+    while (pending.size > 0 && !late()) await Promise.all(pending)
     return result
   }
 
   ipc.on('account:prepareLeave', async (_event, id: unknown, ...flags: boolean[]) => {
     if (typeof id !== 'string') return
-    const result = await prepareLeave(...flags).catch(error => ({ ok: false, reason: errorMessage(error) }))
+    let isLate = false
+    const result = await Promise.race([
+      prepareLeave(() => isLate, ...flags).catch(error => ({ ok: false, reason: errorMessage(error) })),
+      pause(PATIENCE_MS).then(() => {
+        isLate = true
+        return leave.current() ? UNFINISHED : NOT_READY
+      }),
+    ])
     // Expected to fail when the round has already ended.
-    await invoke('account:leaveAck', id, result).catch(() => {})
+    await ipc.invoke('account:leaveAck', id, result).catch(() => {})
   })
 
   const on =
@@ -90,9 +102,12 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     Object.entries(methods).map(([namespace, names]) => [
       namespace,
       Object.fromEntries(
-        Object.keys(names).map(name => [
+        Object.entries(names).map(([name, awaited]) => [
           name,
-          (...args: unknown[]) => invoke(`${namespace}:${name}`, ...args),
+          (...args: unknown[]) => {
+            const channel = `${namespace}:${name}`
+            return awaited ? invoke(channel, ...args) : ipc.invoke(channel, ...args)
+          },
         ]),
       ),
     ]),

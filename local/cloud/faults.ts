@@ -17,6 +17,8 @@ interface Fault {
 export class Faults {
   /** While this is set, every connection is cut before its call is looked at. */
   offline = false
+  /** While this is set, every call is taken and none is answered. */
+  silent = false
   #waiting: Fault[] = []
 
   /** The call is answered with this and nothing is done. Settles once that has happened. */

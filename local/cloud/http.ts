@@ -59,6 +59,7 @@ export async function listen(
   let origin = ''
   async function serve(request: IncomingMessage, response: ServerResponse) {
     if (faults.offline) return void response.destroy()
+    if (faults.silent) return
     const refuse = (status: number) => send(response, { status, headers: { connection: 'close' } })
     // A page of another site can reach a port of this machine under a name of its own, but not this header.
     if (request.headers.host !== new URL(origin).host) return refuse(421)

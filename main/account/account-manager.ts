@@ -2,6 +2,7 @@ import type { SupabaseClient } from '@supabase/supabase-js'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
 import { createBackEnd, watchedFetch } from './back-end.ts'
 import type { AuthConfig } from './configuration.ts'
 import {
@@ -30,7 +31,7 @@ export interface AccountManagerOptions {
   /** Removes what a deleted account left on this device. */
   cleanupAccount?(principal: AccountPrincipal): Promise<void>
   /** Asks every window to let go of the profile; a refused leave says why. */
-  prepareLeave(changingProfile: boolean): Promise<{ ok: true } | { ok: false; reason: string }>
+  prepareLeave(changingProfile: boolean): Promise<LeaveResult>
   openUrl(address: string): Promise<void>
   authorizeFn: typeof authorizeAccount
   /** Runs before the remembered account changes: stops device sync, for one. */

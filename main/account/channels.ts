@@ -9,6 +9,8 @@ export interface AccountFacade {
   cancelSignIn(): Promise<void>
   signOut(): Promise<void>
   deleteAccount(confirmation: string): Promise<void>
+  /** Repeats the last leave: a close, a quit or a change of account that a question of the window has stopped. */
+  leaveAgain(): Promise<void>
   exportData(): Promise<ExportResult>
   adoption(): Promise<AdoptionState>
   adopt(): Promise<AdoptionResult>
@@ -32,6 +34,7 @@ export const accountChannels = (account: AccountFacade) => ({
       if (typeof confirmation !== 'string') throw refusal('couldNotVerifyTheAccountDeletionRequest')
       return account.deleteAccount(confirmation)
     }),
+    leaveAgain: runs(() => account.leaveAgain()),
     adoption: runs(() => account.adoption()),
     adopt: runs(() => account.adopt(), { foreground: true }),
   },

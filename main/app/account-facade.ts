@@ -37,10 +37,11 @@ export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
 
   return {
     status,
-    signIn: () => account.signIn(),
+    signIn: () => departure.repeatable(() => account.signIn()),
     cancelSignIn: async () => account.cancelSignIn(),
-    signOut: () => account.signOut(),
-    deleteAccount: confirmation => account.deleteAccount(confirmation),
+    signOut: () => departure.repeatable(() => account.signOut()),
+    deleteAccount: confirmation => departure.repeatable(() => account.deleteAccount(confirmation)),
+    leaveAgain: () => departure.again(),
     exportData,
     adoption: async () => services?.adoption.state() ?? { offer: null, adoptedAt: null },
     async adopt() {

@@ -129,14 +129,14 @@ const mainOnly: [string, string[]][] = [
 const foreground = [
   ...settings,
   ...['account:adopt', 'workspaces:removeResource', 'drafts:save', 'floating:open'],
-  ...names.filter(name => /^(veskCards|backgroundAi):/.test(name)),
+  ...names.filter(name => name.startsWith('veskCards:')),
+  ...given('backgroundAi', 'generate', 'apply'),
   ...given('board', 'saveAppearance', 'pickBackground'),
   ...given('images', 'add', 'retry', 'saveOriginal', 'purge'),
-  ...given('resume', 'prepare', 'generate'),
+  'resume:generate',
   ...given('calendar', 'connect', 'connectEvents'),
   ...given('schedule', 'connectAccount', 'removeAccount'),
-  ...given('captureClassification', 'prepare', 'suggest'),
-  ...given('noteTasks', 'quote', 'suggest'),
+  ...['captureClassification:suggest', 'noteTasks:suggest'],
 ]
 /** Every other request reaches the operation of its own name, with its own arguments. */
 const operations: Record<string, string[]> = {

@@ -24,6 +24,7 @@ import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { createAccount } from './account.ts'
 import { accountFacade } from './account-facade.ts'
+import { leaveAnyway } from './leave-anyway.ts'
 import { setApplicationMenu } from './menu.ts'
 import { servedByProfile } from './profile-channels.ts'
 import { startProfileWork } from './profile-work.ts'
@@ -91,7 +92,11 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     gate,
     hasProfile: services !== null,
     phase: () => account.status().phase,
+    isMainWindow: window => window === windows.main,
+    cancelSignIn: () => account.cancelSignIn(),
     announceAccount,
+    leaveAnyway,
+    destroyWindows: () => windows.destroyAll(),
     quit: () => app.quit(),
   })
   const windows = new AppWindows({

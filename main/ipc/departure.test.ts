@@ -3,12 +3,11 @@ import { accountNews } from '#main/app/account-news.ts'
 import { LEAVE_TIMEOUT_MS, ProfileGate } from '#main/ipc/profile-gate.ts'
 import { TestWindow } from '#main/ipc/testing.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
 import { Departure } from './departure.ts'
 
-type Answer = { ok: true } | { ok: false; reason: string }
-
 const idle = { state: 'signed-in', phase: 'idle' } as AccountStatus
-const unsaved: Answer = { ok: false, reason: '항목을 저장하거나 취소하세요' }
+const unsaved: LeaveResult = { ok: false, reason: '항목을 저장하거나 취소하세요' }
 const away = new Set<unknown>()
 let main: TestWindow
 let capture: TestWindow
@@ -18,13 +17,17 @@ let news: (status: AccountStatus) => void
 const announced = vi.fn()
 const quit = vi.fn()
 const brought = vi.fn()
+const leaveAnyway = vi.fn(async (_reason: string) => false)
+const destroyWindows = vi.fn()
 let sessionRuns: boolean
+let phase: AccountStatus['phase']
 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.clearAllMocks()
   away.clear()
   sessionRuns = false
+  phase = 'idle'
   main = new TestWindow()
   capture = new TestWindow()
   gate = new ProfileGate({
@@ -37,8 +40,15 @@ beforeEach(() => {
   departure = new Departure({
     gate,
     hasProfile: true,
-    phase: () => 'idle',
+    phase: () => phase,
+    isMainWindow: window => window === main.asWindow,
+    cancelSignIn() {
+      phase = 'idle'
+      gate.resume()
+    },
     announceAccount: announced,
+    leaveAnyway,
+    destroyWindows,
     quit,
   })
   news = accountNews({
@@ -52,7 +62,7 @@ beforeEach(() => {
 })
 
 /** The page of a window answers the round that has reached it. */
-function answers(window: TestWindow, answer: Answer = { ok: true }) {
+function answers(window: TestWindow, answer: LeaveResult = { ok: true }) {
   const asked = window.heard.findLast(([channel]) => channel === 'account:prepareLeave')
   gate.acknowledge(window.webContents, asked?.[1], answer)
 }
@@ -72,41 +82,102 @@ const askToQuit = () => {
   return quitting.preventDefault
 }
 
-test('a window closes once all of them have saved', async () => {
+test('a window closes once it has saved, and no other is disturbed', async () => {
   const { closing, closed } = close()
   expect(closing.preventDefault).toHaveBeenCalled()
   await settle()
+  expect([gate.locked(), capture.heard]).toEqual([false, []])
   answers(main)
-  await settle()
-  expect(closed).not.toHaveBeenCalled()
-  answers(capture)
   await settle()
   expect(closed).toHaveBeenCalledOnce()
-  expect(gate.locked()).toBe(false)
+  // And now it passes.
+  expect(close().closing.preventDefault).not.toHaveBeenCalled()
 })
 
-test('a window that holds unsaved work keeps the app open and comes forward', async () => {
-  const { closed } = close()
+test('a window that holds unsaved work stays and comes forward, be it closed or the app quit', async () => {
+  const { closed } = close(capture)
   await settle()
-  answers(main)
   answers(capture, unsaved)
   await settle()
   expect(closed).not.toHaveBeenCalled()
   expect(brought).toHaveBeenCalledWith(capture.asWindow)
-  expect(gate.locked()).toBe(false)
-  // The next attempt starts anew.
-  expect(askToQuit()).toHaveBeenCalled()
+  expect(announced).toHaveBeenCalledOnce()
+
+  askToQuit()
+  await settle()
+  answers(main)
+  answers(capture, unsaved)
+  await settle()
+  expect([quit.mock.calls.length, gate.locked(), departure.quitting]).toEqual([0, false, false])
+  // It says itself what it holds.
+  expect(leaveAnyway).not.toHaveBeenCalled()
+
+  // The user has settled it, and the window repeats what it had refused.
+  await departure.again()
+  expect(quit).toHaveBeenCalledOnce()
+  askToQuit()
   await settle()
   answers(main)
   answers(capture)
   await settle()
-  expect(quit).toHaveBeenCalledOnce()
-  // And now it passes.
+  expect(quit).toHaveBeenCalledTimes(2)
   expect(askToQuit()).not.toHaveBeenCalled()
 })
 
+test('a window may close in the middle of a round, which then goes on without it', async () => {
+  const { closed } = close(capture)
+  await settle()
+  const alone = capture.heard[0]?.[1]
+  askToQuit()
+  await settle()
+  answers(main)
+  gate.acknowledge(capture.webContents, alone, { ok: true })
+  await settle()
+  expect([closed.mock.calls.length, quit.mock.calls.length]).toEqual([1, 0])
+  capture.emit('closed')
+  await settle()
+  expect(quit).toHaveBeenCalledOnce()
+})
+
+test.each([true, false])('what never ends can be left all the same: %s', async leaves => {
+  leaveAnyway.mockResolvedValue(leaves)
+  const { closed } = close(capture)
+  const destroyed = vi.fn()
+  Object.assign(capture, { destroy: destroyed })
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS)
+  expect(leaveAnyway.mock.lastCall?.[0]).toBe('창 준비 시간이 지났습니다')
+  expect([closed.mock.calls.length, destroyed.mock.calls.length]).toEqual([0, Number(leaves)])
+
+  gate.trackForeground(new Promise(() => {}))
+  askToQuit()
+  await settle()
+  answers(main)
+  answers(capture)
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS)
+  expect(leaveAnyway.mock.lastCall).toEqual(['진행 중인 작업이 끝나지 않았습니다'])
+  expect([destroyWindows.mock.calls.length, quit.mock.calls.length]).toEqual([Number(leaves), Number(leaves)])
+  expect(departure.quitting).toBe(leaves)
+})
+
+test('quitting and closing the main window end a sign-in that waits for the browser', async () => {
+  for (const end of [() => departure.windowClosed(), askToQuit]) {
+    gate.prepareLeave(true)
+    await settle()
+    answers(main)
+    answers(capture)
+    await settle()
+    phase = 'authorizing'
+    end()
+    expect(phase).toBe('idle')
+    await settle()
+  }
+  answers(main)
+  answers(capture)
+  await settle()
+  expect(quit).toHaveBeenCalledOnce()
+})
+
 const holders: [string, () => unknown][] = [
-  ['closing', () => close()],
   ['quitting', () => askToQuit()],
   ['exporting', () => departure.export(() => new Promise(() => {})).catch(() => {})],
   ['updating', () => departure.prepareUpdate()],
@@ -129,17 +200,13 @@ test.each(holders)(
   },
 )
 
-const ways = ['close', 'quit', 'export', 'update', 'sign-out'] as const
+const ways = ['quit', 'export', 'update', 'sign-out'] as const
 
 /** Begins to leave; the answer tells whether that has been carried out. */
 function begin(way: (typeof ways)[number]): () => boolean {
   let done = false
   const note = ({ ok }: { ok: boolean }) => {
     done = ok
-  }
-  if (way === 'close') {
-    const window = Object.assign(new TestWindow(), { close: () => note({ ok: true }) })
-    departure.prepareClose(event(), window.asWindow)
   }
   if (way === 'quit') askToQuit()
   if (way === 'export') departure.export(async () => note({ ok: true })).catch(() => {})
@@ -161,12 +228,12 @@ test.each(ways.flatMap(first => ways.map(second => [first, second] as const)))(
     expect(rounds.map(round => round.slice(2))).toEqual([[first === 'sign-out', exporting, exporting, true]])
     expect([gate.locked(), gate.admitsSaving(main.webContents)]).toEqual([true, false])
     expect([firstDone(), secondDone()]).toEqual([false, false])
+    // Only a quit is worth a word: the others are asked for in the window, which says so.
+    expect(leaveAnyway).toHaveBeenCalledTimes(Number(second === 'quit' && first !== 'quit'))
 
     answers(capture)
     await settle()
-    // Only a quit isn't turned away by the round of a close: it takes the place of that close.
-    const joins = second === 'quit' && (first === 'close' || first === 'quit')
-    expect([firstDone(), secondDone()]).toEqual([!(joins && first === 'close'), joins])
+    expect([firstDone(), secondDone()]).toEqual([true, first === 'quit' && second === 'quit'])
     // An update and a change of account keep the profile shut until the app is gone.
     expect(gate.locked()).toBe(first === 'update' || first === 'sign-out')
   },
@@ -178,12 +245,9 @@ test('a round asks the windows with its own flags, whatever is refused while it 
   expect(main.heard.map(round => round.slice(2))).toEqual([[true, false, false, true]])
 })
 
-test('during a change of account a close is dropped, and the account opens the gate again', async () => {
+test('after a change of account that came to nothing, the account opens the gate again', async () => {
   const leave = gate.prepareLeave(true)
   await settle()
-  close()
-  expect(askToQuit()).toHaveBeenCalled()
-  expect(departure.quitting).toBe(false)
   answers(main)
   answers(capture)
   expect(await leave).toEqual({ ok: true })
@@ -195,12 +259,12 @@ test('during a change of account a close is dropped, and the account opens the g
 
 test('a page that has not loaded or has crashed is not waited for, before the round or during it', async () => {
   away.add(capture.webContents)
-  const { closed } = close()
+  askToQuit()
   await settle()
   expect(capture.heard).toEqual([])
   main.page.emit('render-process-gone')
   await settle()
-  expect(closed).toHaveBeenCalledOnce()
+  expect(quit).toHaveBeenCalledOnce()
 })
 
 test('a change of account waits for no session, but for work that a window has left behind', async () => {
@@ -241,7 +305,7 @@ test.each<[string, () => void, string]>([
   const leave = gate.prepareLeave()
   await settle()
   happens()
-  expect(await leave).toEqual({ ok: false, reason })
+  expect(await leave).toEqual({ ok: false, reason, unfinished: true })
   expect(gate.locked()).toBe(false)
   expect(() => answers(main)).toThrow('허용되지 않은 요청입니다')
 })

@@ -1,28 +1,49 @@
 import type { BrowserWindow } from 'electron'
-import type { LeaveResult, ProfileGate } from '#main/ipc/profile-gate.ts'
+import type { ProfileGate } from '#main/ipc/profile-gate.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import { refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
 
 export interface DepartureDeps {
   gate: ProfileGate
   hasProfile: boolean
   phase(): AccountStatus['phase']
+  isMainWindow(window: BrowserWindow): boolean
+  /** Ends a sign-in that waits for the browser; it would hold the profile for as long as the user likes. */
+  cancelSignIn(): void
   /** Tells every window how the account stands. */
   announceAccount(): void
+  /** Tells the user what hasn't ended, and whether to leave all the same; for a window, or for the whole app. */
+  leaveAnyway(reason: string, window?: BrowserWindow): Promise<boolean>
+  /** Closes every window at once: one that hangs would never close by itself. */
+  destroyWindows(): void
   quit(): void
 }
 
+const unfinished = (reason: string): LeaveResult => ({ ok: false, reason, unfinished: true })
+const BUSY = unfinished(refusalText('finishSavingFirst'))
+
 /**
- * Closing, quitting, exporting and updating: what the app itself leaves the profile for. While one of them holds
- * the gate, news of the account wait, since an idle account would otherwise open it half-way.
+ * Closing, quitting, exporting and updating: what the app itself leaves the profile for. While a quit, an export or an
+ * update holds the gate, news of the account wait, since an idle account would otherwise open it half-way.
+ *
+ * A leave never fails silently. A window with unsaved input comes forward and shows the reason; what merely doesn't
+ * end, such as a server's answer, is named here, and the user may leave all the same.
  */
 export class Departure {
-  /** A quit has been asked; a close round that succeeds ends in it. */
+  /** A quit has been asked. */
   quitting = false
   private readonly deps: DepartureDeps
-  private holding: 'close' | 'export' | 'update' | null = null
-  /** The next close or quit passes without a round. */
+  private holding: 'quit' | 'export' | 'update' | null = null
+  /** The app is being asked whether it may quit; its next quit passes. */
+  private leaving = false
   private allowed = false
+  /** Windows that are being asked, and those that have saved and may close. */
+  private readonly closing = new Set<BrowserWindow>()
+  private readonly saved = new WeakSet<BrowserWindow>()
+  /** The last leave that the main window was asked about. */
+  private last: () => unknown = () => {}
 
   constructor(deps: DepartureDeps) {
     this.deps = deps
@@ -33,27 +54,30 @@ export class Departure {
     return this.holding !== null && status.phase === 'idle'
   }
 
-  /** A new main window closes like the first one. */
-  windowCreated(): void {
-    this.allowed = false
-  }
-
+  /** The main window has closed: nothing could cancel a sign-in any more that waits for the browser. */
   windowClosed(): void {
-    if (!this.quitting) this.allowed = false
+    if (this.deps.phase() === 'authorizing') this.deps.cancelSignIn()
   }
 
-  /** Holds a close (of `window`) or a quit back until every window has saved. */
+  /** Holds a close (of `window`) or a quit back until the window or all of them have saved. */
   prepareClose(event: { preventDefault(): void }, window?: BrowserWindow): void {
-    const { gate, hasProfile, phase } = this.deps
+    const { hasProfile, phase } = this.deps
     if (!hasProfile || this.allowed || phase() === 'restarting') return
+    if (window && this.saved.has(window)) return
     event.preventDefault()
-    // A quit asked meanwhile is carried out by the round under way.
-    if (this.holding === 'close') return
-    if (gate.locked()) {
-      this.quitting = false
-      return
-    }
-    void this.close(window)
+    if (window) void this.close(window)
+    else void this.leaveApp()
+  }
+
+  /** Does what the main window may repeat with `again`, such as a sign-out that its question has stopped. */
+  repeatable<Result>(leave: () => Promise<Result>): Promise<Result> {
+    this.last = leave
+    return leave()
+  }
+
+  /** Repeats the last leave of the main window, after the user has answered the question that stopped it. */
+  async again(): Promise<void> {
+    await this.last()
   }
 
   /** Runs `work` while every window stands still, its drafts kept. */
@@ -73,9 +97,7 @@ export class Departure {
   /** Leaves the profile for the installation of an update; the app may then quit without asking again. */
   async prepareUpdate(): Promise<LeaveResult> {
     const { gate, phase } = this.deps
-    if (this.holding || gate.locked() || phase() !== 'idle') {
-      return { ok: false, reason: refusalText('finishSavingFirst') }
-    }
+    if (this.holding || gate.locked() || phase() !== 'idle') return BUSY
     this.holding = 'update'
     const left = await gate.prepareLeave(false)
     if (left.ok) {
@@ -92,21 +114,50 @@ export class Departure {
     this.release()
   }
 
-  private async close(window?: BrowserWindow): Promise<void> {
-    this.holding = 'close'
+  /** Closes one window. The others go on as they are, and so does a round that is under way. */
+  private async close(window: BrowserWindow): Promise<void> {
+    const { gate, announceAccount, leaveAnyway } = this.deps
+    if (this.closing.has(window)) return
+    this.closing.add(window)
+    if (this.deps.isMainWindow(window)) this.last = () => window.isDestroyed() || window.close()
+    const left = await gate.prepareClose(window)
+    if (left.ok) this.saved.add(window)
+    const given = left.ok || (left.unfinished && (await leaveAnyway(left.reason, window)))
+    this.closing.delete(window)
+    if (window.isDestroyed()) return
+    if (!given) {
+      // The window may be used again, unless a round has begun meanwhile.
+      if (!gate.locked()) announceAccount()
+    } else if (left.ok) window.close()
+    else window.destroy()
+  }
+
+  private async leaveApp(): Promise<void> {
+    const { leaveAnyway, destroyWindows, quit } = this.deps
+    if (this.leaving) return
+    this.leaving = true
+    this.last = quit
+    const left = await this.askEveryWindow()
+    this.allowed = left.ok || (!!left.unfinished && (await leaveAnyway(left.reason)))
+    this.leaving = false
+    this.quitting = this.allowed
+    if (!this.allowed) return
+    if (!left.ok) destroyWindows()
+    quit()
+  }
+
+  private async askEveryWindow(): Promise<LeaveResult> {
+    const { gate, phase, cancelSignIn } = this.deps
+    if (phase() === 'authorizing') cancelSignIn()
+    if (gate.locked()) return BUSY
+    this.holding = 'quit'
     try {
-      this.allowed = (await this.deps.gate.prepareLeave(false)).ok
+      return await gate.prepareLeave(false)
     } catch (error) {
       console.error('[orvanel] 종료 전 저장을 마치지 못했습니다:', error)
-    }
-    this.release()
-    if (!this.allowed) {
-      this.quitting = false
-    } else if (this.quitting) {
-      this.deps.quit()
-    } else {
-      if (window && !window.isDestroyed()) window.close()
-      this.allowed = false
+      return unfinished(errorMessage(error))
+    } finally {
+      this.release()
     }
   }
 

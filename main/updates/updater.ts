@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { app, dialog, type MenuItemConstructorOptions, Notification } from 'electron'
-import type { LeaveResult } from '#main/ipc/profile-gate.ts'
 import { t } from '#shared/language/translate.ts'
 import { translateError } from '#shared/language/translate-error.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 
 const FIRST_CHECK_MS = 10_000

@@ -42,16 +42,10 @@ export function veskChannels({
   pickers,
   identifyProfile,
 }: VeskChannelDeps) {
-  /** Session records, and then their calendar events, carry the new name. */
-  async function followed<Renamed>(renaming: Promise<Renamed>): Promise<Renamed> {
-    const renamed = await renaming
-    try {
-      await sessionNames.sweep()
-      sync.sweepEdits().catch(logFailure('ledger edit sweep'))
-    } catch (error) {
-      console.error('[orvanel] 세션 이름을 따라가지 못했습니다:', error)
-    }
-    return renamed
+  /** Session records, and then their calendar events, take the new name. Nobody waits for hundreds of them. */
+  async function afterwards(): Promise<void> {
+    await sessionNames.sweep()
+    await sync.sweepEdits()
   }
 
   const removeResource = (workspaceId: string, resourceId: string): Promise<WorkspaceView> =>
@@ -66,7 +60,7 @@ export function veskChannels({
     workspaces: {
       list: calls(workspaces, 'list'),
       create: calls(workspaces, 'create', { changes: VESKS }),
-      rename: runs((id: string, name: string) => followed(workspaces.rename(id, name)), { changes: VESKS }),
+      rename: calls(workspaces, 'rename', { changes: VESKS, afterwards }),
       delete: calls(workspaces, 'delete', { changes: VESKS }),
       addResource: runs(
         (workspaceId: string, { kind, target, label }: NewResource) =>
@@ -96,7 +90,7 @@ export function veskChannels({
     groups: {
       list: calls(groups, 'list'),
       create: calls(groups, 'create', { changes: GROUPS }),
-      rename: runs((id: string, name: string) => followed(groups.rename(id, name)), { changes: GROUPS }),
+      rename: calls(groups, 'rename', { changes: GROUPS, afterwards }),
       assign: calls(groups, 'assign', { changes: GROUPS }),
       delete: calls(groups, 'delete', { changes: GROUPS }),
     },

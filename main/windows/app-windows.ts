@@ -61,7 +61,6 @@ export class AppWindows {
 
   createWindow(openSettings = false): BrowserWindow {
     const { stateFile, departure, shown } = this.deps
-    departure.windowCreated()
     const saved = readState(stateFile)
     const work = screen.getPrimaryDisplay().workArea
     const displays = screen.getAllDisplays().map(({ workArea }) => workArea)

@@ -11,7 +11,7 @@ import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readItems } from '../item-lists/item-lists.ts'
 import type { RowLook } from '../items/ItemRow.tsx'
-import type { Flush, RegisterFlush, RegisterImageLeave } from '../navigation/checks.ts'
+import type { Flush } from '../navigation/checks.ts'
 import type { RevealImage } from '../navigation/requests.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { RoomHandle } from '../room/VeskRoom.tsx'
@@ -56,9 +56,6 @@ export interface VeskBoardProps {
   onOpenRelatedItem: (id: string) => void
   onItemsChanged: () => void
   onResourcesChanged: () => Promise<unknown>
-  onFlushReady: RegisterFlush
-  onItemFlushReady: RegisterFlush
-  onImageLeaveReady: RegisterImageLeave
 }
 
 /** The tables of which the board shows something. */
@@ -79,7 +76,7 @@ const known = new Map<string, KnownBoard>()
 
 /** The board of one vesk: its tasks, notes, pictures and saved views as cards, in an order of the user's own. */
 export function VeskBoard(props: VeskBoardProps) {
-  const { workspace, workspaces, room, itemRev, openItemId, sessionStartedAt, onFlushReady } = props
+  const { workspace, workspaces, room, itemRev, openItemId, sessionStartedAt } = props
   const { id: workspaceId, resources } = workspace
   const catalog = useCatalog()
   const [model] = useState(
@@ -110,6 +107,9 @@ export function VeskBoard(props: VeskBoardProps) {
     onItemsChanged: props.onItemsChanged,
     onResourcesChanged: props.onResourcesChanged,
   }
+  useEffect(() => {
+    if (deleted) model.rename.abandon()
+  }, [model, deleted])
   const loadedAt = useBoardState(model, state => state.loadedAt)
   const loadError = useBoardState(model, state => state.loadError)
   const widgetItem = useBoardState(model, state => state.widgetItem)
@@ -156,7 +156,7 @@ export function VeskBoard(props: VeskBoardProps) {
     }
   }, [model])
   useLeaveCheck(async () => ((await model.flush()) ? null : t('veskBoard.couldNotSaveTheBoardChanges')), {
-    onFlushReady,
+    place: 'board',
   })
 
   // ---- The open item
@@ -182,7 +182,6 @@ export function VeskBoard(props: VeskBoardProps) {
       onClose={props.onCloseItem}
       onUnavailable={props.onUnavailableItem}
       onOpenItem={props.onOpenRelatedItem}
-      onFlushReady={props.onItemFlushReady}
       headerActions={
         <PlacementChoice value={wanted} disabled={deleted} onChange={detail => room.change({ detail })} />
       }
@@ -228,7 +227,7 @@ export function VeskBoard(props: VeskBoardProps) {
       <BoardSceneContext value={{ workspaces, itemRev, openItemId, editor }}>
         <div className={`board ${isPage ? 'is-page' : ''}`} ref={root}>
           <UnsavedInput model={model} />
-          <BoardPictures canUpload={props.canUploadImages} onLeaveReady={props.onImageLeaveReady}>
+          <BoardPictures canUpload={props.canUploadImages}>
             <BoardNotices view={view}>
               <CatalogNotice catalog={catalog} />
             </BoardNotices>
@@ -266,6 +265,8 @@ function UnsavedInput({ model }: { model: BoardModel }) {
   const adding = useBoardState(model, state => state.adding)
   const renaming = useBoardState(model, state => state.renaming)
   const { workspaceId } = model.host
-  useLocalDraft(t('drafts.board'), adding?.text.trim() || renaming ? { workspaceId, adding, renaming } : null)
+  const orphaned = useBoardState(model, state => state.orphaned)
+  const unsaved = adding?.text.trim() || renaming || orphaned
+  useLocalDraft(t('drafts.board'), unsaved ? { workspaceId, adding, renaming, orphaned } : null)
   return null
 }

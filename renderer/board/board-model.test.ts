@@ -249,8 +249,9 @@ test('input in a section that is deleted elsewhere does not keep the board from 
   await board.rename.start(first)
   board.rename.type('교정')
   await app.items.removeSection(first.id, first)
-  await board.load()
+  // Whether the board has heard of it or not, the name stays as a draft.
   expect(await board.flush()).toBe(true)
+  expect(board.state).toMatchObject({ renaming: null, orphaned: { name: '교정' }, error: null })
 
   await board.collapse('tasks:')
   await board.composer.open('task', second.id)

@@ -57,6 +57,8 @@ export interface BoardState {
   saving: boolean
   adding: Draft | null
   renaming: Renaming | null
+  /** What was being typed when its section was deleted elsewhere. It stays as a draft on this device. */
+  orphaned: Renaming | null
   /** The section whose deletion waits for the user's answer. */
   deleting: Section | null
   /** What is being written is on its way: its fields stand still. */
@@ -218,7 +220,7 @@ export class BoardModel extends Model<BoardState> {
   #rescueInput(cards: readonly VeskCard[]): void {
     const { adding, renaming } = this.state
     const gone = (sectionId: string) => !cards.some(({ key }) => key === cardKey('section', sectionId))
-    if (renaming && gone(renaming.section.id)) this.set({ renaming: null })
+    if (renaming && gone(renaming.section.id)) this.rename.abandon()
     if (adding?.sectionId && gone(adding.sectionId)) {
       this.set({ adding: { ...adding, sectionId: null } })
       this.reveal(cardKey('tasks', null))
@@ -477,6 +479,7 @@ const EMPTY: Omit<BoardState, 'folded' | 'today'> = {
   saving: false,
   adding: null,
   renaming: null,
+  orphaned: null,
   deleting: null,
   addBusy: false,
   renameBusy: false,

@@ -33,6 +33,12 @@ export class SectionRename {
     if (!this.#board.state.renameBusy) this.#board.set({ renaming: null })
   }
 
+  /** The section was deleted elsewhere: its field closes, and what was typed stays as a draft. */
+  readonly abandon = (): void => {
+    const { renaming } = this.#board.state
+    if (renaming) this.#board.set({ renaming: null, orphaned: renaming })
+  }
+
   /** Stores the new name; true when there is nothing left to store. */
   readonly finish = (): Promise<boolean> => {
     this.#running ??= this.#save().finally(() => {
@@ -47,10 +53,19 @@ export class SectionRename {
     const { renaming } = board.state
     if (!renaming) return true
     const { section, name } = renaming
+    if (board.host.deleted) {
+      this.abandon()
+      return true
+    }
     if (!name.trim()) return board.fail(t('itemsView.saveTheSectionNameOrCancelEditing'))
     board.set({ renameBusy: true })
     const renamed = await board.enqueue(async () => {
-      await board.deps.api.items.renameSection(section.id, name, section)
+      try {
+        await board.deps.api.items.renameSection(section.id, name, section)
+      } catch (failure) {
+        if (await this.#isThere(section)) throw failure
+        this.abandon()
+      }
       board.set({ renaming: null })
       await board.load()
     })
@@ -66,5 +81,11 @@ export class SectionRename {
     const section = sections.find(({ id }) => id === renaming?.section.id)
     if (!renaming || !section || section.name === renaming.section.name) return
     board.set({ renaming: { ...renaming, section, elsewhere: section.name } })
+  }
+
+  async #isThere(section: Section): Promise<boolean> {
+    const { items, workspaces } = this.#board.deps.api
+    const [sections, vesks] = await Promise.all([items.listSections(), workspaces.list()])
+    return sections.some(({ id }) => id === section.id) && vesks.some(({ id }) => id === section.workspaceId)
   }
 }

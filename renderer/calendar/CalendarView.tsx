@@ -4,7 +4,6 @@ import { localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
-import type { RegisterFlush } from '../navigation/checks.ts'
 import { useVisitScroll } from '../navigation/navigation.ts'
 import type { CalendarFocus } from '../navigation/requests.ts'
 import { Banners, SessionUndo, StatusLine } from './Banners.tsx'
@@ -44,7 +43,6 @@ export interface CalendarViewProps {
   memory: CalendarMemory
   onCalendarChanged: () => unknown
   onEdited: () => void
-  onFlushReady: RegisterFlush
   onOpenItem: (id: string) => void
   onOpenWorkspace: (id: string) => void
 }

@@ -14,7 +14,7 @@ const POLL_MS = 60_000
 
 /** Makes the page's model and connects it to the window: props, history, leave checks, draft and timers. */
 export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () => void) {
-  const { status, itemRev, workspaces, focus, onFlushReady } = props
+  const { status, itemRev, workspaces, focus } = props
   const navigation = useNavigation()!
   const latest = useLatest({ props, navigation, beforeNavigation })
 
@@ -62,7 +62,7 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
     }
   }, [model])
 
-  useLeaveCheck(model.leaveRefusal, { onFlushReady, flush: model.canLeave })
+  useLeaveCheck(model.leaveRefusal, { place: 'board', flush: model.canLeave })
   const editor = state.editor?.dirty ? state.editor : null
   const movements = state.moves
   const draft = useMemo(

@@ -5,7 +5,6 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { BodyEditorHandle } from '../body/BodyEditor.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
-import type { RegisterFlush } from '../navigation/checks.ts'
 import { useVisitFocus, useVisitScroll } from '../navigation/navigation.ts'
 import { useEditorGuard } from '../ui/editor-guard.ts'
 import { isCancel } from '../ui/keys.ts'
@@ -59,7 +58,6 @@ export interface ItemDetailProps {
   onKindChanged?: (kind: 'task' | 'note') => void
   /** Without this, other items open in floating windows. */
   onOpenItem?: (id: string) => void
-  onFlushReady?: RegisterFlush
   onFullPage?: () => void
   onOpenCalendar?: () => void
 }
@@ -71,12 +69,12 @@ export function ItemDetail(props: ItemDetailProps) {
   const timeboxGuard = useEditorGuard()
   const tagGuard = useEditorGuard()
   const extractionGuard: ExtractionGuard = useRef(undefined)
-  const detail = useOpenItem(props, timeboxGuard, tagGuard, extractionGuard)
+  const root = useRef<HTMLElement>(null)
+  const detail = useOpenItem(props, timeboxGuard, tagGuard, extractionGuard, root)
   const state = useSlice(detail.state, FIELDS)
   const [writes] = useState(() => new PropertyWrites(detail, orvanel.items))
   const catalog = useCatalog()
 
-  const root = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const editor = useRef<BodyEditorHandle>(null)
   const pageButton = useRef<HTMLButtonElement>(null)

@@ -59,6 +59,7 @@ export function ItemProperties({
   const { item, inputs, sections, timeboxes } = state
   const isTask = item.kind === 'task'
   const [showHidden, setShowHidden] = useState(false)
+  const [daysOpen, setDaysOpen] = useState(false)
   const [showAll, setShowAll] = useState(() => remembered(ALL_PROPERTIES) === '1')
   useLayoutEffect(() => writes.show(item))
 
@@ -67,7 +68,7 @@ export function ItemProperties({
   const filledHere = useRef(new Set<PropertyRow>()).current
   if (isTask) for (const row of filledRows(item, inputs.recur)) filledHere.add(row)
   const { shown, folded } = foldRows({ item, hidden, showHidden, showAll, filledHere })
-  // A text that isn't applied blocks leaving, so its row stays even when the vesk has come to hide it.
+  // A text that isn't applied blocks leaving, so it stays in sight, folded or hidden by the vesk as it may be.
   if (inputs.days !== state.derived.days) shown.add('date')
   if (inputs.recur !== state.derived.recur) shown.add('repeat')
   const shows = (row: PropertyRow) => isTask && shown.has(row)
@@ -219,12 +220,17 @@ export function ItemProperties({
               onPick={date => writes.setDue(date)}
             />
             <div className="by-days">
-              <Fold label={t('itemDetail.setByDays')}>
+              <Fold
+                label={t('itemDetail.setByDays')}
+                open={daysOpen || inputs.days !== state.derived.days}
+                onToggle={setDaysOpen}
+              >
                 {t('itemDetail.in')}
                 <LineEditor
                   label={t('itemDetail.daysFromToday')}
                   placeholder="0"
                   inputMode="numeric"
+                  aria-invalid={inputs.days !== state.derived.days}
                   value={inputs.days}
                   onChange={days => detail.editSchedule('days', days)}
                   onSubmit={() => writes.applyDays()}
@@ -261,6 +267,7 @@ export function ItemProperties({
               label={t('common.repeat')}
               className="prop typed"
               placeholder={t('itemDetail.eGEveryMonWedFri')}
+              aria-invalid={inputs.recur !== state.derived.recur}
               value={inputs.recur}
               onChange={recur => detail.editSchedule('recur', recur)}
               onSubmit={() => writes.applyRecur()}

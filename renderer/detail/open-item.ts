@@ -43,6 +43,8 @@ export interface OpenItemHost {
   onChanged: () => void
   onUnavailable: () => void
   onClose: () => void
+  /** The item can't be left: what is unsettled has to be brought into view. */
+  onRefused?: () => void
   /** False while a form for a planned block is open or saving; it says so itself. */
   canLeaveTimeboxes?: () => boolean
   /** False while a typed tag waits or tags are saved; it says so itself. */
@@ -119,7 +121,9 @@ export class OpenItem {
   }
 
   editSchedule(input: keyof ScheduleTexts, text: string): void {
-    this.#set({ inputs: { ...this.state.get().inputs, [input]: text } })
+    const { inputs, derived, error } = this.state.get()
+    const settled = text === derived[input] && error === notApplied(input)
+    this.#set({ inputs: { ...inputs, [input]: text }, error: settled ? '' : error })
   }
 
   /** Saves at once, after the saves and reads that are already under way. */
@@ -183,13 +187,10 @@ export class OpenItem {
     if (result === 'failed') return this.writingReason() ?? t('itemDetail.saveYourChangesOrResolveTheError')
     const { draft, inputs, derived } = this.state.get()
     if (!draft) return null
-    const reason =
-      inputs.days !== derived.days
-        ? t('itemDetail.applyOrRevertTheDateInput')
-        : inputs.recur !== derived.recur
-          ? t('itemDetail.applyOrRevertTheRepeatInput')
-          : null
-    if (reason) this.#set({ error: reason })
+    const open = (['days', 'recur'] as const).find(input => inputs[input] !== derived[input])
+    if (!open) return null
+    const reason = notApplied(open)
+    this.#refuse('failed', reason)
     return reason
   }
 
@@ -381,6 +382,7 @@ export class OpenItem {
 
   #refuse(result: Settled, error: string): Settled {
     this.#say(error)
+    this.host.onRefused?.()
     return result
   }
 
@@ -407,6 +409,9 @@ export function unsavedInput({ item, draft, orphaned, held, inputs, derived }: O
     theirs: Object.keys(held).length ? held : null,
   }
 }
+
+const notApplied = (input: keyof ScheduleTexts): string =>
+  t(input === 'days' ? 'itemDetail.applyOrRevertTheDateInput' : 'itemDetail.applyOrRevertTheRepeatInput')
 
 function markdownOf(key: string): string {
   try {

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { TableName } from '#shared/records/tables.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { EditorGuard } from '../ui/editor-guard.ts'
@@ -15,15 +15,18 @@ const DAY_CHECK_MS = 30_000
 
 /** An item that stays open, up to date and safe for as long as the detail is shown. */
 export function useOpenItem(
-  { itemId, rev, onChanged, onUnavailable, onClose, onFlushReady }: ItemDetailProps,
+  { itemId, rev, onChanged, onUnavailable, onClose }: ItemDetailProps,
   timeboxes: EditorGuard,
   tags: EditorGuard,
   extraction: ExtractionGuard,
+  root: RefObject<HTMLElement | null>,
 ): OpenItem {
   const host: OpenItemHost = {
     onChanged: () => onChanged?.(),
     onUnavailable: onUnavailable ?? onClose,
     onClose,
+    onRefused: () =>
+      root.current?.querySelector('.held, [aria-invalid="true"]')?.scrollIntoView({ block: 'nearest' }),
     canLeaveTimeboxes: () => timeboxes.current(),
     canLeaveTags: () => tags.current(),
     get extraction() {
@@ -66,7 +69,7 @@ export function useOpenItem(
   }, [detail, rev])
 
   useLeaveCheck(() => detail.leaveReason(), {
-    onFlushReady,
+    place: 'item',
     flush: () => detail.leave(),
     preserve: () => detail.writingReason(),
   })

@@ -13,11 +13,12 @@ import './drafts.css'
 export function LocalDrafts({ active }: { active: boolean }) {
   const { error, write, fail } = useWrite()
 
-  const { value: drafts, setValue: setDrafts } = useRead(() => orvanel.drafts.list(), [], {
-    tables: ['local_drafts'],
-    enabled: active,
-    onError: fail,
-  })
+  const {
+    value: drafts,
+    error: readError,
+    setValue: setDrafts,
+  } = useRead(() => orvanel.drafts.list(), [], { tables: ['local_drafts'], enabled: active })
+  const said = error || readError
 
   useEffect(() => {
     if (active) fail('')
@@ -46,7 +47,7 @@ export function LocalDrafts({ active }: { active: boolean }) {
           </li>
         ))}
       </ul>
-      {error && <Notice wrong>{error}</Notice>}
+      {said && <Notice wrong>{said}</Notice>}
     </section>
   )
 }

@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/error-message.ts'
+import { rendered } from '../ui/rendered.ts'
 import { Store } from '../ui/store.ts'
 
 /** Returns the message that says why the window can't be left yet, or null if it can. */
@@ -46,11 +47,22 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
       const reason = await (preserveDrafts ? preserve : check)?.()
       if (reason) return reason
     }
-    return null
   } catch (failure) {
     return errorMessage(failure)
   }
+  if (!preserveDrafts && flushes.length > 0) await forgetSaved()
+  return null
 }
+
+/** Deletes the drafts of what the checks have just saved: the window may be gone before their editors would. */
+async function forgetSaved(): Promise<void> {
+  await rendered()
+  // A draft that stays is a nuisance, not a reason to stay.
+  await Promise.allSettled([...liveDrafts].map(flush => flush(false)))
+}
+
+/** Why the window couldn't be left, until the user has seen it. `LeaveNotice` shows it. */
+export const leaveRefusal = new Store<string | null>(null)
 
 /** Set when closing was refused because a draft couldn't be written. */
 export interface LostDrafts {

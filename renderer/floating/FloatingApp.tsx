@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { isReady } from '../account/ready.ts'
+import { LeaveNotice } from '../drafts/LeaveNotice.tsx'
 import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
 import { prepareProfileLeave } from '../drafts/leave.ts'
 import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
@@ -145,6 +146,7 @@ export function FloatingApp() {
       </header>
       <div className="in" hidden={collapsed}>
         <LostDraftNotice />
+        <LeaveNotice />
         {error && <Notice wrong>{error}</Notice>}
         {blocked && <Notice wrong>{t('floatingApp.checkYourAccountInTheMainWindow2')}</Notice>}
         {!content.loaded && !error && !blocked && <p className="empty">{t('common.loading')}</p>}

@@ -4,7 +4,6 @@ import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import type { RegisterFlush } from '../navigation/checks.ts'
 import { useVisitScroll } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { SessionStrip } from '../session/SessionStrip.tsx'
@@ -30,7 +29,6 @@ export interface GroupDetailProps {
   sessionControls?: ReactNode
   /** Offers to undo what just went to the trash. */
   trashNotice: ReactNode
-  onFlushReady: RegisterFlush
   onChanged: () => Promise<unknown>
   onDeleted: () => void
   /** Opens a vesk of the group. */
@@ -48,13 +46,12 @@ export function GroupDetail({
   onStart,
   sessionControls,
   trashNotice,
-  onFlushReady,
   onChanged,
   onDeleted,
   onSelect,
 }: GroupDetailProps) {
   const { busy, error, write, fail, clearError } = useWrite()
-  const name = useGroupName({ group, onFlushReady, onChanged, fail, clearError })
+  const name = useGroupName({ group, removed, onChanged, fail, clearError })
   const body = useRef<HTMLDivElement>(null)
   useVisitScroll(body, `group:${group.id}`)
 
@@ -71,7 +68,7 @@ export function GroupDetail({
 
   const title = (
     <>
-      {name.typed === null ? (
+      {name.typed === null || removed ? (
         <h1 className="cut">{group.name}</h1>
       ) : (
         <LineEditor
@@ -188,19 +185,20 @@ export function GroupDetail({
   )
 }
 
-type GroupNameDeps = Pick<GroupDetailProps, 'group' | 'onFlushReady' | 'onChanged'> & {
+type GroupNameDeps = Pick<GroupDetailProps, 'group' | 'removed' | 'onChanged'> & {
   fail: (error: string) => void
   clearError: () => void
 }
 
-/** The group's name while it is being typed. Leaving the page saves it; a name that is refused keeps the page. */
-function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: GroupNameDeps) {
+/**
+ * The group's name while it is being typed. Leaving the page saves it; a name that is refused keeps the page. When the
+ * group is removed elsewhere, what was typed stays as a draft.
+ */
+function useGroupName({ group, removed, onChanged, fail, clearError }: GroupNameDeps) {
   const [typed, type] = useState<string | null>(null)
   const saving = useRef<Promise<boolean>>(null)
-  useLocalDraft(
-    t('drafts.group'),
-    typed !== null && typed !== group.name ? { groupId: group.id, name: typed, seen: group.name } : null,
-  )
+  const unsaved = typed !== null && typed !== group.name
+  useLocalDraft(t('drafts.group'), unsaved ? { groupId: group.id, name: typed, seen: group.name } : null)
 
   async function store(name: string): Promise<boolean> {
     try {
@@ -210,6 +208,8 @@ function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: Grou
       await onChanged()
       return true
     } catch (failure) {
+      const left = await orvanel.groups.list().catch(() => [group])
+      if (!left.some(({ id }) => id === group.id)) return true
       fail(failureText(failure))
       return false
     }
@@ -217,15 +217,15 @@ function useGroupName({ group, onFlushReady, onChanged, fail, clearError }: Grou
 
   async function save(): Promise<boolean> {
     if (saving.current) return saving.current
-    if (typed === null) return true
+    if (typed === null || removed) return true
     saving.current = store(typed)
     const saved = await saving.current
     saving.current = null
     return saved
   }
 
-  useLeaveCheck(() => (typed === null ? null : t('groupDetail.saveOrCancelTheGroupName')), {
-    onFlushReady,
+  useLeaveCheck(() => (unsaved && !removed ? t('groupDetail.saveOrCancelTheGroupName') : null), {
+    place: 'page',
     flush: save,
   })
 

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { errorMessage } from '#shared/error-message.ts'
 import type { Image } from '#shared/records/image.ts'
+import { leaveRefusal } from '../drafts/leave.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import { type LeaveKind, UploadsLeaveDialog } from './UploadsLeaveDialog.tsx'
 import { ImageUploadQueue } from './upload-queue.ts'
@@ -12,27 +14,38 @@ export function useImageUploads(workspaceId: string, completed: (image: Image) =
     [workspaceId, onCompleted],
   )
   const entries = useSyncExternalStore(queue.subscribe, queue.snapshot)
-  const question = useRef<PromiseWithResolvers<boolean> | null>(null)
+  const question = useRef<((leave: boolean) => void) | null>(null)
   const [asked, setAsked] = useState<LeaveKind | null>(null)
 
+  const ask = useCallback((kind: LeaveKind, then: (leave: boolean) => void) => {
+    question.current?.(false)
+    question.current = then
+    setAsked(kind)
+  }, [])
   const answer = useCallback((leave: boolean) => {
-    question.current?.resolve(leave)
+    const then = question.current
     question.current = null
     setAsked(null)
+    then?.(leave)
   }, [])
-  const cancelLeave = useCallback(() => answer(false), [answer])
 
-  const checkLeave = useCallback(
-    async (kind: LeaveKind = 'vesk'): Promise<boolean> => {
-      if (queue.snapshot().length === 0) return true
-      if (!question.current) {
-        question.current = Promise.withResolvers()
-        setAsked(kind)
-      }
-      return question.current.promise
-    },
-    [queue],
+  /** Asks before another page opens, which waits for the answer. */
+  const mayLeaveVesk = useCallback(
+    async () => queue.snapshot().length === 0 || new Promise<boolean>(then => ask('vesk', then)),
+    [queue, ask],
   )
+
+  /**
+   * Whether the window can be left at once. If not, the question stays for as long as the user likes, and a yes starts
+   * the leave anew: no leave waits for an answer, since all windows stand still meanwhile.
+   */
+  const mayLeaveWindow = useCallback(() => {
+    if (queue.snapshot().length === 0) return true
+    ask('profile', leave => {
+      if (leave) orvanel.account.leaveAgain().catch(failure => leaveRefusal.set(errorMessage(failure)))
+    })
+    return false
+  }, [queue, ask])
 
   // The uploads may finish while the question is open: there is then nothing left to ask about.
   const empty = entries.length === 0
@@ -42,10 +55,10 @@ export function useImageUploads(workspaceId: string, completed: (image: Image) =
 
   useEffect(
     () => () => {
-      cancelLeave()
+      answer(false)
       queue.stop()
     },
-    [queue, cancelLeave],
+    [queue, answer],
   )
 
   function stop() {
@@ -53,7 +66,7 @@ export function useImageUploads(workspaceId: string, completed: (image: Image) =
     answer(true)
   }
   const dialog = asked && (
-    <UploadsLeaveDialog kind={asked} entries={entries} onWait={cancelLeave} onStop={stop} />
+    <UploadsLeaveDialog kind={asked} entries={entries} onWait={() => answer(false)} onStop={stop} />
   )
-  return { queue, entries, checkLeave, cancelLeave, dialog }
+  return { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog }
 }

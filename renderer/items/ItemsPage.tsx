@@ -8,7 +8,6 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readItems } from '../item-lists/item-lists.ts'
-import type { RegisterFlush } from '../navigation/checks.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { pointerReleased } from '../ui/pointer.ts'
@@ -49,7 +48,6 @@ export interface ItemsPageProps {
   onEdited: () => void
   /** The window's clock; without one the page reads its own. */
   now?: number
-  onFlushReady?: RegisterFlush
   scrollMemory?: ScrollMemory
   /** Shown in place of the page's own notice. */
   notice?: string | null
@@ -73,7 +71,7 @@ const NO_STATES: TaskState[] = []
 const NO_TAGS: Tag[] = []
 
 function Page(props: ItemsPageProps) {
-  const { kind, workspaces, itemRev, openItemId, embedded = false, workspaceScope, onFlushReady } = props
+  const { kind, workspaces, itemRev, openItemId, embedded = false, workspaceScope } = props
   const isTask = kind === 'task'
   const catalog = useCatalog()
   const navigation = useNavigation()
@@ -175,7 +173,7 @@ function Page(props: ItemsPageProps) {
   // ---- Leaving
 
   useLeaveCheck(async () => ((await model.flush()) ? null : t('itemsView.saveTheItemOrCancelEditing')), {
-    onFlushReady,
+    place: embedded ? undefined : 'board',
   })
 
   const loaded = loadedAt !== null && catalog.states !== null && catalog.tags !== null

@@ -4,7 +4,7 @@ import type { Section } from '#shared/records/section.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { Catalog } from '../catalog/catalog.ts'
-import type { Flush, RegisterFlush } from '../navigation/checks.ts'
+import type { Flush } from '../navigation/checks.ts'
 import type { Navigation } from '../navigation/navigation.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { keepSame } from '../ui/keep-same.ts'
@@ -192,7 +192,7 @@ export class ItemsModel extends Model<ItemsState> {
   readonly flush = async (): Promise<boolean> =>
     (await (this.#savedViews?.() ?? true)) && (await this.add.flush())
 
-  readonly registerSavedViews: RegisterFlush = flush => {
+  readonly registerSavedViews = (flush: Flush): (() => void) => {
     this.#savedViews = flush
     return () => {
       if (this.#savedViews === flush) this.#savedViews = null

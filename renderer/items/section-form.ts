@@ -99,6 +99,9 @@ export class SectionForm {
     await this.#running
     const draft = this.#draft
     if (!draft || draft.name === (draft.section?.name ?? '')) return true
+    const { section } = draft
+    // Deleted elsewhere: the name can't be saved any more, and stays as a draft.
+    if (section && !this.#page.state.sections.some(({ id }) => id === section.id)) return true
     this.#page.set({ error: t('itemsView.saveTheSectionNameOrCancelEditing') })
     this.#page.deps.focus('section')
     return false

@@ -3,7 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { ItemKind } from '#shared/records/item.ts'
 import type { SavedView } from '#shared/records/saved-view.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import type { Flush, RegisterFlush } from '../navigation/checks.ts'
+import type { Flush } from '../navigation/checks.ts'
 import { type Navigation, useNavigation } from '../navigation/navigation.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { followChanges, NewestRead } from '../ui/reading.ts'
@@ -30,7 +30,8 @@ export interface SavedViewsInput<Config> {
   onView: (config: Config) => void
   /** Whether nothing unsaved would be lost. */
   beforeSwitch: Flush
-  onFlushReady: RegisterFlush
+  /** Returns the function that unregisters it. */
+  onFlushReady: (flush: Flush) => () => void
   /** The saved view that the page stands on. */
   seen: SavedView<Config> | null
   onSeen: (view: SavedView<Config> | null) => void

@@ -1,57 +1,49 @@
+import { createContext } from 'react'
+
 /** Saves a screen's pending input. Returns false if the screen can't be left yet; the screen then shows why. */
 export type Flush = () => boolean | Promise<boolean>
 
-/** Registers a flush with the main window. Returns the function that unregisters it. */
-export type RegisterFlush = (flush: Flush) => () => void
+/** Where a screen stands in the main window: it is asked in this order, and with `item` also before an item opens. */
+export type Place = 'item' | 'page' | 'board'
 
 /** What would interrupt running uploads: opening another vesk, changing the account, or an export. */
 export type ImageLeave = 'vesk' | 'profile' | 'export'
 
-/**
- * `check` asks the user for confirmation while pictures are uploading, and returns whether to go on. `cancel` closes
- * an open confirmation, and `check` then returns false.
- */
-export type RegisterImageLeave = (
-  check: (kind: ImageLeave) => boolean | Promise<boolean>,
-  cancel: () => void,
-) => () => void
+/** Whether uploads that are running may be interrupted. The board asks the user. */
+export type ImageCheck = (kind: ImageLeave) => boolean | Promise<boolean>
 
 /** The checks that the open screens have registered, run before the main window navigates. */
 export class Checks {
-  readonly #item = slot<Flush>()
-  readonly #workspace = slot<Flush>()
-  readonly #board = slot<Flush>()
-  readonly #images = slot<{ check: Parameters<RegisterImageLeave>[0]; cancel: () => void }>()
+  readonly #flushes = { item: new Set<Flush>(), page: new Set<Flush>(), board: new Set<Flush>() }
+  readonly #images = new Set<ImageCheck>()
 
-  readonly onItemFlush: RegisterFlush = this.#item.set
-  readonly onWorkspaceFlush: RegisterFlush = this.#workspace.set
-  readonly onBoardFlush: RegisterFlush = this.#board.set
-  readonly onImageLeave: RegisterImageLeave = (check, cancel) => this.#images.set({ check, cancel })
+  /** Registers a screen's flush. Returns the function that unregisters it. */
+  readonly onFlush = (place: Place, flush: Flush): (() => void) => added(this.#flushes[place], flush)
+  readonly onImageLeave = (check: ImageCheck): (() => void) => added(this.#images, check)
 
-  readonly canLeaveItem = async (): Promise<boolean> => (await this.#item.held()?.()) ?? true
+  readonly canLeaveItem = (): Promise<boolean> => allow(this.#flushes.item)
 
-  readonly canLeave = async (): Promise<boolean> =>
-    (await this.canLeaveItem()) &&
-    ((await this.#workspace.held()?.()) ?? true) &&
-    ((await this.#board.held()?.()) ?? true)
+  readonly canLeave = async (): Promise<boolean> => {
+    const { item, page, board } = this.#flushes
+    return (await allow(item)) && (await allow(page)) && (await allow(board))
+  }
 
-  readonly canLeaveImages = async (kind: ImageLeave): Promise<boolean> =>
-    (await this.#images.held()?.check(kind)) ?? true
-
-  readonly withdrawImageQuestion = (): void => this.#images.held()?.cancel()
+  readonly canLeaveImages = (kind: ImageLeave): Promise<boolean> => allow(this.#images, kind)
 }
 
-/** Holds one registration. Unregistering does nothing once another registration has replaced it. */
-function slot<Registration>() {
-  let held: { registration: Registration } | null = null
-  return {
-    held: () => held?.registration,
-    set(registration: Registration) {
-      const own = { registration }
-      held = own
-      return () => {
-        if (held === own) held = null
-      }
-    },
-  }
+/** The main window's checks; other windows have none. */
+export const ChecksContext = createContext<Checks | null>(null)
+
+function added<Check>(checks: Set<Check>, check: Check): () => void {
+  checks.add(check)
+  return () => void checks.delete(check)
+}
+
+/** Asks one after another, up to the first that refuses. */
+async function allow<Args extends unknown[]>(
+  checks: ReadonlySet<(...args: Args) => boolean | Promise<boolean>>,
+  ...args: Args
+): Promise<boolean> {
+  for (const check of [...checks]) if (!(await check(...args))) return false
+  return true
 }

@@ -12,12 +12,20 @@ interface PastRecordsProps {
   onOpenSource: (materialId: string) => void
   /** A record was edited, binned or restored here; change notices only tell the other windows. */
   onChanged: () => Promise<void>
+  /** The record whose log is being edited. */
+  onEditing: (record: ResumeSession | null) => void
   /** An unsaved log has refused a leave, and has to be shown. */
   onLeaveRefused: () => void
 }
 
 /** The vesk's last sessions with their logs, and what was seen during them. */
-export function PastRecords({ sessions, onOpenSource, onChanged, onLeaveRefused }: PastRecordsProps) {
+export function PastRecords({
+  sessions,
+  onOpenSource,
+  onChanged,
+  onEditing,
+  onLeaveRefused,
+}: PastRecordsProps) {
   const [binned, setBinned] = useState<string | null>(null)
   const root = useRef<HTMLDivElement>(null)
   const refocus = useRefocus()
@@ -52,6 +60,7 @@ export function PastRecords({ sessions, onOpenSource, onChanged, onLeaveRefused 
               <SessionRecordActions
                 sessionId={session.id}
                 onEdited={onChanged}
+                onEditing={editing => onEditing(editing ? session : null)}
                 onLeaveRefused={onLeaveRefused}
                 onBinned={id => {
                   setBinned(id)

@@ -1,6 +1,7 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '#shared/language/translate.ts'
+import type { ResumeSession } from '#shared/records/ai.ts'
 import { Fold } from '../ui/Fold.tsx'
 import { failureText } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -18,17 +19,46 @@ export interface ResumePanelProps {
   onOpenItem: (id: string) => unknown
 }
 
-/** What was done in a vesk lately. While it is collapsed, it reads nothing. */
-export const ResumePanel = (props: ResumePanelProps) => (
-  <section className="resume sheet room-sheet" aria-label={t('resumePanel.recentRecordsAndMaterials')}>
-    <Fold label={t('resumePanel.recentRecordsAndMaterials')}>
-      <RecentRecords key={props.workspaceId} {...props} />
-    </Fold>
-  </section>
-)
+/** What was done in a vesk lately. While it is collapsed, it reads nothing, unless a log is being edited in it. */
+export function ResumePanel(props: ResumePanelProps) {
+  const [open, setOpen] = useState(false)
+  const [edited, setEdited] = useState<ResumeSession | null>(null)
+  return (
+    <section className="resume sheet room-sheet" aria-label={t('resumePanel.recentRecordsAndMaterials')}>
+      <Fold
+        label={t('resumePanel.recentRecordsAndMaterials')}
+        open={open}
+        onToggle={setOpen}
+        keepMounted={edited !== null}
+      >
+        <RecentRecords
+          key={props.workspaceId}
+          {...props}
+          edited={edited}
+          onEditing={setEdited}
+          onShow={() => setOpen(true)}
+        />
+      </Fold>
+    </section>
+  )
+}
 
-function RecentRecords({ workspaceId, revision, onOpenItem }: ResumePanelProps) {
-  const { context, checking, error, setError, reload } = useResumeContext(workspaceId, revision)
+interface RecentRecordsProps extends ResumePanelProps {
+  /** The record whose log is being edited. It stays listed when newer ones come, or when a read fails. */
+  edited: ResumeSession | null
+  onEditing: (record: ResumeSession | null) => void
+  onShow: () => void
+}
+
+function RecentRecords({ workspaceId, revision, onOpenItem, edited, onEditing, onShow }: RecentRecordsProps) {
+  const { context: read, checking, error, setError, reload } = useResumeContext(workspaceId, revision)
+  const last = useRef(read)
+  useEffect(() => {
+    if (read) last.current = read
+  }, [read])
+  const context = read ?? (edited && last.current)
+  const sessions = context?.sessions ?? []
+  const isListed = !edited || sessions.some(({ id }) => id === edited.id)
   const [itemsOpen, setItemsOpen] = useState(false)
   const [recordsOpen, setRecordsOpen] = useState(false)
   const itemList = useRef<HTMLDivElement>(null)
@@ -93,10 +123,14 @@ function RecentRecords({ workspaceId, revision, onOpenItem }: ResumePanelProps) 
               keepMounted
             >
               <PastRecords
-                sessions={context.sessions}
+                sessions={isListed ? sessions : [...sessions, edited]}
                 onOpenSource={id => attempt(() => orvanel.activity.openSource(id))}
                 onChanged={reload}
-                onLeaveRefused={() => setRecordsOpen(true)}
+                onEditing={onEditing}
+                onLeaveRefused={() => {
+                  onShow()
+                  setRecordsOpen(true)
+                }}
               />
             </Fold>
           </div>

@@ -39,11 +39,13 @@ interface Editing {
 /** The rhythms: the built-in ones to start with, and the user's own. */
 export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
-  const { value, reload: readSets } = useRead(() => orvanel.rhythm.list(), [], {
-    tables: ['rhythms'],
-    onError: fail,
-  })
+  const {
+    value,
+    error: readError,
+    reload: readSets,
+  } = useRead(() => orvanel.rhythm.list(), [], { tables: ['rhythms'] })
   const sets = value ?? []
+  const said = error || readError
   const [editing, setEditing] = useState<Editing | null>(() =>
     create ? { base: null, draft: newRhythm() } : null,
   )
@@ -53,8 +55,8 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
 
   // The reason stands under the editor, which may be longer than the dialog.
   useEffect(() => {
-    if (error) place.current?.querySelector('[role=alert]')?.scrollIntoView({ block: 'nearest' })
-  }, [error])
+    if (said) place.current?.querySelector('[role=alert]')?.scrollIntoView({ block: 'nearest' })
+  }, [said])
 
   const unsaved = editing !== null && isUnsaved(editing)
   const clearDraft = useLocalDraft(
@@ -148,7 +150,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
             onRebase={base => edit({ base, draft: editing.draft })}
           />
         )}
-        {error && <Notice wrong>{error}</Notice>}
+        {said && <Notice wrong>{said}</Notice>}
       </div>
     </div>
   )

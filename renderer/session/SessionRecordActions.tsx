@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '#shared/language/translate.ts'
 import type { Session } from '#shared/records/session.ts'
@@ -13,6 +13,8 @@ export interface SessionRecordActionsProps {
   /** The record went to the trash; the way back is the caller's to offer. */
   onBinned: (id: string) => void
   onEdited?: (record: Session) => void
+  /** The log is being edited, or no longer: until then the caller keeps the record listed and mounted. */
+  onEditing?: (editing: boolean) => void
   /** An unsaved edit has refused a leave: a caller that hides the actions has to show them. */
   onLeaveRefused?: () => void
 }
@@ -22,6 +24,7 @@ export function SessionRecordActions({
   sessionId,
   onBinned,
   onEdited,
+  onEditing,
   onLeaveRefused,
 }: SessionRecordActionsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
@@ -34,7 +37,15 @@ export function SessionRecordActions({
     unsaved ? { sessionId, log: editing.value } : null,
   )
 
-  useLeaveCheck(() => {
+  const isEditing = editing !== null
+  const tell = useEffectEvent((editing: boolean) => onEditing?.(editing))
+  useEffect(() => {
+    if (!isEditing) return
+    tell(true)
+    return () => tell(false)
+  }, [isEditing])
+
+  function check(): string | null {
     if (!unsaved) return null
     flushSync(() => {
       fail(t('sessionRecord.unsaved'))
@@ -42,7 +53,8 @@ export function SessionRecordActions({
     })
     root.current?.scrollIntoView({ block: 'nearest' })
     return t('sessionRecord.unsaved')
-  })
+  }
+  useLeaveCheck(check, { place: 'page' })
 
   const edit = () =>
     write(async () => {

@@ -17,12 +17,13 @@ interface SessionTaskProps {
 
 /** For which task of the recorded vesk the time counts, if for one. */
 export function SessionTask({ session, disabled = false, onChanged }: SessionTaskProps) {
-  const { busy, error, write, fail } = useWrite()
+  const { busy, error, write } = useWrite()
   const intervals = session.taskIntervals ?? []
   const last = intervals.at(-1)
   const timed = last?.stoppedAt === null ? last : null
   const vesk = session.groupId ? session.segments?.at(-1)?.workspaceId : session.workspaceId
-  const tasks = useTasks(vesk, fail)
+  const { tasks, error: readError } = useTasks(vesk)
+  const said = error || readError
 
   // A vesk can hold thousands of tasks, and the session is drawn every second.
   const options = useMemo(
@@ -66,7 +67,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
         {options}
       </select>
       {timed && <TaskClock startedAt={timed.startedAt} />}
-      {error && <Notice wrong>{error}</Notice>}
+      {said && <Notice wrong>{said}</Notice>}
     </>
   )
 }
@@ -76,8 +77,8 @@ const TaskClock = ({ startedAt }: { startedAt: string }) => (
 )
 
 /** The vesk's tasks that time can count for, read again whenever an item changes; null until they are read. */
-function useTasks(vesk: string | null | undefined, fail: (error: string) => void): TaskTitle[] | null {
+function useTasks(vesk: string | null | undefined): { tasks: TaskTitle[] | null; error: string } {
   const read = async () => ({ vesk, tasks: vesk ? await orvanel.items.taskTitles(vesk) : [] })
-  const { value } = useRead(read, [vesk], { tables: ['items'], onError: fail })
-  return value && value.vesk === vesk ? value.tasks : null
+  const { value, error } = useRead(read, [vesk], { tables: ['items'] })
+  return { tasks: value && value.vesk === vesk ? value.tasks : null, error }
 }

@@ -80,7 +80,7 @@ export function SessionView({
   const { busy, error, write, fail, clearError } = useWrite()
   const unsaved = log.trim() !== '' || edit !== null
   const clearDraft = useLocalDraft(t('drafts.session'), unsaved ? { sessionId: session.id, log, edit } : null)
-  const candidates = useCandidates(session, workspaces, mode === 'stopping', itemRev, fail)
+  const { candidates, error: readError } = useCandidates(session, workspaces, mode === 'stopping', itemRev)
 
   useLeaveCheck(() => {
     if (!unsaved) return null
@@ -146,8 +146,11 @@ export function SessionView({
 
       {mode === 'stopping' && (
         <StopPrompt
-          {...{ session, workspaces, log, candidates, edit, now, busy, error }}
-          onLog={setLog}
+          {...{ session, workspaces, log, candidates, edit, now, busy, error: error || readError }}
+          onLog={next => {
+            clearError()
+            setLog(next)
+          }}
           onEdit={next => {
             clearError()
             setEdit(next)
@@ -204,14 +207,13 @@ function useCandidates(
   workspaces: readonly WorkspaceView[],
   wanted: boolean,
   itemRev: number,
-  fail: (error: string) => void,
-): Item[] {
+): { candidates: Item[]; error: string } {
   const { startedAt } = session
   const ids = loggedVesks(session, workspaces)
-  const { value } = useRead(
+  const { value, error } = useRead(
     async () => (await Promise.all(ids.map(id => orvanel.items.candidates(id, startedAt)))).flat(),
     [ids.join(), startedAt, itemRev],
-    { enabled: wanted && ids.length > 0, onError: fail },
+    { enabled: wanted && ids.length > 0 },
   )
-  return value ?? []
+  return { candidates: value ?? [], error }
 }

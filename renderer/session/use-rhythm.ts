@@ -15,7 +15,8 @@ const TABLES: TableName[] = ['kv', 'sessions', 'rhythms']
 export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean) {
   const [current, setCurrent] = useState<CurrentRhythm | null>(null)
   const [sets, setSets] = useState<Rhythm[]>([])
-  const { busy, error, write, fail } = useWrite()
+  const { busy, error, write } = useWrite()
+  const [readError, setReadError] = useState('')
   // Reads and changes count together: a change makes every read under way stale.
   const [reads] = useState(() => new NewestRead())
 
@@ -33,21 +34,17 @@ export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean)
         ([answer, list]) => {
           setCurrent(answer)
           setSets(list)
+          setReadError('')
         },
-        fail,
+        setReadError,
       )
     read()
-    const stops = [
-      followChanges({ tables: TABLES, onFocus: true }, read),
-      orvanel.account.onChanged(({ phase }) => {
-        if (phase === 'idle') read()
-      }),
-    ]
+    const stop = followChanges({ tables: TABLES, onFocus: true }, read)
     return () => {
       reads.cancel()
-      for (const stop of stops) stop()
+      stop()
     }
-  }, [sessionId, reads, fail])
+  }, [sessionId, reads])
 
   const change = (operation: () => Promise<CurrentRhythm>) =>
     write(async () => {
@@ -66,7 +63,7 @@ export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean)
   const last = sets.find(({ id }) => id === current?.lastId) ?? sets[0] ?? null
   // Not the session's time, which stands still while the clock is set back before its start.
   const position = useRhythmBell(run, useClock(startedAt), armed)
-  return { sessionId, run, position, last, sets, busy, error, change }
+  return { sessionId, run, position, last, sets, busy, error: error || readError, change }
 }
 
 export type SessionRhythm = ReturnType<typeof useRhythm>

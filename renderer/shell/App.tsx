@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { AccountControl } from '../account/AccountControl.tsx'
 import { EntryScreen } from '../entry/EntryScreen.tsx'
 import { onBinnedItem } from '../navigation/binned-items.ts'
+import { ChecksContext } from '../navigation/checks.ts'
 import { currentVisit, moveVisit } from '../navigation/history.ts'
 import { type Navigation, NavigationContext } from '../navigation/navigation.ts'
 import { createMainWindow } from './main-window.ts'
@@ -82,7 +83,9 @@ export function App() {
   }
   return (
     <NavigationContext value={navigation}>
-      <layout.Workbench main={main} state={state} account={account} />
+      <ChecksContext value={main.checks}>
+        <layout.Workbench main={main} state={state} account={account} />
+      </ChecksContext>
     </NavigationContext>
   )
 }

@@ -162,7 +162,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           memory={calendarMemory}
           onCalendarChanged={lists.refreshCalendar}
           onEdited={follower.onItemChanged}
-          onFlushReady={checks.onBoardFlush}
           onOpenItem={openers.openTaskFromCalendar}
           onOpenWorkspace={openers.openVesk}
         />
@@ -194,7 +193,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
             onOpenItem={openers.openItem}
             onEdited={follower.onItemChanged}
             now={state.nowTs}
-            onFlushReady={checks.onBoardFlush}
             scrollMemory={scrollMemory}
             notice={itemKind === 'task' ? state.itemsNotice : null}
             onOpenCalendar={() => openers.openCalendarFromTasks()}
@@ -217,7 +215,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           onStart={sessions.start}
           sessionControls={sessionControls}
           trashNotice={trashNotice}
-          onFlushReady={checks.onWorkspaceFlush}
           onChanged={lists.refreshWorkspaces}
           onDeleted={() => {
             if (store.get().session?.groupId !== group.id) navigator.replace({ selectedId: null })
@@ -232,7 +229,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         <Given extends unknown[]>(write: (workspaceId: string, ...given: Given) => Promise<unknown>) =>
         async (...given: Given) => {
           await write(id, ...given)
-          await lists.refreshWorkspaces()
+          await lists.refreshWorkspaces().catch(logFailure('reading vesks'))
         }
       return (
         <VeskRoom key={id} workspaceId={id} removed={veskRemoved} canLeaveItem={checks.canLeaveItem}>
@@ -260,7 +257,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
               onResourceOpened={sessions.onResourceOpened}
               onPlanChanged={lists.refreshPlan}
               onSettingsChanged={lists.refreshWorkspaces}
-              onFlushReady={checks.onWorkspaceFlush}
             >
               {!veskRemoved && (
                 <ResumePanel
@@ -288,9 +284,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
                 onOpenRelatedItem={openers.openConflictItem}
                 onItemsChanged={follower.onItemChanged}
                 onResourcesChanged={lists.refreshWorkspaces}
-                onFlushReady={checks.onBoardFlush}
-                onItemFlushReady={checks.onItemFlush}
-                onImageLeaveReady={checks.onImageLeave}
               />
             </WorkspaceDetail>
           )}
@@ -393,7 +386,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
               onUnavailable={openers.unavailableItem}
               onKindChanged={kind => store.set(patchRoute(store.get(), { itemKind: kind }))}
               onOpenItem={openers.openConflictItem}
-              onFlushReady={checks.onItemFlush}
               onFullPage={onItems ? () => openers.showFullPage(true) : undefined}
               onOpenCalendar={
                 onItems && itemKind === 'task' ? () => openers.openCalendarFromTasks(openItemId) : undefined

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { dateKey } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
+import { LeaveNotice } from '../drafts/LeaveNotice.tsx'
 import { LostDraftDialog } from '../drafts/LostDraftNotice.tsx'
 import { HistoryControls } from '../navigation/HistoryControls.tsx'
 import { currentVisit } from '../navigation/history.ts'
@@ -161,6 +162,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         }}
       />
       <LostDraftDialog />
+      <LeaveNotice />
     </div>
   )
 }

@@ -89,12 +89,9 @@ test('the window says what keeps it from being left', async () => {
   store.set({ connecting: false, session: session() })
   expect(await reason(true, false, false)).toBe('진행 중인 세션을 먼저 종료하거나 삭제하세요')
 
-  checks.onImageLeave(
-    () => false,
-    () => {},
-  )
+  checks.onImageLeave(() => false)
   expect(await reason(false, true, true)).toBe('이미지를 다 올린 뒤 자료를 내보내 주세요.')
-  expect(await reason(false, false, false)).toBe('기다리기')
+  expect(await reason(false, false, false)).toBe('이미지를 아직 올리고 있어요')
 })
 
 test('an account that is lost takes its data off the screen for good', async () => {

@@ -4,7 +4,6 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { isReady } from '../account/ready.ts'
-import type { Checks } from '../navigation/checks.ts'
 import type { Lists } from './lists.ts'
 import { busy, type WindowStore } from './window-state.ts'
 
@@ -14,22 +13,19 @@ const PLAN_SOON_MS = 1500
 
 interface FollowerDeps {
   store: WindowStore
-  checks: Checks
   lists: Lists
 }
 
 /** Keeps what the main window shows in step with the clock, the main process and the other windows. */
 export class Follower {
   readonly #store: WindowStore
-  readonly #checks: Checks
   readonly #lists: Lists
   #planTimer: ReturnType<typeof setTimeout> | undefined
   /** From the first question of a leave until the main process says that it is over, whoever refused it. */
   #leaving = false
 
-  constructor({ store, checks, lists }: FollowerDeps) {
+  constructor({ store, lists }: FollowerDeps) {
     this.#store = store
-    this.#checks = checks
     this.#lists = lists
   }
 
@@ -112,7 +108,6 @@ export class Follower {
 
     // While leaving, the window took no notice of changes: everything is read again.
     this.#leaving = false
-    this.#checks.withdrawImageQuestion()
     this.#store.set({ preparing: false, itemRev: itemRev + 1 })
     const lists = this.#lists
     quietly(

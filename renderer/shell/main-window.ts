@@ -17,7 +17,7 @@ export function createMainWindow() {
   const checks = new Checks()
   const lists = new Lists(store)
   const navigator = new Navigator(store, checks)
-  const follower = new Follower({ store, checks, lists })
+  const follower = new Follower({ store, lists })
   return {
     store,
     checks,

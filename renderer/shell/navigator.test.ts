@@ -12,24 +12,23 @@ async function opened(...given: Parameters<typeof openMainWindow>) {
 test('a navigation asks item, page and board in turn, and stops at the first that holds something', async () => {
   const { navigator, checks, route, state } = await opened()
   const asked: string[] = []
-  let holding = 'workspace'
+  let holding = 'page'
   const flush = (name: string) => () => {
     asked.push(name)
     return name !== holding
   }
-  checks.onItemFlush(flush('item'))
-  const replaced = checks.onWorkspaceFlush(flush('old page'))
-  checks.onWorkspaceFlush(flush('workspace'))
-  replaced()
-  checks.onBoardFlush(flush('board'))
+  checks.onFlush('item', flush('item'))
+  checks.onFlush('page', flush('old page'))()
+  checks.onFlush('page', flush('page'))
+  checks.onFlush('board', flush('board'))
 
   expect(await navigator.navigate({ selectedId: 'home' })).toBe(false)
-  expect(asked.splice(0)).toEqual(['item', 'workspace'])
+  expect(asked.splice(0)).toEqual(['item', 'page'])
   expect(await navigator.navigate({ openItemId: 'a' }, true)).toBe(true)
   expect(asked.splice(0)).toEqual(['item'])
   holding = ''
   expect(await navigator.navigate({ selectedId: 'home' })).toBe(true)
-  expect(asked).toEqual(['item', 'workspace', 'board'])
+  expect(asked).toEqual(['item', 'page', 'board'])
   expect(route().selectedId).toBe('home')
   expect(state()).toMatchObject({ navigating: false, navigationNotice: null })
 })
@@ -55,10 +54,7 @@ test('one navigation at a time, none while a session starts or the window is lef
 test('a new vesk is made only once uploads may be left, and then counts as made whatever follows', async () => {
   const { openers, checks, answers, asked, state, route, store } = await opened()
   let mayLeave = false
-  checks.onImageLeave(
-    () => mayLeave,
-    () => {},
-  )
+  checks.onImageLeave(() => mayLeave)
   answers['workspaces:create'] = () => vesk('new')
   expect(await openers.createVesk('new')).toBe(false)
   expect(asked).not.toContain('workspaces:create')

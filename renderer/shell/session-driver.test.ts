@@ -72,7 +72,7 @@ test('a refused start or end changes nothing; a discarded session can be brought
   await expect(sessions.stop('교정')).rejects.toThrow('저장하지')
   expect(state()).toMatchObject({ session: { id: 'session' }, mode: 'stopping' })
 
-  const release = checks.onItemFlush(() => false)
+  const release = checks.onFlush('item', () => false)
   expect(await sessions.discard()).toBe(false)
   release()
   expect(await sessions.discard()).toBe(true)

@@ -39,3 +39,30 @@ test('a cancelled read reports nothing; the failure of the next one comes as a s
   await failing.done
   expect(reported).toEqual(['error: disk full'])
 })
+
+test('a read that falls into a leave is made up for when the windows stay', async () => {
+  const { reads, reported, start } = setUp()
+  let tell = (_account: { phase: string }) => {}
+  const onChanged = (listener: typeof tell) => {
+    tell = listener
+    return () => {}
+  }
+  Object.assign(globalThis, { orvanel: { account: { onChanged } } })
+  const answers = [Promise.reject(new Error('Error: 계정 전환 중입니다')), Promise.resolve('read again')]
+  await reads.run(
+    () => answers.shift()!,
+    answer => reported.push(answer),
+    error => reported.push(error),
+  )
+  tell({ phase: 'preparing' })
+  expect([reported, answers.length]).toEqual([[], 1])
+  tell({ phase: 'idle' })
+  await expect.poll(() => reported).toEqual(['read again'])
+
+  const refused = start()
+  refused.reject(new Error('계정 전환 중입니다'))
+  await refused.done
+  start().resolve('newer')
+  tell({ phase: 'idle' })
+  await expect.poll(() => reported).toEqual(['read again', 'newer'])
+})

@@ -1,3 +1,4 @@
+import { refusalText } from '#shared/language/refusal.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import { failureText } from './ipc-error.ts'
 
@@ -11,7 +12,10 @@ export class NewestRead {
     return () => own === this.#newest
   }
 
-  /** Reads, and calls one of the two handlers unless a newer read has started or `cancel` was called meanwhile. */
+  /**
+   * Reads, and calls one of the two handlers unless a newer read has started or `cancel` was called meanwhile. A read
+   * that is refused because the windows are being left is made up for when that has come to nothing.
+   */
   async run<Answer>(
     read: () => Promise<Answer>,
     onAnswer: (answer: Answer) => void,
@@ -22,7 +26,13 @@ export class NewestRead {
     try {
       answer = await read()
     } catch (failure) {
-      if (isNewest()) onError(failureText(failure))
+      if (!isNewest()) return
+      if (!String(failure).includes(refusalText('leaving'))) return onError(failureText(failure))
+      const stop = orvanel.account.onChanged(({ phase }) => {
+        if (phase !== 'idle') return
+        stop()
+        if (isNewest()) void this.run(read, onAnswer, onError)
+      })
       return
     }
     if (isNewest()) onAnswer(answer)

@@ -6,11 +6,12 @@ import type { ConflictView } from '#shared/records/conflict.ts'
 import type { SessionAverage } from '#shared/records/session.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import type { RegisterFlush } from '../navigation/checks.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { SessionStrip } from '../session/SessionStrip.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { rendered } from '../ui/rendered.ts'
+import { useLatest } from '../ui/use-latest.ts'
 import { useRead } from '../ui/use-read.ts'
 import { usePlanRules } from './plan-rules.ts'
 import { useResourceInputs } from './resource-inputs.ts'
@@ -51,7 +52,6 @@ export interface WorkspaceDetailProps {
   onResourceOpened: (results: OpenResult[]) => void
   onPlanChanged: () => void
   onSettingsChanged: () => void
-  onFlushReady: RegisterFlush
   children: ReactNode
 }
 
@@ -61,7 +61,19 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
   const { error, setError, guarded } = useErrorLine()
   const [renaming, setRenaming] = useState<string | null>(null)
   const average = useSessionAverage(workspace.id)
-  const inputs = useResourceInputs({ ...props, guarded })
+  const typed = useResourceInputs({ ...props, guarded })
+  /** Leaving a field stores it. The page is left only after that. */
+  const submitting = useRef(new Set<Promise<void>>())
+  const storing = (store: () => Promise<void>) => () => {
+    const stored = store().finally(() => submitting.current.delete(stored))
+    submitting.current.add(stored)
+    return stored
+  }
+  const inputs = {
+    ...typed,
+    submitUrl: storing(typed.submitUrl),
+    submitArgs: storing(typed.submitArgs),
+  }
   const plans = usePlanRules({
     workspaceId: workspace.id,
     calendar: calendarStatus?.state,
@@ -98,21 +110,29 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     if (plans.form) plans.setExpanded(true)
     return reason
   }
-  useLeaveCheck(blocked, {
-    onFlushReady: props.onFlushReady,
-    flush() {
-      const reason = blocked()
+  const latestBlocked = useLatest(blocked)
+  async function check(): Promise<string | null> {
+    if (submitting.current.size > 0) {
+      await Promise.all(submitting.current)
+      await rendered()
+    }
+    return latestBlocked.current()
+  }
+  useLeaveCheck(check, {
+    place: 'page',
+    async flush() {
+      const reason = await check()
       if (reason) setError(reason)
       return !reason
     },
   })
 
-  async function submitName() {
+  const submitName = storing(async () => {
     const name = renaming?.trim()
     const changed = name && name !== workspace.name
     if (changed && !(await guarded(() => props.onRename(renaming!)))) return
     setRenaming(now => (now === renaming ? null : now))
-  }
+  })
   const rename = () => setRenaming(workspace.name)
 
   const name =

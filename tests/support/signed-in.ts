@@ -7,7 +7,7 @@ import { paths } from '#local/desktop/paths.ts'
 import { safeStorage } from '#local/desktop/system.ts'
 import type { AccountPrincipal } from '#main/account/identity.ts'
 import { SecureAccountStorage } from '#main/account/storage.ts'
-import type { LeaveResult } from '#window-api/api.ts'
+import type { LeaveResult } from '#shared/records/leave.ts'
 import { type App, startApp } from './app.ts'
 
 export const authOrigin = 'https://auth.example.com'

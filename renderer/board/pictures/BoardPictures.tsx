@@ -1,12 +1,11 @@
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { TYPES } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
 import { isRunning } from '../../images/upload-queue.ts'
 import { useImageUploads } from '../../images/use-image-uploads.tsx'
-import type { RegisterImageLeave } from '../../navigation/checks.ts'
+import { ChecksContext } from '../../navigation/checks.ts'
 import { useNavigation } from '../../navigation/navigation.ts'
-import { useLeaveCheck } from '../../navigation/use-leave-check.ts'
 import { Notice } from '../../ui/Notice.tsx'
 import { useLatest } from '../../ui/use-latest.ts'
 import { useBoard, useBoardState } from '../board-context.ts'
@@ -22,15 +21,14 @@ import './pictures.css'
 
 interface BoardPicturesProps {
   canUpload: boolean
-  onLeaveReady: RegisterImageLeave
   /** The rest of the board. It isn't rendered again when an upload changes. */
   children: ReactNode
 }
 
 /** How pictures come onto the board, their uploads and their preview. */
-export function BoardPictures({ canUpload, onLeaveReady, children }: BoardPicturesProps) {
+export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
   const { model, workspace, deleted } = useBoard()
-  const { queue, entries, checkLeave, cancelLeave, dialog } = useImageUploads(workspace.id, () =>
+  const { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog } = useImageUploads(workspace.id, () =>
     model.load(),
   )
   const chooser = useRef<HTMLInputElement>(null)
@@ -59,15 +57,15 @@ export function BoardPictures({ canUpload, onLeaveReady, children }: BoardPictur
     if (entries.length > 0) queue.reconcile(new Set(images.map(({ id }) => id)))
   }, [queue, entries, images])
 
+  const checks = useContext(ChecksContext)
   useEffect(
     () =>
-      onLeaveReady(
-        kind => (kind === 'export' ? !queue.snapshot().some(isRunning) : checkLeave(kind)),
-        cancelLeave,
-      ),
-    [onLeaveReady, queue, checkLeave, cancelLeave],
+      checks?.onImageLeave(kind => {
+        if (kind === 'export') return !queue.snapshot().some(isRunning)
+        return kind === 'vesk' ? mayLeaveVesk() : mayLeaveWindow()
+      }),
+    [checks, queue, mayLeaveVesk, mayLeaveWindow],
   )
-  useLeaveCheck(async () => ((await checkLeave('profile')) ? null : t('images.wait')))
 
   // The preview is part of the route, and so a step of the history.
   const navigation = useNavigation()

@@ -1,0 +1,10 @@
+/** Lets React draw what has changed. It doesn't wait for a frame, which a hidden window never gets. */
+export const rendered = (): Promise<void> =>
+  new Promise(done => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      done()
+    }
+    port2.postMessage(null)
+  })

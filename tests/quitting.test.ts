@@ -1,0 +1,136 @@
+// One can always leave, or is told what stands in the way.
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startAccount } from './support/account.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+test('while the server takes requests and answers none, one can close a note, sign out and quit', async () => {
+  await using account = await startAccount()
+  const [{ app, page, uploaded }, other] = [await account.device(), await account.device()]
+  const { id: itemId } = await page.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  await uploaded()
+  account.cloud.faults.silent = true
+  for (const at of [page, other.page]) {
+    await at.evaluate(() => {
+      const { calendar, images, backgroundAi, sync } = orvanel
+      for (const ask of [calendar.status, images.usage, backgroundAi.usage, sync.kick]) ask().catch(() => {})
+    })
+  }
+  other.page.evaluate(() => orvanel.account.signOut()).catch(() => {})
+  const signedOut = other.app.relaunched()
+  await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
+  const note = await app.window('floating')
+  await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
+
+  // Nor does a sign-in that waits in the browser hold the app.
+  page.evaluate(() => orvanel.account.signIn()).catch(() => {})
+  await expect
+    .poll(() => page.evaluate(async () => (await orvanel.account.status()).phase))
+    .toBe('authorizing')
+  expect(await app.quit()).toBe(0)
+  await signedOut
+  await button(await other.app.window(), 'Google로 계속').waitFor()
+})
+
+test('an input that keeps the app says so, and one whose subject is gone keeps nothing', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const [page, other] = [await app.window(), await app.window('capture')]
+  const quit = () => app.run(({ app }) => app.quit())
+  await button(page, '설정').waitFor()
+  const refusal = (text: string) => page.locator('.leave-notice').getByText(text)
+  const vesk = await other.evaluate(async () => {
+    const group = await orvanel.groups.create('잡지')
+    const vesk = await orvanel.workspaces.create('봄호')
+    const section = await orvanel.items.createSection(vesk.id, '교정')
+    const { id: itemId } = await orvanel.items.create({ title: '초고 내일', workspaceId: vesk.id })
+    await orvanel.floating.open({ kind: 'item', itemId })
+    return { id: vesk.id, groupId: group.id, itemId, section }
+  })
+
+  // A half-typed name keeps the app, but not another window.
+  await button(page, '잡지').click()
+  await button(page, '이름 변경').click()
+  await page.getByLabel('그룹 이름').fill('계간지')
+  const note = await app.window('floating')
+  await note.getByLabel('제목', { exact: true }).waitFor()
+  await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
+  await quit()
+  await refusal('그룹 이름을 저장하거나 취소하세요').waitFor()
+
+  // The group is removed elsewhere: the page can be left, and the name stays as a draft.
+  await other.evaluate(id => orvanel.groups.delete(id), vesk.groupId)
+  await page.getByLabel('그룹 이름').waitFor({ state: 'detached' })
+  await button(page, '봄호').click()
+  const drafts = () => other.evaluate(async () => JSON.stringify(await orvanel.drafts.list()))
+  expect(await drafts()).toContain('계간지')
+
+  // Renaming a vesk holds nobody up.
+  await page.getByRole('heading', { name: '봄호' }).dblclick()
+  await page.getByLabel('베스크 이름').fill('여름호')
+  await button(page, '작업').click()
+  await page.locator('.items').waitFor()
+  await button(page, '베스크').click()
+  await page.getByRole('heading', { name: '여름호' }).waitFor()
+
+  // What was typed and folded away comes back into sight.
+  await button(page, '초고').click()
+  await button(page, '일수로 지정').click()
+  await page.getByLabel('오늘부터 일수').fill('3일')
+  await button(page, '일수로 지정').click()
+  await quit()
+  await refusal('날짜 입력을 적용하거나 되돌리세요').waitFor()
+  await page.getByLabel('오늘부터 일수').press('Escape')
+  await expect.poll(() => page.getByText('날짜 입력을 적용하거나 되돌리세요').count()).toBe(0)
+  await page.locator('.item-detail').getByRole('button', { name: '닫기', exact: true }).click()
+
+  // A read that falls into a refused quit leaves no error in the running session.
+  await button(page, '시작').click()
+  await button(page, '종료').waitFor()
+  await other.getByRole('textbox').fill('인쇄소에 전화')
+  await app.run(({ app, BrowserWindow }) => {
+    app.quit()
+    for (const { webContents } of BrowserWindow.getAllWindows())
+      webContents.send('data:changed', { tables: ['items', 'sessions'] })
+  })
+  await other.getByText('수집한 내용을 저장하거나 취소하세요').waitFor()
+  await page.locator('main:not([inert])').waitFor()
+  await expect.poll(() => page.getByText('계정 전환 중입니다').count()).toBe(0)
+  await other.getByRole('textbox').fill('')
+
+  // The vesk is deleted elsewhere during the rename of a section: its session can still be ended.
+  await button(page, '교정 배치 메뉴').click()
+  await page.getByRole('menuitem', { name: '이름 변경' }).click()
+  await page.getByLabel('섹션 이름').fill('교열')
+  await other.evaluate(id => orvanel.workspaces.delete(id), vesk.id)
+  await page.getByLabel('섹션 이름').waitFor({ state: 'detached' })
+  await button(page, '종료').click()
+  await button(page, '기록').click()
+  await button(page, '작업').click()
+  await page.locator('.items').waitFor()
+  expect(await drafts()).toContain('교열')
+
+  // A note that closes right after the last key leaves no draft of what it has saved.
+  await other.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), vesk.itemId)
+  const again = await app.window('floating')
+  await again.getByLabel('제목', { exact: true }).fill('재고')
+  await Promise.all([again.waitForEvent('close'), button(again, '플로팅 닫기').click()])
+  expect(await other.evaluate(id => orvanel.items.get(id), vesk.itemId)).toMatchObject({ title: '재고' })
+  expect(await drafts()).not.toContain('재고')
+  expect(await app.quit()).toBe(0)
+})
+
+test('a page that hangs can be left all the same', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  await button(page, '설정').waitFor()
+  await page.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    })
+  })
+  await app.run(({ desktop }) => void desktop.answers.push({ response: 0 }))
+  expect(await app.quit()).toBe(0)
+})
