@@ -72,7 +72,6 @@ test.for([
   { lang: 'en-GB', texts: en, work: magazineInEnglish, width: 560, dark: true },
 ])(
   'every screen is reached by keyboard, and axe finds nothing serious: $lang, $width px, dark $dark',
-  { timeout: 400_000 },
   async ({ lang, texts, work, width, dark }) => {
     await using device = await startWithCalendar('device')
     const { app, google, account } = device

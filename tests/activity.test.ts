@@ -7,7 +7,6 @@ import { connectExtension } from './support/extension.ts'
 import { focused } from './support/keyboard.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
-import { patiently, soon } from './support/time.ts'
 
 const press = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click()
 const titles = (panel: Locator) => panel.locator('li > b').allTextContents()
@@ -35,7 +34,7 @@ const bringToFront = (app: App, appName: string, title: string, url: string | nu
 
 test('one allows recording, works, sees the intervals, and deletes an hour', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
-  const page = await patiently(app)
+  const page = await app.window()
   const panel = await openActivityPanel(page)
   const status = (text: string) => panel.getByRole('status').filter({ hasText: text }).waitFor()
   await status('꺼짐')
@@ -46,16 +45,16 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
   await press(panel, '본문과 선택한 부분 발췌 허용')
   await panel.getByLabel('TextEdit의 본문과').click()
   const settings = () => page.evaluate(async () => (await orvanel.activity.state()).settings)
-  await expect.poll(settings, soon).toMatchObject({ enabled: true, contentApps: ['com.apple.textedit'] })
+  await expect.poll(settings).toMatchObject({ enabled: true, contentApps: ['com.apple.textedit'] })
 
   await bringToFront(app, 'writer', '여는 글', 'https://example.com/여는-글')
   const sessionId = await startSession(page)
   await status('수집 중')
-  await expect.poll(() => titles(panel), soon).toContain('여는 글')
+  await expect.poll(() => titles(panel)).toContain('여는 글')
   await bringToFront(app, 'sheets', '견적서')
-  await expect.poll(() => titles(panel), soon).toContain('견적서')
+  await expect.poll(() => titles(panel)).toContain('견적서')
   const writing = panel.getByRole('listitem').filter({ hasText: 'example.com/여는-글' }).first()
-  expect(await writing.textContent()).toContain('봄호 편집 · ')
+  await expect.poll(() => writing.textContent()).toContain('봄호 편집 · ')
   await press(writing, '원본 열기')
   await expect
     .poll(() => app.run(({ desktop }) => desktop.opened))
@@ -82,15 +81,15 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
 
   await panel.getByLabel('시작일').fill(day(3))
   await panel.getByText('관찰 시간 30분 0초 · 최근 1개 구간').waitFor()
-  expect(await stored(page)).toEqual([...today, '밤샘 교정'])
+  await expect.poll(() => stored(page)).toEqual([...today, '밤샘 교정'])
 })
 
 test('a half-filled range deletes nothing, and a late read brings nothing back', async () => {
   await using app = await startSignedIn({ userData: folderForTest(), os: 'windows' })
-  const page = await patiently(app)
+  const page = await app.window()
   const panel = await openActivityPanel(page)
   await panel.getByText('꺼짐').waitFor()
-  expect(await panel.getByRole('button', { name: '창·문서 접근 권한 확인' }).count()).toBe(0)
+  await expect.poll(() => panel.getByRole('button', { name: '창·문서 접근 권한 확인' }).count()).toBe(0)
   const excerpts = [{ body: '하나' }, { status: 'permission' as const }, { body: '둘' }, { body: '셋' }]
   recordPast(app, [{ title: '어제', startedAt: daysAgo(1, 9), endedAt: daysAgo(1, 10), excerpts }])
   await panel.getByLabel('시작일').fill(day(1))
@@ -100,14 +99,14 @@ test('a half-filled range deletes nothing, and a late read brings nothing back',
   await press(panel, '발췌 보기')
   await panel.getByText('본문 접근이 허용되지 않았습니다.').waitFor()
   const changed = panel.locator('li section', { hasText: '이전 관찰과 다릅니다' })
-  expect(await changed.locator('pre').allTextContents()).toEqual(['셋'])
+  await expect.poll(() => changed.locator('pre').allTextContents()).toEqual(['셋'])
 
   await press(panel, '선택한 기간 삭제')
   await panel.getByLabel('종료일').press('Backspace')
   await panel.getByText('관찰 시간 0분 0초 · 최근 0개 구간').waitFor()
-  expect(await panel.getByRole('button', { name: '삭제', exact: true }).isDisabled()).toBe(true)
+  await expect.poll(() => panel.getByRole('button', { name: '삭제', exact: true }).isDisabled()).toBe(true)
   await press(panel, '취소')
-  expect(await stored(page)).toEqual(['어제'])
+  await expect.poll(() => stored(page)).toEqual(['어제'])
 
   // The next list is read before the deletion, and arrives after it.
   await app.run(({ ipcMain }) => {
@@ -126,14 +125,14 @@ test('a half-filled range deletes nothing, and a late read brings nothing back',
   await press(panel, '삭제')
   await panel.getByRole('alert').waitFor({ state: 'detached' })
   await app.run(({ ipcMain }) => ipcMain.emit('release'))
-  expect(await stored(page)).toEqual([])
+  await expect.poll(() => stored(page)).toEqual([])
   await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))))
-  expect(await titles(panel)).toEqual([])
+  await expect.poll(() => titles(panel)).toEqual([])
 })
 
 test('a browser pairs by the code, and its text is kept only from a permitted site', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
-  const page = await patiently(app)
+  const page = await app.window()
   const panel = await openActivityPanel(page)
   await panel.getByLabel('세션 중 활동 기록').click()
 
@@ -149,10 +148,10 @@ test('a browser pairs by the code, and its text is kept only from a permitted si
   await press(panel, '브라우저 연결')
   await press(panel, '연결 코드 만들기')
   const code = await panel.getByLabel('일회용 코드').inputValue()
-  expect(await panel.getByLabel('사이트 · 하위 도메인 포함').inputValue()).toBe(
-    ' Bank.example\n\nbank.example',
-  )
-  expect(await panel.getByRole('alert').count()).toBe(0)
+  await expect
+    .poll(() => panel.getByLabel('사이트 · 하위 도메인 포함').inputValue())
+    .toBe(' Bank.example\n\nbank.example')
+  await expect.poll(() => panel.getByRole('alert').count()).toBe(0)
 
   const { port } = await page.evaluate(() => orvanel.browser.status())
   const tab = { title: '봄호 차례', url: 'https://docs.example.com/spring', text: '다시 피는 것들' }
@@ -179,14 +178,14 @@ test('a browser pairs by the code, and its text is kept only from a permitted si
       const excerpts = await Promise.all(all.map(({ id }) => orvanel.activity.content(id)))
       return excerpts.findIndex(({ length }) => length > 0)
     })
-  await expect.poll(rowWithText, soon).not.toBe(-1)
+  await expect.poll(rowWithText).not.toBe(-1)
   await press(panel, '수집 일시 중지')
   await panel.getByText('일시 중지됨').waitFor()
   await press(panel.getByRole('listitem').nth(await rowWithText()), '발췌 보기')
   await panel.getByText('다시 피는 것들').waitFor()
-  expect(await panel.getByRole('button', { name: '발췌 숨기기' }).count()).toBe(1)
+  await expect.poll(() => panel.getByRole('button', { name: '발췌 숨기기' }).count()).toBe(1)
 
   await press(panel, '브라우저 연결 해제')
   await panel.getByText('연결된 프로필 0개.').waitFor()
-  expect(await panel.getByLabel('일회용 코드').count()).toBe(0)
+  await expect.poll(() => panel.getByLabel('일회용 코드').count()).toBe(0)
 })

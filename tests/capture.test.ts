@@ -40,13 +40,13 @@ test('a thought is taken over another app, and waits while one looks elsewhere',
   await main.mouse.click(600, 400)
   await expect.poll(() => shown(app)).toBe(false)
   await press(app)
-  expect(await line(panel).inputValue()).toBe('우산 챙기기 내일 15시')
+  await expect.poll(() => line(panel).inputValue()).toBe('우산 챙기기 내일 15시')
   await panel.keyboard.press('Enter')
   await expect.poll(() => shown(app)).toBe(false)
   await expect.poll(() => line(panel).inputValue()).toBe('')
-  expect(await main.evaluate(() => orvanel.items.list())).toMatchObject([
-    { title: '우산 챙기기', kind: 'task', startTime: '15:00' },
-  ])
+  await expect
+    .poll(() => main.evaluate(() => orvanel.items.list()))
+    .toMatchObject([{ title: '우산 챙기기', kind: 'task', startTime: '15:00' }])
 
   await press(app)
   await panel.getByRole('button', { name: '노트' }).click()
@@ -68,7 +68,7 @@ test('a thought that is refused, or whose panel crashes, stays', async () => {
   await panel.keyboard.insertText('인쇄소에 전화')
   await panel.keyboard.press('Enter')
   await panel.getByRole('alert').getByText('database or disk is full', { exact: true }).waitFor()
-  expect(await line(panel).inputValue()).toBe('인쇄소에 전화')
+  await expect.poll(() => line(panel).inputValue()).toBe('인쇄소에 전화')
 
   // Nor does the app go while the line is unsaved: the panel says so, and comes forward.
   await app.run(({ app }) => app.quit())

@@ -1,15 +1,13 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { localTime } from '#renderer/session/allocation.ts'
 import { type App, startApp } from './support/app.ts'
 import { signIn } from './support/sign-in.ts'
 import { rememberSession } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
-import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './support/time.ts'
-
-vi.setConfig({ testTimeout: LONG_STORY })
+import { bells, menuBar, setClock } from './support/time.ts'
 
 const folder = folderForFile()
 const email = 'haneul@example.com'
@@ -33,9 +31,8 @@ function device(name: string, email: string, os?: 'windows'): Promise<App> {
 
 test('a working day: a vesk, its session through a crash and on a second device, and the record that stays', async () => {
   await using app = await startApp({ userData: join(folder, 'desk'), env: cloud.environment })
-  await patiently(app)
   await signIn(app, cloud, email, '김하늘')
-  let page = await patiently(app)
+  let page = await app.window()
 
   await page.getByRole('button', { name: '새 베스크' }).click()
   await page.keyboard.insertText('봄호 편집')
@@ -70,20 +67,18 @@ test('a working day: a vesk, its session through a crash and on a second device,
   const session = (await page.evaluate(() => orvanel.sessions.active()))!
   const picker = page.getByLabel('시간을 기록할 작업')
   await picker.selectOption({ label: '여는 글 쓰기' })
-  await expect.poll(() => picker.inputValue(), soon).toBe(task.id)
+  await expect.poll(() => picker.inputValue()).toBe(task.id)
 
   await button(page, '종료').click()
   await page.getByRole('textbox', { name: '세션 기록' }).fill('여는 글 절반')
   const drafts = (window: Page) =>
     window.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => JSON.parse(content)))
-  await expect
-    .poll(() => drafts(page), soon)
-    .toEqual([{ sessionId: session.id, log: '여는 글 절반', edit: null }])
+  await expect.poll(() => drafts(page)).toEqual([{ sessionId: session.id, log: '여는 글 절반', edit: null }])
   await app.kill()
   await app.start()
-  page = await patiently(app)
+  page = await app.window()
   await page.getByRole('region', { name: '세션 복구' }).waitFor()
-  expect(await drafts(page)).toMatchObject([{ log: '여는 글 절반' }])
+  await expect.poll(() => drafts(page)).toMatchObject([{ log: '여는 글 절반' }])
   await button(page, '계속').click()
 
   await button(page, '리듬 · 뽀모도로 25/5').click()
@@ -94,22 +89,22 @@ test('a working day: a vesk, its session through a crash and on a second device,
   // The device slept for three hours: no timer has run, the clock has.
   await setClock(app, Date.parse(session.startedAt) + 3 * 3_600_000 + 5000)
   for (const window of [page, floating]) {
-    await expect.poll(() => clock(window).textContent(), soon).toBe('3:00:05')
+    await expect.poll(() => clock(window).textContent()).toBe('3:00:05')
   }
-  await expect.poll(() => menuBar(app), soon).toMatch(/^봄호 편집 3:00:05 · 작업 \+2:\d\d:\d\d$/)
+  await expect.poll(() => menuBar(app)).toMatch(/^봄호 편집 3:00:05 · 작업 \+2:\d\d:\d\d$/)
   await page.getByRole('button', { name: /^리듬 · 작업 · 2:\d\d:\d\d 넘김$/ }).waitFor()
   await button(floating, '다음').click()
   await button(page, '리듬 · 쉼 · 5:00 남음').waitFor()
-  await expect.poll(() => bells(app), soon).toEqual(['작업 25분 끝'])
+  await expect.poll(() => bells(app)).toEqual(['작업 25분 끝'])
   // The second device should find the day as it is.
   await setClock(app, null)
 
   await using laptop = await device('laptop', email, 'windows')
-  const other = await patiently(laptop)
+  const other = await laptop.window()
   await button(other, '봄호 편집').click()
   const elsewhere = other.getByText('다른 기기에서 진행 중')
   await elsewhere.waitFor()
-  expect(await clock(other).count()).toBe(0)
+  await expect.poll(() => clock(other).count()).toBe(0)
   await expect(other.evaluate(id => orvanel.sessions.stop(id, ''), session.id)).rejects.toThrow(
     '다른 기기의 세션입니다',
   )
@@ -124,23 +119,27 @@ test('a working day: a vesk, its session through a crash and on a second device,
   await page.keyboard.insertText(', 차례')
   await page.keyboard.press('Enter')
   await clock(page).waitFor({ state: 'detached' })
-  expect(await page.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
-    workspaceName: '봄호 편집',
-    startedAt: session.startedAt,
-    status: 'completed',
-    log: '여는 글 쓰기, 차례',
-    taskIntervals: [{ itemId: task.id, title: '여는 글 쓰기', stoppedAt: expect.any(String) }],
-  })
+  await expect
+    .poll(() => page.evaluate(id => orvanel.sessions.get(id), session.id))
+    .toMatchObject({
+      workspaceName: '봄호 편집',
+      startedAt: session.startedAt,
+      status: 'completed',
+      log: '여는 글 쓰기, 차례',
+      taskIntervals: [{ itemId: task.id, title: '여는 글 쓰기', stoppedAt: expect.any(String) }],
+    })
   await elsewhere.waitFor({ state: 'detached' })
-  expect(await other.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
-    status: 'completed',
-    log: '여는 글 쓰기, 차례',
-  })
+  await expect
+    .poll(() => other.evaluate(id => orvanel.sessions.get(id), session.id))
+    .toMatchObject({
+      status: 'completed',
+      log: '여는 글 쓰기, 차례',
+    })
 })
 
 test('a group session counts for the vesk that is worked on, and its division can be corrected at the end', async () => {
   await using app = await device('group', 'group@example.com')
-  const page = await patiently(app)
+  const page = await app.window()
   await button(page, '+ 새 베스크').waitFor()
   // Written in another window, so that this one hears of it.
   await (await app.window('capture')).evaluate(async () => {
@@ -158,7 +157,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
   await button(page, '진행 중인 베스크로 돌아가기').click()
   const target = page.getByLabel('시간을 기록할 베스크')
   const chosen = () => target.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text)
-  await expect.poll(chosen, soon).toBe('봄호 편집')
+  await expect.poll(chosen).toBe('봄호 편집')
   await members.getByRole('button', { name: /봄호 편집 기록 중/ }).waitFor()
 
   await button(page, '종료').click()
@@ -174,7 +173,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
   )
   const changed = page.getByRole('alert').filter({ hasText: '다른 창에서 배분이 바뀌었습니다' })
   await changed.waitFor()
-  expect(await page.getByLabel('구간 2 베스크').isDisabled()).toBe(true)
+  await expect.poll(() => page.getByLabel('구간 2 베스크').isDisabled()).toBe(true)
   await button(page, '수정 취소').click()
   await button(page, '시간 배분 수정').click()
   await page.getByLabel('구간 1 베스크').selectOption({ label: '봄호 편집' })
@@ -182,7 +181,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
 
   const begun = Date.parse(session.startedAt)
   await setClock(app, begun + 5 * 3_600_000)
-  await expect.poll(() => clock(page).textContent(), soon).toBe('5:00:00')
+  await expect.poll(() => clock(page).textContent()).toBe('5:00:00')
   const start = page.getByLabel('구간 2 시작')
   const typed = Math.floor(begun / 60_000) * 60_000 + 3_630_000
   // The browser forgets a half-typed number whenever one of the field's attributes is set.
@@ -190,23 +189,25 @@ test('a group session counts for the vesk that is worked on, and its division ca
   const before = await start.evaluate(field => field.outerHTML)
   await start.fill(localTime(new Date(typed).toISOString()))
   await setClock(app, begun + 6 * 3_600_000)
-  await expect.poll(() => clock(page).textContent(), soon).toBe('6:00:00')
+  await expect.poll(() => clock(page).textContent()).toBe('6:00:00')
   expect(await start.evaluate(field => field.outerHTML)).toBe(before)
   await button(page, '기록').click()
   await clock(page).waitFor({ state: 'detached' })
-  expect(await page.evaluate(id => orvanel.sessions.get(id), session.id)).toMatchObject({
-    workspaceName: '잡지 일',
-    log: '',
-    segments: [
-      { workspaceName: '봄호 편집', startedAt: session.startedAt, source: 'corrected' },
-      { workspaceName: '인터뷰 정리', startedAt: new Date(typed).toISOString(), source: 'corrected' },
-    ],
-  })
+  await expect
+    .poll(() => page.evaluate(id => orvanel.sessions.get(id), session.id))
+    .toMatchObject({
+      workspaceName: '잡지 일',
+      log: '',
+      segments: [
+        { workspaceName: '봄호 편집', startedAt: session.startedAt, source: 'corrected' },
+        { workspaceName: '인터뷰 정리', startedAt: new Date(typed).toISOString(), source: 'corrected' },
+      ],
+    })
 })
 
 test('a vesk keeps its page until what is being typed in its settings is settled', async () => {
   await using app = await device('settings', 'settings@example.com')
-  const page = await patiently(app)
+  const page = await app.window()
   await page.getByRole('button', { name: '새 베스크' }).click()
   await page.keyboard.insertText('봄호 편집')
   await page.keyboard.press('Enter')
@@ -216,7 +217,7 @@ test('a vesk keeps its page until what is being typed in its settings is settled
   await settings.getByRole('button', { name: '상태 추가' }).click()
   await page.keyboard.insertText('답 기다림')
   await page.keyboard.press('Escape')
-  expect(await settings.isVisible()).toBe(true)
+  await expect.poll(() => settings.isVisible()).toBe(true)
   await settings.getByRole('button', { name: '상태 추가' }).click()
   await page.keyboard.insertText('완료')
   await page.keyboard.press('Enter')
@@ -245,7 +246,7 @@ test('a vesk keeps its page until what is being typed in its settings is settled
 
   await settings.getByLabel('마감').click()
   await expect
-    .poll(() => page.evaluate(async () => (await orvanel.workspaces.list())[0]!.hiddenFields), soon)
+    .poll(() => page.evaluate(async () => (await orvanel.workspaces.list())[0]!.hiddenFields))
     .toBe('["deadline"]')
   await button(page, '베스크 설정 닫기').click()
   await button(page, '작업').click()

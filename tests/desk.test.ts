@@ -35,7 +35,9 @@ test('work begins: the other apps go, the vesk opens, the menu bar counts, and n
   await expect.poll(title).not.toMatch(/ 0:0[0-2]$/)
   await main.evaluate(id => orvanel.sessions.stop(id, ''), session.id)
   expect(await title()).toBe('오르바넬')
-  expect(await main.evaluate(() => orvanel.activity.list({ from: 0, to: Date.now() + 1 }))).toEqual([])
+  await expect
+    .poll(() => main.evaluate(() => orvanel.activity.list({ from: 0, to: Date.now() + 1 })))
+    .toEqual([])
   expect(await app.run(({ desktop }) => desktop.probes)).toBe(0)
 })
 

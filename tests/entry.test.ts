@@ -15,5 +15,5 @@ test('without a back end the sign-in says so', async () => {
   await using app = await startApp()
   const entry = await app.window()
   await entry.getByRole('alert').getByText('이 앱에 로그인 서버가 설정되지 않았습니다.').waitFor()
-  expect(await entry.getByRole('button', { name: 'Google로 계속' }).isDisabled()).toBe(true)
+  await expect.poll(() => entry.getByRole('button', { name: 'Google로 계속' }).isDisabled()).toBe(true)
 })

@@ -46,7 +46,7 @@ test('a task is carried to a state, unless it was changed elsewhere on the way',
   await tasks(page, '완료').waitFor()
   await page.mouse.up()
   await page.getByText('작업 상태가 변경되었습니다. 다시 확인하세요').waitFor()
-  expect(await titles(page, '완료')).toEqual(['서론 쓰기'])
+  await expect.poll(() => titles(page, '완료')).toEqual(['서론 쓰기'])
 
   // Let go beside the board, after its row has moved: nothing stays faded.
   await hold(page, grip(page, '서론 쓰기'), '답 기다림')
@@ -65,7 +65,7 @@ test('a task is filed by the mouse and by its menu, only within its vesk; a dele
   await page.getByRole('button', { name: '전체 작업, 미완료 2개' }).click()
   await choose(page, ['묶기', '섹션별'])
   await carry(page, grip(page, '산책'), '논문 · 본문')
-  expect(await page.getByRole('alert').count()).toBe(0)
+  await expect.poll(() => page.getByRole('alert').count()).toBe(0)
   await carry(page, grip(page, '서론 쓰기'), '논문 · 본문')
   await expect.poll(() => titles(page, '논문 · 본문')).toEqual(['서론 쓰기'])
 
@@ -99,7 +99,7 @@ test('a line stays in sight when its column is deleted elsewhere', async () => {
   await button(page, '본문 섹션 관리').waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
   await page.getByText('섹션이 삭제되었습니다. 입력을 보존했습니다').waitFor()
-  expect(await column(page, '본문').getByRole('textbox').inputValue()).toBe('그림 고르기')
+  await expect.poll(() => column(page, '본문').getByRole('textbox').inputValue()).toBe('그림 고르기')
   await page.keyboard.press('Escape')
   await column(page, '본문').waitFor({ state: 'detached' })
 })

@@ -41,7 +41,7 @@ test.for([1280, 560])('at %i px the focus enters the item pane, and returns to t
   await openTasks(width, '리스트')
   await openRow('원고 3')
   await page.keyboard.press('Tab')
-  expect(await focused(page)).toBe('완료')
+  await expect.poll(() => focused(page)).toBe('완료')
   await button(page, '닫기').press('Enter')
   await expect.poll(() => focused(page)).toBe('원고 3')
 
@@ -55,12 +55,12 @@ test('Tab skips what the pane covers, and deleting the open item leaves the focu
   const titles = await page.locator('.row .title').allInnerTexts()
   await openRow(titles[4]!)
   await button(page, titles[4]!).press('Tab')
-  expect(await focused(page)).toBe('완료')
+  await expect.poll(() => focused(page)).toBe('완료')
 
   await page.locator('.detail').getByRole('button', { name: '삭제' }).press('Enter')
   await expect.poll(() => focused(page)).toBe(titles[5])
   await page.keyboard.press('Tab')
-  expect(await focused(page)).toBe('삭제')
+  await expect.poll(() => focused(page)).toBe('삭제')
 })
 
 test('a board with a long column scrolls sideways from where one is, and keeps its headings', async () => {
@@ -90,7 +90,7 @@ test('Tab goes round in a panel over the page, and each control shows that it ha
   for (const control of [...controls.slice(1), controls[0]!]) {
     const before = await frameOf(control)
     await page.keyboard.press('Tab')
-    expect(await frameOf(control), await control.innerText()).not.toBe(before)
+    await expect.poll(() => frameOf(control), { message: await control.innerText() }).not.toBe(before)
   }
   await page.keyboard.press('Escape')
 
@@ -130,9 +130,9 @@ test('the sidebar of a narrow window takes the focus, keeps Tab inside, and cuts
   await page.keyboard.press('Meta+\\')
   await expect.poll(() => focused(page)).toBe('사이드바 접기')
   await page.keyboard.press('Shift+Tab')
-  expect(await focused(page)).toBe('설정')
+  await expect.poll(() => focused(page)).toBe('설정')
   await page.keyboard.press('Tab')
-  expect(await focused(page)).toBe('사이드바 접기')
+  await expect.poll(() => focused(page)).toBe('사이드바 접기')
 
   const sidebar = page.locator('.side-region')
   await sidebar.getByRole('button', { name: '여름호' }).waitFor()

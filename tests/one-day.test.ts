@@ -8,7 +8,7 @@ import { button } from './support/items-page.ts'
 import { freeCloudPort, npmStart, type StartOptions, type Terminal } from './support/npm-start.ts'
 import { drawPicture } from './support/picture-files.ts'
 import { folderForTest } from './support/test-folder.ts'
-import { LONG_STORY, soon } from './support/time.ts'
+import { soon } from './support/time.ts'
 
 const VESK = '봄호 편집'
 const PLANNED = '여는 글 쓰기'
@@ -46,7 +46,6 @@ test.runIf(process.platform === 'linux')(
     await duringRun(desk, async terminal => findEverything(await terminal.nextWindow()))
     await duringRun(laptop, async terminal => findEverything(await signIn(terminal, tab)))
   },
-  LONG_STORY,
 )
 
 /** From `npm start` to Ctrl+C. Whatever the app logs as a failure would be among the printed lines. */
@@ -177,9 +176,7 @@ async function findEverything(page: Page) {
   await openVesk(page)
   for (const task of [PLANNED, SUGGESTED]) await card(page, '할 일').getByText(task).waitFor()
   await card(page, NOTE).getByText(SUGGESTED).waitFor()
-  await expect
-    .poll(() => picture(page).evaluate((image: HTMLImageElement) => image.naturalWidth), soon)
-    .toBe(600)
+  await expect.poll(() => picture(page).evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(600)
   // Today's plan is read from Google, so the task's event has been written there.
   await page.locator('.side-region').getByText('14:00').waitFor()
 

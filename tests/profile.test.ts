@@ -167,11 +167,13 @@ test('a session runs on across an update', async () => {
   await app.relaunched()
 
   const next = await app.window()
-  expect(await next.evaluate(() => orvanel.updates.status())).toEqual({
-    status: 'idle',
-    version: '9.9.9',
-    resumedSessionId: sessionId,
-  })
+  await expect
+    .poll(() => next.evaluate(() => orvanel.updates.status()))
+    .toEqual({
+      status: 'idle',
+      version: '9.9.9',
+      resumedSessionId: sessionId,
+    })
   expect((await next.evaluate(() => orvanel.sessions.active()))?.id).toBe(sessionId)
   expect(existsSync(join(userData, 'update-session.json'))).toBe(false)
   await onLeave(next)

@@ -1,11 +1,9 @@
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { App } from './support/app.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
-import { bells, LONG_STORY, menuBar, patiently, setClock, soon } from './support/time.ts'
-
-vi.setConfig({ testTimeout: LONG_STORY })
+import { bells, menuBar, setClock } from './support/time.ts'
 
 const MINUTE = 60_000
 let userData = ''
@@ -18,7 +16,7 @@ const onWindows = () => startSignedIn({ userData, os: 'windows', args: ['--lang=
 
 /** Starts a group's session, on a vesk and a task with long names. */
 async function work(app: App): Promise<Page> {
-  const page = await patiently(app)
+  const page = await app.window()
   await button(page, 'Settings').waitFor()
   await (await app.window('capture')).evaluate(async () => {
     const group = await orvanel.groups.create('Magazine')
@@ -56,7 +54,7 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
     await page.keyboard.press('Escape')
     return page.getByRole('dialog').isHidden()
   }
-  await expect.poll(closed, soon).toBe(true)
+  await expect.poll(closed).toBe(true)
 
   // Two hours before the session began, its own time stands still.
   const start = Date.now() - 120 * MINUTE
@@ -64,7 +62,7 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
   await button(page, 'Rhythm list').click()
   await page.getByRole('menuitem', { name: /^Short/ }).click()
   await button(page, 'Rhythm · Work · 25:00 left').and(page.locator(':focus')).waitFor()
-  expect(await page.getByRole('timer').textContent()).toBe('0:00')
+  await expect.poll(() => page.getByRole('timer').textContent()).toBe('0:00')
 
   // The beat ends in the moment in which the session's head moves to another page.
   await page.evaluate(() => {
@@ -75,11 +73,11 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
   })
   await Promise.all([button(page, 'Tasks').click(), setClock(app, start + 26 * MINUTE)])
   await button(page, 'Return to the active Vesk').waitFor()
-  await expect.poll(() => bells(app), soon).toEqual(['Rest 5 min'])
-  expect(await page.locator('[data-flickered]').count()).toBe(0)
+  await expect.poll(() => bells(app)).toEqual(['Rest 5 min'])
+  await expect.poll(() => page.locator('[data-flickered]').count()).toBe(0)
 
   await app.restart()
-  page = await patiently(app)
+  page = await app.window()
   await button(page, 'Continue').waitFor()
   for (const [minutes, label] of [
     [27, 'Rest · 3:00'],
@@ -91,8 +89,8 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
   await button(page, 'Continue').click()
   await button(page, 'End').waitFor()
   await setClock(app, start + 56 * MINUTE)
-  await expect.poll(() => bells(app), soon).toEqual(['Work 25 min finished'])
-  await expect.poll(() => menuBar(app), soon).toMatch(/ 0:00 · Work finished$/)
+  await expect.poll(() => bells(app)).toEqual(['Work 25 min finished'])
+  await expect.poll(() => menuBar(app)).toMatch(/ 0:00 · Work finished$/)
 })
 
 test('long names leave every control of the session in reach, in each width and in the floating timer', async () => {
@@ -109,23 +107,23 @@ test('long names leave every control of the session in reach, in each width and 
     )
   for (const width of [1280, 900, 560]) {
     await page.setViewportSize({ width, height: 600 })
-    await expect.poll(() => outOfReach(page, '.sess :is(button, select)'), soon).toEqual([])
+    await expect.poll(() => outOfReach(page, '.sess :is(button, select)')).toEqual([])
   }
 
   await button(page, 'Floating timer').click()
   const floating = await app.window('floating')
   await button(floating, 'Rhythm list').click()
   await floating.getByRole('menuitem', { name: /^90\/20/ }).waitFor()
-  await expect.poll(() => outOfReach(floating, '[role=menuitem]'), soon).toEqual([])
+  await expect.poll(() => outOfReach(floating, '[role=menuitem]')).toEqual([])
 })
 
 test('a rhythm that changed elsewhere is overwritten only after one has seen it', async () => {
   await using app = await onWindows()
-  const page = await patiently(app)
+  const page = await app.window()
   await button(page, 'Settings').click()
   await button(page, 'Rhythms').click()
   await page.getByRole('button', { name: /^50\/10/ }).click()
-  expect(await page.getByLabel('Rhythm name').isDisabled()).toBe(true)
+  await expect.poll(() => page.getByLabel('Rhythm name').isDisabled()).toBe(true)
   await button(page, 'Duplicate').click()
   await button(page, 'Save').click()
   await button(page, 'New rhythm').and(page.locator(':focus')).waitFor()
@@ -133,7 +131,7 @@ test('a rhythm that changed elsewhere is overwritten only after one has seen it'
     await page.getByRole('button', { name: /^50\/10 copy/ }).click()
     return page.getByLabel('Rhythm name').isVisible()
   }
-  await expect.poll(opened, soon).toBe(true)
+  await expect.poll(opened).toBe(true)
   await page.getByLabel('Rhythm name').fill('Mine')
 
   const own = () => page.evaluate(async () => (await orvanel.rhythm.list()).slice(3))
@@ -144,5 +142,5 @@ test('a rhythm that changed elsewhere is overwritten only after one has seen it'
   expect(await own()).toMatchObject([{ name: 'Theirs' }])
   await button(page, 'Use current version as base · keep my draft').click()
   await button(page, 'Save').click()
-  await expect.poll(own, soon).toMatchObject([{ id: seen!.id, name: 'Mine' }])
+  await expect.poll(own).toMatchObject([{ id: seen!.id, name: 'Mine' }])
 })

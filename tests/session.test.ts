@@ -25,12 +25,12 @@ test('a session opens what its vesk needs and remembers what was in front', asyn
 
   const seen = () => page.evaluate(() => orvanel.activity.list({ from: 0, to: Date.now() + 1 }))
   await expect
-    .poll(seen, { timeout: 10_000 })
+    .poll(seen)
     .toMatchObject([
       { sessionId: session.id, sessionName: '논문', appId: 'com.example.notes', source: 'native' },
     ])
   await page.evaluate(id => orvanel.sessions.stop(id, '서론'), session.id)
-  expect(await page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('waiting')
+  await expect.poll(() => page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('waiting')
 })
 
 test('a session that ends elsewhere leaves the window, and the log being typed stays as a draft', async () => {

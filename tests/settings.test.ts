@@ -17,7 +17,7 @@ test('the settings are opened, changed and left by keyboard', async () => {
   const entry = page.getByRole('button', { name: '설정', exact: true })
   await entry.press('Enter')
   const settings = settingsOf(page)
-  expect(await focused(page)).toBe('닫기')
+  await expect.poll(() => focused(page)).toBe('닫기')
 
   await settings.getByRole('button', { name: '화면', exact: true }).press('Enter')
   await settings.getByRole('button', { name: '다크' }).press('Enter')
@@ -31,11 +31,11 @@ test('the settings are opened, changed and left by keyboard', async () => {
   // Read by someone who may not know the language that the window still speaks.
   await settings.getByText('Restart Orvanel to apply this language').waitFor()
   await settings.locator('select:focus').waitFor()
-  expect(await settings.getByRole('heading', { name: '화면 모드' }).isVisible()).toBe(true)
+  await expect.poll(() => settings.getByRole('heading', { name: '화면 모드' }).isVisible()).toBe(true)
 
   await page.keyboard.press('Escape')
   await settings.waitFor({ state: 'hidden' })
-  expect(await focused(page)).toBe('설정')
+  await expect.poll(() => focused(page)).toBe('설정')
   await app.restart()
   await (await app.window()).getByRole('button', { name: 'Settings', exact: true }).waitFor()
 })
@@ -60,7 +60,7 @@ test('a rhythm that is being edited is left neither by a key nor for another sec
   await refusal.waitFor()
   await settings.getByRole('button', { name: '연결', exact: true }).click()
   await settings.getByRole('button', { name: '닫기', exact: true }).click()
-  expect(await settings.getByLabel('리듬 이름').isVisible()).toBe(true)
+  await expect.poll(() => settings.getByLabel('리듬 이름').isVisible()).toBe(true)
 
   await settings.getByRole('button', { name: '편집 취소' }).click()
   await page.keyboard.press('Escape')

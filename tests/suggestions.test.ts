@@ -3,7 +3,6 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { ME, startAccount } from './support/account.ts'
 import type { App } from './support/app.ts'
 import { secondClick } from './support/double-click.ts'
-import { patiently, soon } from './support/time.ts'
 
 const LOST = 'AI 서버의 응답을 받지 못했습니다'
 
@@ -18,7 +17,7 @@ let vesks = 0
 beforeAll(async () => {
   account = await startAccount()
   app = (await account.device()).app
-  page = await patiently(app)
+  page = await app.window()
   elsewhere = await app.window('capture')
 })
 afterAll(() => account[Symbol.asyncDispose]())
@@ -75,7 +74,7 @@ test('a task is recommended after consent, for one charge, and never for records
   cloud.setCredits(ME, { used: 99 })
   await button(guidance, '기록 요약 보기').click()
   await consent.getByText('크레딧이 부족합니다').waitFor()
-  expect(await button(consent, /^동의하고/).isDisabled()).toBe(true)
+  await expect.poll(() => button(consent, /^동의하고/).isDisabled()).toBe(true)
   cloud.setCredits(ME, { used: 0 })
   await button(consent, '취소').click()
   await button(guidance, '기록 요약 보기').click()
@@ -83,7 +82,7 @@ test('a task is recommended after consent, for one charge, and never for records
   await button(consent, /^동의하고/).click()
   await button(guidance, '현재 작업·노트 · 근거 1개').click()
   await button(guidance, '원본 열기').click()
-  expect(await page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('표지 시안')
+  await expect.poll(() => page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('표지 시안')
   await button(page, '닫기').click()
 
   await button(guidance, '다시 추천받기').click()
@@ -93,9 +92,9 @@ test('a task is recommended after consent, for one charge, and never for records
   await addTask('더 급한 일')
   await consent.waitFor({ state: 'detached' })
   goOn()
-  await expect.poll(() => charged(SELECT), soon).toBe(2)
+  await expect.poll(() => charged(SELECT)).toBe(2)
   await button(page, '현재 작업·노트 2개').waitFor()
-  expect(await button(guidance, '작업 열기').count()).toBe(0)
+  await expect.poll(() => button(guidance, '작업 열기').count()).toBe(0)
 })
 
 const NOTE = '날씨가 좋다.\n- [인쇄소](https://example.com/print)에 전화하기\n- 종이를 골라야 한다'
@@ -134,20 +133,20 @@ test('a note’s sentences become tasks, and consent shows the address that woul
 
   await ticks().check()
   await panel.getByRole('textbox').fill('내일 견적 묻기')
-  await expect.poll(drafts, soon).toContain('내일 견적 묻기')
+  await expect.poll(drafts).toContain('내일 견적 묻기')
   await button(page, '닫기').click()
   await page.getByRole('alert').getByText('꺼낼 작업을 추가하거나 초안을 닫아 주세요').waitFor()
   await button(panel, '선택한 작업 1개 추가').click()
   await page.getByText('작업 1개를 추가했습니다').waitFor()
-  await expect.poll(drafts, soon).toBe('[]')
+  await expect.poll(drafts).toBe('[]')
   const { open } = await page.evaluate(vesk => orvanel.items.listRoom(vesk), vesk)
   expect(open).toMatchObject([{ title: '내일 견적 묻기', dueDate: null }])
 
   await button(page, '할 일 꺼내기').click()
   await button(panel, '내일 견적 묻기').waitFor()
-  expect(await ticks().nth(1).isDisabled()).toBe(true)
+  await expect.poll(() => ticks().nth(1).isDisabled()).toBe(true)
   await panel.getByRole('checkbox', { name: /별도/ }).check()
-  expect(await ticks().nth(1).isDisabled()).toBe(false)
+  await expect.poll(() => ticks().nth(1).isDisabled()).toBe(false)
 })
 
 test('a selected passage is offered alone, and its title outlasts the note’s deletion', async () => {
@@ -155,17 +154,17 @@ test('a selected passage is offered alone, and its title outlasts the note’s d
   const id = await openNote('종이 회의')
   await page.getByRole('textbox', { name: '본문' }).getByText('종이를 골라야 한다').click({ clickCount: 3 })
   await button(page, '할 일 꺼내기').click()
-  expect(await panel.getByRole('textbox').inputValue()).toBe('종이를 골라야 한다')
+  await expect.poll(() => panel.getByRole('textbox').inputValue()).toBe('종이를 골라야 한다')
   await ticks().check()
   await panel.getByRole('textbox').fill('견본 비교')
 
   await elsewhere.evaluate(id => orvanel.items.remove(id), id)
   await alert(panel, '원문이 바뀌거나 삭제됐습니다')
-  expect(await button(panel, '선택한 작업 1개 추가').isDisabled()).toBe(true)
-  expect(await panel.getByRole('textbox').isEditable()).toBe(true)
+  await expect.poll(() => button(panel, '선택한 작업 1개 추가').isDisabled()).toBe(true)
+  await expect.poll(() => panel.getByRole('textbox').isEditable()).toBe(true)
   await button(panel, /초안 버리고 닫기/).click()
   await page.getByRole('textbox', { name: '본문' }).waitFor({ state: 'detached' })
-  await expect.poll(drafts, soon).toContain('견본 비교')
+  await expect.poll(drafts).toContain('견본 비교')
 })
 
 test('a background survives a refusal and a lost answer, is charged once and becomes the room', async () => {
@@ -203,7 +202,7 @@ test('a background survives a refusal and a lost answer, is charged once and bec
   await button(picker, '다시 만들기 · 10 크레딧').evaluate((create: HTMLElement) => create.click())
   await alert(picker, '차감 기준이 변경되었습니다')
   const top = () => picker.getByRole('alert').evaluate(line => line.getBoundingClientRect().top)
-  await expect.poll(top, soon).toBeLessThan(500)
+  await expect.poll(top).toBeLessThan(500)
   await page.setViewportSize({ width: 1280, height: 800 })
   await button(picker, '닫기').click()
 })
@@ -240,11 +239,11 @@ test('a captured line is filed where the user confirms it', async () => {
   // This button has taken the place of the agree button: a double click must not confirm the suggestion unread.
   await button(panel, '이 위치 적용').hover()
   await secondClick(capture)
-  expect(await panel.count()).toBe(1)
+  await expect.poll(() => panel.count()).toBe(1)
   await capture.keyboard.press('Enter')
   await button(capture, /교정 ×/).waitFor()
   await capture.keyboard.press('Enter')
   const filed = async () => (await page.evaluate(vesk => orvanel.items.listRoom(vesk), vesk)).open
-  await expect.poll(filed, soon).toMatchObject([{ title: '3교 교정지 보내기', sectionId: section.id }])
+  await expect.poll(filed).toMatchObject([{ title: '3교 교정지 보내기', sectionId: section.id }])
   expect(charged(CAPTURE)).toBe(1)
 })

@@ -6,7 +6,6 @@ import { dateKey } from '#shared/dates/date-key.ts'
 import { consenting } from '../support/calendar.ts'
 import { startSignedIn } from '../support/signed-in.ts'
 import { folderForTest } from '../support/test-folder.ts'
-import { patiently } from '../support/time.ts'
 
 const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true })
 const focusedText = (page: Page) => page.evaluate(() => document.querySelector(':focus')?.textContent)
@@ -60,7 +59,7 @@ test('what waited is written after connecting, after a crash, and after access w
     await orvanel.items.setTime(id, '11:30', null)
   }, dateKey(new Date()))
 
-  let page = await patiently(app)
+  let page = await app.window()
   await button(page, 'Google Calendar 연결').click()
   await expect.poll(() => isInSight(button(page.getByRole('dialog'), 'Google Calendar 연결'))).toBe(true)
   await connect({ untick: ['calendar.app.created'] })
@@ -83,14 +82,14 @@ test('what waited is written after connecting, after a crash, and after access w
   await expect.poll(logs).toEqual(['서론', '본론'])
   await app.kill()
   await app.start()
-  page = await patiently(app)
+  page = await app.window()
   await expect.poll(() => page.evaluate(() => orvanel.sync.unsyncedCount())).toBe(0)
   expect(logs()).toEqual(['서론', '본론'])
 
   google.offline = true
   await work('결론')
   await app.restart()
-  page = await patiently(app)
+  page = await app.window()
   await button(page, '캘린더 대기 1').waitFor()
   me.deleteCalendar(me.calendarNamed('오르바넬')!.id)
   google.revoke()
@@ -108,7 +107,7 @@ test('what waited is written after connecting, after a crash, and after access w
 
 test('a weekly plan is made by keyboard, and its form gets over what goes wrong at Google', async () => {
   const { google, app, me, connect } = await open()
-  const page = await patiently(app)
+  const page = await app.window()
   await button(page, 'Google Calendar 연결').click()
   await connect()
   await page.keyboard.press('Escape')

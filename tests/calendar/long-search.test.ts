@@ -19,7 +19,7 @@ test('a search that finds hundreds of tasks renders them as they are scrolled to
   const sum = results.locator('.sum', { hasText: /\d/ })
   const found = Number(/\d+/.exec((await sum.textContent())!)![0])
   expect(found).toBeGreaterThan(400)
-  expect(await hits.count()).toBe(100)
+  await expect.poll(() => hits.count()).toBe(100)
 
   await hits.last().focus()
   await hits.nth(100).waitFor({ state: 'attached' })

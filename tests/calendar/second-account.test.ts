@@ -15,7 +15,7 @@ test("a second Google account outlives a restart, and its series is split on the
   let window = await app.window()
   const opened = () => app.run(({ desktop }) => desktop.opened)
   async function consentPage(nth: number): Promise<string> {
-    await expect.poll(opened, { timeout: 30_000 }).toHaveLength(nth)
+    await expect.poll(opened).toHaveLength(nth)
     return (await opened()).at(-1)!
   }
   const tokenFiles = () =>

@@ -1,50 +1,45 @@
 import { expect, test } from 'vitest'
 import { startWithCalendar } from '../support/account.ts'
 import { button } from '../support/items-page.ts'
-import { LONG_STORY, patiently, soon } from '../support/time.ts'
 
-test(
-  'a session’s record is rewritten, binned and restored from its event',
-  async () => {
-    await using calendar = await startWithCalendar('device')
-    const { app, me } = calendar
-    const page = await patiently(app)
-    const elsewhere = await app.window('capture')
-    const id = await elsewhere.evaluate(async () => {
-      const { session } = await orvanel.sessions.start((await orvanel.workspaces.create('논문')).id)
-      return (await orvanel.sessions.stop(session.id, '서론')).id
-    })
-    const logs = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).map(event => event.description)
-    await expect.poll(logs, soon).toEqual(['서론'])
+test('a session’s record is rewritten, binned and restored from its event', async () => {
+  await using calendar = await startWithCalendar('device')
+  const { app, me } = calendar
+  const page = await app.window()
+  const elsewhere = await app.window('capture')
+  const id = await elsewhere.evaluate(async () => {
+    const { session } = await orvanel.sessions.start((await orvanel.workspaces.create('논문')).id)
+    return (await orvanel.sessions.stop(session.id, '서론')).id
+  })
+  const logs = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).map(event => event.description)
+  await expect.poll(logs).toEqual(['서론'])
 
-    await page.bringToFront()
-    await button(page, '캘린더').click()
-    const event = page.locator('.cal-week').getByRole('button', { name: /논문/ }).first()
-    await event.click()
-    const record = page.getByRole('region', { name: '기록', exact: true })
-    await record.getByText('서론').waitFor()
-    await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '본론', '서론'), id)
-    await record.getByText('본론').waitFor()
+  await page.bringToFront()
+  await button(page, '캘린더').click()
+  const event = page.locator('.cal-week').getByRole('button', { name: /논문/ }).first()
+  await event.click()
+  const record = page.getByRole('region', { name: '기록', exact: true })
+  await record.getByText('서론').waitFor()
+  await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '본론', '서론'), id)
+  await record.getByText('본론').waitFor()
 
-    // Escape and Enter belong to the log's field, not to the event's form around it.
-    const edit = record.getByRole('button', { name: '기록 수정' })
-    await edit.click()
-    await record.getByRole('textbox').press('Escape')
-    await edit.click()
-    await record.getByRole('textbox').fill('결론')
-    await record.getByRole('textbox').press('Enter')
-    await record.getByText('결론').waitFor()
-    await expect.poll(logs, soon).toEqual(['결론'])
+  // Escape and Enter belong to the log's field, not to the event's form around it.
+  const edit = record.getByRole('button', { name: '기록 수정' })
+  await edit.click()
+  await record.getByRole('textbox').press('Escape')
+  await edit.click()
+  await record.getByRole('textbox').fill('결론')
+  await record.getByRole('textbox').press('Enter')
+  await record.getByText('결론').waitFor()
+  await expect.poll(logs).toEqual(['결론'])
 
-    // The time for Undo doesn't run out on a busy machine.
-    await page.clock.install()
-    await page.clock.pauseAt(Date.now() + soon.timeout)
-    await record.getByRole('button', { name: '삭제' }).click()
-    await event.waitFor({ state: 'detached' })
-    await button(page, '되돌리기').click()
-    await page.clock.resume()
-    const stored = () => page.evaluate(id => orvanel.sessions.get(id), id)
-    await expect.poll(stored, soon).toMatchObject({ status: 'completed', log: '결론' })
-  },
-  LONG_STORY,
-)
+  // The time for Undo doesn't run out on a busy machine.
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 120_000)
+  await record.getByRole('button', { name: '삭제' }).click()
+  await event.waitFor({ state: 'detached' })
+  await button(page, '되돌리기').click()
+  await page.clock.resume()
+  const stored = () => page.evaluate(id => orvanel.sessions.get(id), id)
+  await expect.poll(stored).toMatchObject({ status: 'completed', log: '결론' })
+})

@@ -8,8 +8,8 @@ export const editor = (page: Page) => page.getByRole('complementary', { name: '�
 /** Goes to the calendar, and waits until a live read has made it writable. */
 export async function openCalendar(page: Page): Promise<void> {
   await button(page, '캘린더').click()
-  await page.locator('[data-new-event]:enabled').waitFor({ timeout: 60_000 })
-  await page.locator('.cal-connect').waitFor({ state: 'detached', timeout: 60_000 })
+  await page.locator('[data-new-event]:enabled').waitFor()
+  await page.locator('.cal-connect').waitFor({ state: 'detached' })
 }
 
 /** The point of a day column at a time of day. */

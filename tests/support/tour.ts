@@ -8,7 +8,6 @@ import { fillMagazine, type Work } from '../pictures/magazine.ts'
 import { ME } from './account.ts'
 import type { App } from './app.ts'
 import { choosePictures, drawPicture } from './picture-files.ts'
-import { patiently } from './time.ts'
 
 /** Shows a screen, starting from the one before. Answers its window if that isn't the main one. */
 export type Stop = () => Promise<Page> | Promise<void>
@@ -257,7 +256,7 @@ export async function tour(
       const language = await page.locator('html').getAttribute('lang')
       await app.kill()
       await app.start([`--lang=${language}`])
-      const window = await patiently(app)
+      const window = await app.window()
       await named(text('sessionView.continue'), window).waitFor()
       return window
     },

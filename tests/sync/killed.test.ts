@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Cloud } from '#local/cloud/cloud.ts'
 import { profilePaths } from '#main/account/profile-paths.ts'
-import { ME, PATIENCE, startAccount, synced } from '../support/account.ts'
+import { ME, startAccount, synced } from '../support/account.ts'
 
 const APPLY = '/rest/v1/rpc/orvanel_apply'
 const AT = '2026-03-02T09:00:00.000Z'
@@ -70,7 +70,7 @@ test('killed again and again while it writes and syncs, the app loses nothing it
         .sort(),
     )
   await expect
-    .poll(shown, { ...PATIENCE, interval: 500 })
+    .poll(shown, { interval: 500 })
     .toEqual(stored.map(({ id, title, done, priority }) => `${id} ${title} ${done} ${priority}`))
 
   const titles = new Set(stored.map(({ title }) => title))
@@ -92,7 +92,7 @@ test('killed again and again while it writes and syncs, the app loses nothing it
   const integrity = file.pragma('integrity_check', { simple: true })
   file.close()
   expect(integrity).toBe('ok')
-}, 400_000)
+})
 
 /** Someone who adds tasks and checks them off, and notes what the app has acknowledged. */
 class Work {

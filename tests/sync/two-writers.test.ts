@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { BodySamples } from '#shared/body/samples.ts'
-import { ME, PATIENCE, startAccount } from '../support/account.ts'
+import { ME, startAccount } from '../support/account.ts'
 
 const APPLY = '/rest/v1/rpc/orvanel_apply'
 
@@ -19,7 +19,7 @@ test('whatever two windows and another device write into one task is stored, in 
   })
   for (const { page } of [desk, laptop]) {
     await page.getByRole('button', { name: '작업', exact: true }).click()
-    await page.getByRole('button', { name: '여는 글', exact: true }).click(PATIENCE)
+    await page.getByRole('button', { name: '여는 글', exact: true }).click()
   }
   const windows = [desk.page, await desk.app.window('floating'), laptop.page]
   for (const window of windows) await body(window).waitFor()
@@ -57,7 +57,7 @@ test('whatever two windows and another device write into one task is stored, in 
   }
   const uploaded = () => Promise.all([desk.uploaded(), laptop.uploaded()])
   await uploaded()
-  await expect.poll(missing, PATIENCE).toEqual([])
+  await expect.poll(missing).toEqual([])
 
   // Once every window has chosen, all show the same. A text that arrives late asks again.
   const textsOnceChosen = async () => {
@@ -69,5 +69,5 @@ test('whatever two windows and another device write into one task is stored, in 
     }
     return new Set(await Promise.all(windows.map(window => body(window).innerText()))).size
   }
-  await expect.poll(textsOnceChosen, PATIENCE).toBe(1)
-}, 300_000)
+  await expect.poll(textsOnceChosen).toBe(1)
+})
