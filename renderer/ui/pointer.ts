@@ -19,5 +19,9 @@ if (typeof window !== 'undefined') {
 
 /** Waits until no pointer button is down: a layout shift during a click makes it hit another element. */
 export async function pointerReleased(): Promise<void> {
-  if (press) await Promise.race([press.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
+  const waited = press
+  if (!waited) return
+  await Promise.race([waited.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
+  // Else everything would wait as long again, until the next press.
+  if (press === waited) press = null
 }
