@@ -67,8 +67,8 @@ async function insert({ file }: Account): Promise<number> {
   const db = new Database(file)
   // What is inserted here would queue itself for upload, which a download doesn't.
   db.exec('DROP TRIGGER ps_items_insert')
-  // The log of changed items is the app's own cost, so it doesn't belong in the floor.
-  db.exec('DROP TRIGGER items_log_insert')
+  // These are the app's own cost, so they don't belong in the floor.
+  db.exec('DROP TRIGGER items_log_insert; DROP TRIGGER items_trash_insert')
   const statement = db.prepare(
     'INSERT INTO items (id, kind, title, body, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?)',
   )

@@ -206,6 +206,23 @@ test('every device purges the same task when its time in the trash is up, and no
   expect(conflicts()).toEqual([])
 })
 
+test('a purge wipes no word of a task that was written on after its time in the trash', () => {
+  const wipe = (now: string) => {
+    const seen = { title: 'Write', body: null, deleted_at: T0, updated_at: T0 }
+    return patch(TASK, { title: '', body: null, deleted_at: T0, updated_at: now }, seen)
+  }
+  const restored = { title: 'Write', body: 'More', deleted_at: null, updated_at: T1 }
+  send('phone', task({ deleted_at: T0 }))
+  send('phone', patch(TASK, restored, { title: 'Write', body: null, deleted_at: T0, updated_at: T0 }))
+  send('laptop', wipe(T2))
+  expect(saved()).toMatchObject(restored)
+
+  send('phone', patch(TASK, { deleted_at: T0, updated_at: T2 }, { deleted_at: null, updated_at: T1 }))
+  send('laptop', wipe(T3))
+  expect(saved()).toMatchObject({ title: '', body: null, deleted_at: T0 })
+  expect(conflicts()).toEqual([])
+})
+
 test('a purge by outdated rows wipes nothing that has left the trash, even if it is back there', () => {
   send('phone', task({ deleted_at: T0 }))
   send('phone', patch(TASK, { deleted_at: null, updated_at: T1 }, { deleted_at: T0, updated_at: T0 }))

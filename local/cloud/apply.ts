@@ -106,9 +106,12 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   const restores = sent.deleted_at === null && old.deleted_at != null
   if (gone && deletes) return { apply: false, disputed: [] }
   // Every device purges by its own clock and its own rows. One that missed the way out of the trash gets the text back.
-  if (!knew && purges(write, theirs)) {
-    return { apply: ITEM_TEXT.every(name => !theirs[name]), disputed: [] }
+  if (purges(write, theirs)) {
+    const sameStay = 'deleted_at' in old ? old.deleted_at === theirs.deleted_at : knew
+    return { apply: sameStay || ITEM_TEXT.every(name => !theirs[name]), disputed: [] }
   }
+  // A restored text replaces a purged one, and nobody has to choose between the two.
+  const purged = (name: string) => ITEM_TEXT.includes(name) && !theirs[name]
   if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(write, theirs) }
   if (deletes) return { apply: true, disputed: knew ? [] : ['deleted_at'] }
   return {
@@ -117,6 +120,7 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
       name =>
         meant(table, name) &&
         name !== 'deleted_at' &&
+        !(restores && purged(name)) &&
         theirs[name] !== old[name] &&
         theirs[name] !== sent[name],
     ),
@@ -126,16 +130,16 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
 /** Whether a person means the column when they change it. */
 const meant = (table: PlannerTable, name: string) => !STAMPS.has(name) && !DERIVED.has(`${table}.${name}`)
 
-/** A purged item keeps its row, so all that shows of a purge is a write that leaves no text and does nothing else. */
-function purges({ op, table, sent }: Write, theirs: Row): boolean {
-  const changed = Object.keys(sent).filter(name => !STAMPS.has(name))
-  return (
-    table === 'items' &&
-    op === 'PATCH' &&
-    changed.length > 0 &&
-    changed.every(name => ITEM_TEXT.includes(name)) &&
-    ITEM_TEXT.every(name => !(name in sent ? sent : theirs)[name])
-  )
+/**
+ * A purged item keeps its row, without any text. Such a write names the `deleted_at` that it leaves as it is; earlier
+ * versions of the app sent only the emptied columns.
+ */
+function purges({ op, table, sent, old }: Write, theirs: Row): boolean {
+  if (table !== 'items' || op !== 'PATCH') return false
+  const names = 'deleted_at' in sent
+  if (names && (sent.deleted_at === null || old.deleted_at === null)) return false
+  const after = names ? sent : { ...theirs, ...sent }
+  return ITEM_TEXT.some(name => name in sent) && ITEM_TEXT.every(name => !after[name])
 }
 
 /** What the person wrote and the server will not hold; a row can also be all that was lost. */

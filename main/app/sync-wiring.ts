@@ -12,7 +12,7 @@ export interface SyncWiringDeps {
 
 /** Tells the windows what changes in the database, by whichever device. Answers what stops it. */
 export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps): () => void {
-  const { deviceSync, veskCards, taskStates, images } = services
+  const { deviceSync, veskCards, taskStates, images, trash } = services
   let wasConnected = false
   let statesRecorded = false
 
@@ -40,6 +40,9 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
     }
     broadcast(event, detail)
   })
+  const stopTrashed = deviceSync.onTrashed(() => {
+    trash.noticeLate().catch(logFailure('noticing what came late into the trash'))
+  })
   recordSnapshots()
   const stopSnapshots = deviceSync.onStatus(recordSnapshots)
   powerMonitor.on('resume', () => {
@@ -48,6 +51,7 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   })
   return () => {
     stopEvents()
+    stopTrashed()
     stopSnapshots()
   }
 }

@@ -11,9 +11,24 @@ export function startItemChangeLog(db: Queryable): Promise<void> {
       CREATE TABLE IF NOT EXISTS item_changes (revision INTEGER PRIMARY KEY, item_id TEXT NOT NULL);
       DELETE FROM item_changes;
       ${triggers('items', 'id')}
-      ${triggers('task_timeboxes', 'item_id')}`),
+      ${triggers('task_timeboxes', 'item_id')}
+      ${DELETED_PLACES}`),
   )
 }
+
+/** An item whose vesk or section is deleted elsewhere stands in another list from then on, though its row stays. */
+const DELETED_PLACES = `
+  CREATE TRIGGER IF NOT EXISTS workspaces_log_items AFTER UPDATE ON workspaces FOR EACH ROW
+  WHEN NEW.deleted_at IS NOT OLD.deleted_at
+  BEGIN
+    INSERT INTO item_changes (item_id) SELECT id FROM items WHERE workspace_id = NEW.id;
+  END;
+  CREATE TRIGGER IF NOT EXISTS task_sections_log_items AFTER UPDATE ON task_sections FOR EACH ROW
+  WHEN NEW.deleted_at IS NOT OLD.deleted_at
+  BEGIN
+    INSERT INTO item_changes (item_id)
+    SELECT id FROM items WHERE workspace_id = NEW.workspace_id AND section_id = NEW.id;
+  END;`
 
 const EVENTS = [
   ['insert', 'NEW'],

@@ -142,6 +142,13 @@ CREATE TABLE IF NOT EXISTS conflicts (
   resolved_at TEXT
 );
 
+-- What came into the trash by device sync, until it is known whether it came too late; never uploaded.
+CREATE TABLE IF NOT EXISTS late_trash (
+  id TEXT PRIMARY KEY,
+  binned TEXT NOT NULL,
+  noticed_at TEXT
+);
+
 CREATE TABLE IF NOT EXISTS kv (
   key TEXT PRIMARY KEY,
   value TEXT NOT NULL

@@ -54,7 +54,7 @@ export class ImageTrash {
       .filter(image => !this.#purged.has(image.id))
       .map(image => ({
         ...image,
-        purgeAt: purgeAt(image.deletedAt!, image.deletedAt!),
+        purgeAt: purgeAt(image.deletedAt!),
         pendingPurge: queued.get(image.id) === image.deletedAt,
       }))
   }

@@ -1,4 +1,5 @@
 import type { TaskProjection } from '#main/calendar/ledger/ledger.ts'
+import type { TrashStart } from '#main/database/trash-time.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { TagService } from '#main/tags/tag-service.ts'
 import type { TableName } from '#shared/records/tables.ts'
@@ -8,7 +9,7 @@ export interface ItemChannelDeps {
   items: ItemService
   tags: TagService
   projection: TaskProjection
-  trash: { since(): Promise<string | null> }
+  trash: { start(): Promise<TrashStart> }
   openUrl(url: string): Promise<void>
 }
 
@@ -29,7 +30,7 @@ export function itemChannels({ items, tags, projection, trash, openUrl }: ItemCh
       listChanges: calls(items, 'listChanges'),
       taskTitles: calls(items, 'taskTitles'),
       candidates: calls(items, 'logCandidates'),
-      trashed: runs(async () => items.trashed((await trash.since()) ?? new Date().toISOString())),
+      trashed: runs(async () => items.trashed(await trash.start())),
 
       add: calls(items, 'add', planned),
       create: calls(items, 'create', { ...planned, whileLeaving: true }),

@@ -12,7 +12,7 @@ import { parseJson } from '#shared/records/reading.ts'
 import type { Section } from '#shared/records/section.ts'
 import { readStoredTagIds } from '#shared/records/tag-ids.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
-import { type Condition, CURRENT, ONE_OFF_TASK } from './item-scopes.ts'
+import { type Condition, CURRENT, IN_VESK, ONE_OFF_TASK } from './item-scopes.ts'
 
 /**
  * Reads and writes items with their sections, planned blocks and completed rounds. It holds no rules and opens
@@ -27,7 +27,7 @@ export class SqliteItemRepo {
 
   /** The live items of both kinds. */
   list(): Promise<Item[]> {
-    return this.items('SELECT * FROM items WHERE deleted_at IS NULL ORDER BY created_at, rowid')
+    return this.items(`${ITEMS} WHERE deleted_at IS NULL ORDER BY created_at, id`)
   }
 
   /**
@@ -36,9 +36,9 @@ export class SqliteItemRepo {
    */
   listCurrent(since: string): Promise<Item[]> {
     return this.items(
-      `SELECT * FROM items
+      `${ITEMS}
         WHERE deleted_at IS NULL AND ${CURRENT}
-        ORDER BY created_at, rowid`,
+        ORDER BY created_at, id`,
       since,
     )
   }
@@ -46,34 +46,28 @@ export class SqliteItemRepo {
   /** The same of one vesk, without its notes. */
   listCurrentTasks(workspaceId: string, since: string): Promise<Item[]> {
     return this.items(
-      `SELECT * FROM items
-        WHERE workspace_id = ? AND kind = 'task' AND deleted_at IS NULL AND ${CURRENT}
-        ORDER BY created_at, rowid`,
+      `${ITEMS}
+        WHERE ${IN_VESK} AND kind = 'task' AND deleted_at IS NULL AND ${CURRENT}
+        ORDER BY created_at, id`,
       workspaceId,
       since,
     )
   }
 
   listByWorkspace(workspaceId: string): Promise<Item[]> {
-    return this.items(
-      'SELECT * FROM items WHERE workspace_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
-      workspaceId,
-    )
+    return this.items(`${ITEMS} WHERE ${IN_VESK} AND deleted_at IS NULL ORDER BY created_at, id`, workspaceId)
   }
 
   listInState(stateId: string): Promise<Item[]> {
-    return this.items(
-      'SELECT * FROM items WHERE state_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
-      stateId,
-    )
+    return this.items(`${ITEMS} WHERE state_id = ? AND deleted_at IS NULL ORDER BY created_at, id`, stateId)
   }
 
   /** The live notes of a vesk, newest first. */
   listNotes(workspaceId: string): Promise<Item[]> {
     return this.items(
-      `SELECT * FROM items
-        WHERE workspace_id = ? AND kind = 'note' AND deleted_at IS NULL
-        ORDER BY created_at DESC, rowid DESC`,
+      `${ITEMS}
+        WHERE ${IN_VESK} AND kind = 'note' AND deleted_at IS NULL
+        ORDER BY created_at DESC, id DESC`,
       workspaceId,
     )
   }
@@ -82,8 +76,8 @@ export class SqliteItemRepo {
   listTaskTitles(workspaceId: string): Promise<TaskTitle[]> {
     return this.db.getAll<TaskTitle>(
       `SELECT id, title FROM items
-        WHERE workspace_id = ? AND ${ONE_OFF_TASK} AND deleted_at IS NULL
-        ORDER BY created_at, rowid`,
+        WHERE ${IN_VESK} AND ${ONE_OFF_TASK} AND deleted_at IS NULL
+        ORDER BY created_at, id`,
       [workspaceId],
     )
   }
@@ -91,11 +85,11 @@ export class SqliteItemRepo {
   /** The live items that meet a condition, in no particular order: all of them, or those among `ids`. */
   async listWhere({ sql, params }: Condition, ids: string[] | null): Promise<ListedItem[]> {
     const among = ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''
-    const rows = await this.db.getAll<ItemRow & { rowid: number }>(
-      `SELECT rowid, * FROM items WHERE deleted_at IS NULL AND ${sql} ${among}`,
+    const rows = await this.db.getAll<ItemRow>(
+      `${ITEMS} WHERE deleted_at IS NULL AND ${sql} ${among}`,
       ids ? [...params, JSON.stringify(ids)] : params,
     )
-    return rows.map(row => ({ item: toItem(row), rowid: row.rowid }))
+    return rows.map(row => ({ item: toItem(row) }))
   }
 
   /** Grows with every change of an item or a timebox, made here or downloaded. */
@@ -117,27 +111,27 @@ export class SqliteItemRepo {
 
   /** Deleted items are among them: their events have to be withdrawn from the calendar. */
   listDirty(): Promise<Item[]> {
-    return this.items('SELECT * FROM items WHERE calendar_dirty = 1 ORDER BY updated_at, rowid')
+    return this.items(`${ITEMS} WHERE calendar_dirty = 1 ORDER BY updated_at, id`)
   }
 
   /** Deleted items that still hold text; the others are only there for the user's other devices. */
   listTrashed(): Promise<Item[]> {
     return this.items(
-      `SELECT * FROM items
+      `${ITEMS}
         WHERE deleted_at IS NOT NULL AND (trim(title) <> '' OR trim(coalesce(body, '')) <> '')
-        ORDER BY deleted_at DESC, rowid DESC`,
+        ORDER BY deleted_at DESC, id DESC`,
     )
   }
 
   async get(id: string): Promise<Item | null> {
-    const [item] = await this.items('SELECT * FROM items WHERE id = ? AND deleted_at IS NULL', id)
+    const [item] = await this.items(`${ITEMS} WHERE id = ? AND deleted_at IS NULL`, id)
     return item ?? null
   }
 
   /** The live ones among these ids. */
   getAll(ids: string[]): Promise<Item[]> {
     return this.items(
-      'SELECT * FROM items WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL',
+      `${ITEMS} WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
       JSON.stringify(ids),
     )
   }
@@ -145,14 +139,16 @@ export class SqliteItemRepo {
   /** The live tasks that were made from passages of a note. */
   async listExtractedFrom(noteId: string): Promise<Item[]> {
     const tasks = await this.items(
-      "SELECT * FROM items WHERE instr(note_origin, ?) AND kind = 'task' AND deleted_at IS NULL ORDER BY created_at, rowid",
+      `${ITEMS}
+        WHERE instr(note_origin, ?) AND kind = 'task' AND deleted_at IS NULL
+        ORDER BY created_at, id`,
       noteId,
     )
     return tasks.filter(({ noteOrigin }) => noteOrigin?.noteId === noteId)
   }
 
   async getDeleted(id: string): Promise<Item | null> {
-    const [item] = await this.items('SELECT * FROM items WHERE id = ? AND deleted_at IS NOT NULL', id)
+    const [item] = await this.items(`${ITEMS} WHERE id = ? AND deleted_at IS NOT NULL`, id)
     return item ?? null
   }
 
@@ -203,6 +199,15 @@ export class SqliteItemRepo {
   /** Leaves the row in place, so that the deletion reaches the user's other devices. */
   delete(id: string, at: string): Promise<void> {
     return this.db.execute('UPDATE items SET deleted_at = ?, updated_at = ? WHERE id = ?', [at, at, id])
+  }
+
+  /** Empties a deleted item for good. The row stays, so that this reaches the user's other devices too. */
+  wipe(id: string, at: string): Promise<void> {
+    return this.db.execute(
+      `UPDATE items SET title = '', body = NULL, body_doc = NULL, updated_at = ?
+        WHERE id = ? AND deleted_at IS NOT NULL`,
+      [at, id],
+    )
   }
 
   listTimeboxes(includeDeleted = false): Promise<Timebox[]> {
@@ -362,6 +367,18 @@ export class SqliteItemRepo {
   }
 }
 
+/**
+ * Another device may delete a vesk or a section while this one files something there. Such an item is read as standing
+ * in none, wherever it is shown, and stored so at its next change.
+ */
+const ITEMS = `
+  SELECT *, CASE
+           WHEN workspace_id NOT IN (SELECT id FROM workspaces WHERE deleted_at IS NULL) THEN 'workspace'
+           WHEN (section_id, coalesce(workspace_id, '')) NOT IN (
+             SELECT id, workspace_id FROM task_sections WHERE deleted_at IS NULL) THEN 'section'
+         END AS lost
+    FROM items`
+
 const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
   updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,
   calendar_signature AS calendarSignature`
@@ -422,6 +439,8 @@ export interface ItemRow {
   created_at: string
   updated_at: string
   deleted_at: string | null
+  /** What the row names and is gone; with its vesk, an item has lost its section too. */
+  lost?: 'workspace' | 'section' | null
 }
 
 /** Refuses a row whose category or tags can't be read, and so the whole list in which it stands. */
@@ -436,8 +455,8 @@ export function toItem(row: ItemRow): Item {
     noteCategory,
     title: row.title,
     body: row.body,
-    workspaceId: row.workspace_id,
-    sectionId: row.section_id,
+    workspaceId: row.lost === 'workspace' ? null : row.workspace_id,
+    sectionId: row.lost ? null : row.section_id,
     // One device may tick a task off while another turns it into a note.
     done: row.kind === 'task' && row.done === 1,
     completedAt: row.kind === 'task' ? row.completed_at : null,

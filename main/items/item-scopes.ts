@@ -14,6 +14,9 @@ export interface Condition {
  */
 export const CURRENT = "(done <> 1 OR kind = 'note' OR recur IS NOT NULL OR completed_at >= ?)"
 
+/** In the bound vesk, as long as it lives. */
+export const IN_VESK = 'workspace_id = (SELECT id FROM workspaces WHERE id = ? AND deleted_at IS NULL)'
+
 export const ONE_OFF_TASK = "kind = 'task' AND coalesce(recur, '') = ''"
 
 /** The rows of `items` in a scope, deleted ones aside. For a search it selects more than the matches. */
@@ -22,7 +25,7 @@ export function scopeCondition(scope: ItemScope, midnight: string): Condition {
     case 'current':
       return scope.workspaceId === undefined
         ? { sql: CURRENT, params: [midnight] }
-        : { sql: `workspace_id = ? AND ${CURRENT}`, params: [scope.workspaceId, midnight] }
+        : { sql: `${IN_VESK} AND ${CURRENT}`, params: [scope.workspaceId, midnight] }
     case 'unscheduled':
       return { sql: `${ONE_OFF_TASK} AND done <> 1 AND (due_date IS NULL OR start_time IS NULL)`, params: [] }
     default:

@@ -1,3 +1,4 @@
+import type { TrashStart } from '#main/database/trash-time.ts'
 import type {
   Item,
   ItemInput,
@@ -205,8 +206,8 @@ export class ItemService {
     return this.transaction(() => trash.remove(this.core, id))
   }
 
-  trashed(since: string): Promise<TrashedItem[]> {
-    return trash.trashed(this.core, since)
+  trashed(start: TrashStart): Promise<TrashedItem[]> {
+    return trash.trashed(this.core, start)
   }
 
   restore(id: string, seenDeletedAt: string | null): Promise<Item> {
@@ -217,8 +218,8 @@ export class ItemService {
     return this.transaction(() => trash.purge(this.core, id))
   }
 
-  purgeExpired(since: string): Promise<number> {
-    return this.transaction(() => trash.purgeExpired(this.core, since))
+  purgeExpired(start: TrashStart, now: Date): Promise<number> {
+    return this.transaction(() => trash.purgeExpired(this.core, start, now))
   }
 
   revive(input: revival.ReviveInput): Promise<Item> {

@@ -19,7 +19,7 @@ export async function listChanges(
 
   const found = await core.items.listWhere(scopeCondition(scope, cursor.midnight), stale)
   const rows = found
-    .map(({ item, rowid }) => ({ item: core.view(item), rowid }))
+    .map(({ item }) => ({ item: core.view(item) }))
     .filter(({ item }) => belongs(item, scope, cursor.midnight))
   const onCalendar = scope.of === 'days' || scope.of === 'search'
   return { cursor, stale, rows: onCalendar ? await withTimeboxes(core, rows) : rows }

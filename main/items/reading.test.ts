@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { SqliteConflictRepo } from '#main/conflicts/conflict-repository.ts'
 import { ConflictService } from '#main/conflicts/conflict-service.ts'
+import { countedFrom } from '#main/database/trash-time.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { openTestItems } from './testing.ts'
 
@@ -41,7 +42,7 @@ test('a list takes as many queries when it is long as when it is short', async (
     () => items.logCandidates(workspaceId, began),
     () => items.listSections(),
     () => items.listTimeboxes(),
-    () => items.trashed(began),
+    () => items.trashed(countedFrom(began)),
     () => cards.list(workspaceId),
     () => workspaces.list(),
     () => conflicts.list(),

@@ -13,8 +13,8 @@ import { ItemService } from './item-service.ts'
  * Tasks, notes and boards over a real database, beside the vesks of its device. `synced` can be set to false for
  * a device to which nothing has come from the others yet.
  */
-export async function openTestItems(database?: Queryable) {
-  const vesks = await openTestVesks({ db: database })
+export async function openTestItems(database?: Queryable, deviceId?: string) {
+  const vesks = await openTestVesks({ db: database, deviceId })
   const { db, clock, workspaceRepo, items: repo } = vesks
   const sync = { synced: true }
   const transaction = <Result>(work: () => Promise<Result>) => db.transaction(work)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { countedFrom } from '#main/database/trash-time.ts'
 import { decodeBody } from '#shared/body/decode.ts'
 import type { Item } from '#shared/records/item.ts'
 import { openTestItems, type TestItems } from './testing.ts'
@@ -58,7 +59,10 @@ test('a body written by a newer version can be kept but not changed', async () =
 test('a note left without text is gone, from the trash too; a task keeps its title', async () => {
   const emptied = await app.items.save(note.id, { title: ' ', doc: '', seen: note })
   expect(emptied).toMatchObject({ ok: true, item: { title: '', body: null, deletedAt: expect.any(String) } })
-  expect([await app.items.list(), await app.items.trashed('')]).toEqual([[], []])
+  expect([
+    await app.items.list(),
+    await app.items.trashed(countedFrom(app.clock.now().toISOString())),
+  ]).toEqual([[], []])
   await expect(app.items.restore(note.id, null)).rejects.toThrow('휴지통에 있는 항목이 아닙니다')
 
   const task = await app.items.create({ title: '보고서', body: '글' })

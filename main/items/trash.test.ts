@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { countedFrom } from '#main/database/trash-time.ts'
 import { DAY, openTestItems, type TestItems } from './testing.ts'
 
 let app: TestItems
@@ -51,19 +52,19 @@ test('the trash lets go after thirty days, counted from its own beginning at the
   await app.items.remove('둘째')
   app.pass(1)
   await app.items.remove('셋째')
-  const trashed = await app.items.trashed(since)
+  const trashed = await app.items.trashed(countedFrom(since))
   expect(trashed.map(item => item.title)).toEqual(['셋째', '둘째', '첫째'])
   expect(trashed[2]).toMatchObject({ deletedAt: first, purgeAt: trashed[1]!.purgeAt })
 
   app.pass(30 * DAY - 2)
-  expect(await app.items.purgeExpired(since)).toBe(0)
+  expect(await app.items.purgeExpired(countedFrom(since), app.clock.now())).toBe(0)
   app.pass(1)
-  expect(await app.items.purgeExpired(since)).toBe(2)
-  expect(await app.items.purgeExpired(since)).toBe(0)
+  expect(await app.items.purgeExpired(countedFrom(since), app.clock.now())).toBe(2)
+  expect(await app.items.purgeExpired(countedFrom(since), app.clock.now())).toBe(0)
   expect(await app.stored('첫째')).toMatchObject({ title: '', deletedAt: first, dueDate: '2026-03-05' })
 
   await app.items.purge('셋째')
-  expect(await app.items.trashed(since)).toEqual([])
+  expect(await app.items.trashed(countedFrom(since))).toEqual([])
   await expect(app.items.restore('셋째', null)).rejects.toThrow(NOT_IN_TRASH)
   await expect(app.items.purge('넷째')).rejects.toThrow(NOT_IN_TRASH)
 })

@@ -1,4 +1,4 @@
-import { isExpired, purgeAt } from '#main/database/trash-time.ts'
+import { isExpired, purgeAt, type TrashStart } from '#main/database/trash-time.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { type Item, projectable, type RoomList, type TrashedItem } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
@@ -16,10 +16,10 @@ export function removeEmptied(core: ItemCore, item: Item): Promise<Item> {
   return bury(core, wiped(item))
 }
 
-/** The trash, latest first; `since` is when it began on this profile. */
-export async function trashed(core: ItemCore, since: string): Promise<TrashedItem[]> {
+/** The trash, latest first. */
+export async function trashed(core: ItemCore, start: TrashStart): Promise<TrashedItem[]> {
   const items = await core.items.listTrashed()
-  return items.map(item => ({ ...item, purgeAt: purgeAt(item.deletedAt!, since) }))
+  return items.map(item => ({ ...item, purgeAt: purgeAt(start(item.id, item.deletedAt!)) }))
 }
 
 /**
@@ -54,14 +54,16 @@ export async function restore(core: ItemCore, id: string, seenDeletedAt: string 
 
 /** Deletes for good: the text goes, and the row stays so that the deletion reaches the other devices. */
 export async function purge(core: ItemCore, id: string): Promise<void> {
-  await wipe(core, await mustGetDeleted(core, id))
+  const item = await mustGetDeleted(core, id)
+  await core.items.wipe(item.id, core.stamp())
 }
 
 /** Purges what has been in the trash long enough; answers how many items that were. */
-export async function purgeExpired(core: ItemCore, since: string): Promise<number> {
-  const now = core.now()
-  const expired = (await core.items.listTrashed()).filter(item => isExpired(item.deletedAt!, since, now))
-  for (const item of expired) await wipe(core, item)
+export async function purgeExpired(core: ItemCore, start: TrashStart, now: Date): Promise<number> {
+  const expired = (await core.items.listTrashed()).filter(({ id, deletedAt }) =>
+    isExpired(start(id, deletedAt!), now),
+  )
+  for (const item of expired) await core.items.wipe(item.id, core.stamp())
   return expired.length
 }
 
@@ -74,8 +76,6 @@ async function bury(core: ItemCore, item: Item): Promise<Item> {
   await core.items.clearTimeboxes(item.id, at)
   return buried
 }
-
-const wipe = (core: ItemCore, item: Item) => core.items.update({ ...wiped(item), updatedAt: core.stamp() })
 
 function wiped(item: Item): Item {
   const { bodyDoc: _bodyDoc, ...rest } = item

@@ -49,7 +49,7 @@ import { refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { Here } from '#shared/records/workspace.ts'
 import { buildImages } from './images.ts'
-import { profileTrash } from './trash.ts'
+import { profileTrash, timeWithin } from './trash.ts'
 
 /** What the services of a profile need of the app around them. Most of it is made later, so they ask at each use. */
 export interface ProfileSurroundings {
@@ -243,6 +243,12 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
       kv,
       root: app.root,
       profileDirectory: paths.directory,
+      clock,
+      async checkedNow() {
+        if (!syncs) return clock.now()
+        const token = deviceSync.caughtUp() ? await app.account()?.accessToken() : null
+        return token ? timeWithin(token, clock.now()) : null
+      },
       keepers: [sessions, items],
     }),
     browser: app.bridge,

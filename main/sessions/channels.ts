@@ -1,5 +1,6 @@
 import type { CalendarLedger } from '#main/calendar/ledger/ledger.ts'
 import type { Queryable } from '#main/database/queryable.ts'
+import type { TrashStart } from '#main/database/trash-time.ts'
 import { calls, runs } from '#main/ipc/channel.ts'
 import type { WorkspaceService } from '#main/vesks/workspace-service.ts'
 import { sessionAverage } from './session-repository.ts'
@@ -10,7 +11,7 @@ export interface SessionChannelDeps {
   sessions: SessionService
   workspaces: WorkspaceService
   sync: CalendarLedger
-  trash: { since(): Promise<string | null> }
+  trash: { start(): Promise<TrashStart> }
   /** Shows the session as it now stands in the tray and the floating timer. */
   refreshSessionDisplay(): Promise<void>
 }
@@ -35,7 +36,7 @@ export function sessionChannels(deps: SessionChannelDeps) {
       recordTask: calls(sessions, 'recordTask', displayed),
       stop: calls(sessions, 'stop', { ...displayed, afterwards: ({ id }) => sync.syncOne(id) }),
       discard: calls(sessions, 'discard', displayed),
-      trashed: runs(async () => sessions.trashed((await trash.since()) ?? new Date().toISOString())),
+      trashed: runs(async () => sessions.trashed(await trash.start())),
       trash: calls(sessions, 'trash', sweep),
       restore: calls(sessions, 'restore', {
         afterwards: async ({ id }) => {

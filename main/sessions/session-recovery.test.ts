@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { countedFrom } from '#main/database/trash-time.ts'
 import { openTestVesks, type TestVesks } from '#main/vesks/testing.ts'
 import { sessionAverage } from './session-repository.ts'
 
@@ -64,6 +65,6 @@ test.each([
 
   await sessions.trash(finished)
   await damaged(finished)
-  expect(await sessions.trashed(SINCE)).toHaveLength(2)
+  expect(await sessions.trashed(countedFrom(SINCE))).toHaveLength(2)
   await sessions.purge(finished)
 })

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest'
+import { countedFrom } from '#main/database/trash-time.ts'
 import { openTestVesks, type TestVesks } from '#main/vesks/testing.ts'
 import { sessionAverage } from './session-repository.ts'
 
@@ -104,7 +105,9 @@ test('a discarded session lies in the trash with its log, and owes nothing until
   const at = here.pass(5)
   const discarded = { ...session, stoppedAt: at, log: '잘못 시작', status: 'discarded', discardedAt: at }
   expect(await here.sessions.discard(session.id, '잘못 시작 ')).toEqual(discarded)
-  expect(await here.sessions.trashed(START)).toEqual([{ ...discarded, purgeAt: '2026-04-01T09:05:00.000Z' }])
+  expect(await here.sessions.trashed(countedFrom(START))).toEqual([
+    { ...discarded, purgeAt: '2026-04-01T09:05:00.000Z' },
+  ])
   expect(await here.rows('calendar_sync')).toEqual([])
 
   const { discardedAt: _, ...kept } = discarded
@@ -319,7 +322,7 @@ describe('the calendar event of a finished session', () => {
     expect([await here.ledger.listTextDirty(), await here.ledger.listUnsynced()]).toEqual([[], []])
     await expect(here.sessions.purge(id)).rejects.toThrow('캘린더 일정을 지우는 중입니다')
     here.pass(40 * 24 * 60)
-    expect(await here.sessions.purgeExpired(START)).toBe(0)
+    expect(await here.sessions.purgeExpired(countedFrom(START), here.clock.now())).toBe(0)
 
     await here.sessions.restore(id)
     const { calendarEventId, attempts, lastAttemptAt } = written
@@ -346,11 +349,13 @@ test('the trash keeps records for thirty days, counted from its own beginning', 
   const { id } = await work()
   await here.sessions.trash(id)
   const since = here.pass(24 * 60)
-  expect(await here.sessions.trashed(since)).toMatchObject([{ id, purgeAt: '2026-04-02T09:25:00.000Z' }])
+  expect(await here.sessions.trashed(countedFrom(since))).toMatchObject([
+    { id, purgeAt: '2026-04-02T09:25:00.000Z' },
+  ])
   here.pass(30 * 24 * 60 - 1)
-  expect(await here.sessions.purgeExpired(since)).toBe(0)
+  expect(await here.sessions.purgeExpired(countedFrom(since), here.clock.now())).toBe(0)
   here.pass(1)
-  expect(await here.sessions.purgeExpired(since)).toBe(1)
+  expect(await here.sessions.purgeExpired(countedFrom(since), here.clock.now())).toBe(1)
   expect(await here.rows('sessions')).toEqual([])
 })
 

@@ -95,6 +95,12 @@ export class SyncEngine {
     }
   }
 
+  /** Whether all that other devices sent before this launch has arrived. The client counts in whole seconds. */
+  caughtUp(): boolean {
+    const { connected, lastSyncedAt } = this.deps.db.currentStatus
+    return connected && Math.floor(this.startedAt.getTime() / 1000) * 1000 <= (lastSyncedAt?.getTime() ?? 0)
+  }
+
   /** Whether the boards' cards have arrived on this device. */
   veskCardsReady(): boolean {
     return this.streamReady('vesk_cards')
@@ -116,6 +122,14 @@ export class SyncEngine {
       stopData()
       stopStatus()
     }
+  }
+
+  /** Hears of downloads that brought something into the trash. */
+  onTrashed(listener: () => void): () => void {
+    return this.deps.db.onChange(
+      { onChange: listener },
+      { tables: ['late_trash'], throttleMs: DATA_THROTTLE_MS },
+    )
   }
 
   onStatus(listener: () => void): () => void {

@@ -66,14 +66,55 @@ test('a change that stays on this device, or changes nothing, is not queued', as
   expect(await queued()).toEqual([])
 })
 
-test('both ends of a timebox travel when one of them moves', async () => {
+test('columns that exclude or complete each other travel together', async () => {
   await put('task_timeboxes', { id: 'box', item_id: 'task', start_at: at, end_at: later, ...stamps })
   await run('DELETE FROM ps_crud')
   const end = '2026-03-02T11:00:00.000Z'
-  await run('UPDATE task_timeboxes SET end_at = ?', [end])
-  expect(await queued()).toMatchObject([
-    { op: 'PATCH', data: { start_at: at, end_at: end }, old: { start_at: at, end_at: later } },
-  ])
+  const day = '2026-03-02'
+  const cases: [string, Record<string, SqlValue>, Record<string, SqlValue>][] = [
+    [`task_timeboxes SET end_at = '${end}'`, { start_at: at, end_at: end }, { start_at: at, end_at: later }],
+    [`items SET due_date = '${day}'`, { due_date: day, horizon: null }, { due_date: null, horizon: null }],
+    // Ticking a daily task here and changing its time there can still be joined.
+    [
+      "items SET start_time = '09:00'",
+      { start_time: '09:00', horizon: null },
+      { start_time: null, horizon: null },
+    ],
+    [
+      "items SET horizon = '2026', due_date = NULL, start_time = NULL",
+      { horizon: '2026', due_date: null, start_time: null, end_time: null, recur: null },
+      { horizon: null, due_date: day, start_time: '09:00', end_time: null, recur: null },
+    ],
+    [
+      "items SET section_id = 's'",
+      { section_id: 's', workspace_id: 'vesk' },
+      { section_id: null, workspace_id: 'vesk' },
+    ],
+    [
+      'items SET workspace_id = NULL',
+      { workspace_id: null, section_id: 's', state_id: null },
+      { workspace_id: 'vesk', section_id: 's', state_id: null },
+    ],
+  ]
+  for (const [change, data, old] of cases) {
+    await run(`UPDATE ${change}`)
+    expect(await queued()).toMatchObject([{ op: 'PATCH', data, old }])
+    await run('DELETE FROM ps_crud')
+  }
+})
+
+test('a task in the trash is restored and purged with its whole text', async () => {
+  await run('UPDATE items SET deleted_at = ?', [at])
+  expect(await queued()).toMatchObject([{ data: { deleted_at: at }, old: { deleted_at: null } }])
+  for (const change of ['deleted_at = NULL', `deleted_at = '${at}'`, "title = ''"]) {
+    await run(`UPDATE items SET ${change}`)
+  }
+  const [, restored, , purged] = await queued()
+  expect(restored.data).toMatchObject({ title: 'Read', body: null, deleted_at: null })
+  expect(purged).toMatchObject({
+    data: { title: '', deleted_at: at },
+    old: { title: 'Read', deleted_at: at },
+  })
 })
 
 test('of conflicts, only their resolution is sent', async () => {

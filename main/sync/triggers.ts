@@ -51,20 +51,47 @@ const jsonObject = (row: 'NEW' | 'OLD', columns: readonly string[]) =>
 /** The columns that changed, with the values they have in `row`. */
 function changedObject(row: 'NEW' | 'OLD', table: SyncedTable) {
   const pairs = UPLOAD_COLUMNS[table].map(
-    column =>
-      `SELECT '${column}' AS name, ${row}.${column} AS value WHERE ${changed(columnsThatTravelWith(table, column))}`,
+    column => `SELECT '${column}' AS name, ${row}.${column} AS value WHERE ${isSent(table, column)}`,
   )
   return `(SELECT json_group_object(name, value) FROM (${pairs.join(' UNION ALL ')}))`
 }
 
 /**
- * Both ends of a timebox travel when either moves: else one device's new start and another's new end could meet
- * on the server as an end before its start.
+ * Columns that exclude or complete each other: each is sent when one of those beside it changes. Otherwise the server
+ * would join two devices' changes to a row that neither wrote, such as a task with both a date and a horizon.
  */
-const columnsThatTravelWith = (table: SyncedTable, column: string): readonly string[] =>
-  table === 'task_timeboxes' && (column === 'start_at' || column === 'end_at')
-    ? ['start_at', 'end_at']
-    : [column]
+const TRAVELS_WITH: Partial<Record<SyncedTable, Record<string, readonly string[]>>> = {
+  task_timeboxes: { start_at: ['end_at'], end_at: ['start_at'] },
+  items: {
+    horizon: ['due_date', 'start_time', 'end_time', 'recur'],
+    ...{ due_date: ['horizon'], start_time: ['horizon'], end_time: ['horizon'] },
+    recur: ['horizon', 'deadline_date'],
+    deadline_date: ['recur'],
+    workspace_id: ['section_id', 'state_id'],
+    ...{ section_id: ['workspace_id'], state_id: ['workspace_id'] },
+  },
+}
+
+/**
+ * A change of what lies in the trash sends its text and since when it lies there. Another device may have purged what is
+ * restored here, and the server has to tell whether what is purged here was restored or written on elsewhere.
+ */
+const IN_TRASH: Partial<Record<SyncedTable, { when: string; sent: readonly string[] }>> = {
+  items: { when: 'OLD.deleted_at IS NOT NULL', sent: ['title', 'body', 'body_doc', 'deleted_at'] },
+  sessions: { when: "OLD.status = 'discarded'", sent: ['log'] },
+}
+
+function isSent(table: SyncedTable, column: string): string {
+  const change = changed([column, ...(TRAVELS_WITH[table]?.[column] ?? [])])
+  const trash = IN_TRASH[table]
+  return trash?.sent.includes(column) ? `${change} OR ${trash.when}` : change
+}
+
+/** What lies in the trash when it arrives, by table: when it was thrown away, and which rows still hold something. */
+const LATE_TRASH = [
+  ['items', 'NEW.deleted_at', "NEW.deleted_at IS NOT NULL AND (NEW.title <> '' OR NEW.body <> '')"],
+  ['sessions', 'coalesce(NEW.discarded_at, NEW.stopped_at, NEW.started_at)', "NEW.status = 'discarded'"],
+] as const
 
 /** What has to happen here when a row arrives; these run only while downloads are applied. */
 const downloadTriggers = [
@@ -76,6 +103,18 @@ const downloadTriggers = [
    BEGIN
      DELETE FROM item_completions WHERE item_id = NEW.item_id AND round = NEW.round AND id <> NEW.id;
    END`,
+  ...LATE_TRASH.flatMap(([table, binned, holdsText]) =>
+    ['insert', 'update'].flatMap(event => [
+      `DROP TRIGGER IF EXISTS ${table}_trash_${event}`,
+      `CREATE TRIGGER ${table}_trash_${event} AFTER ${event} ON ${table} FOR EACH ROW
+       WHEN ${holdsText} AND powersync_in_sync_operation()
+       BEGIN
+         INSERT INTO late_trash (id, binned) VALUES (NEW.id, ${binned})
+         ON CONFLICT (id) DO UPDATE SET binned = excluded.binned, noticed_at = NULL
+          WHERE binned <> excluded.binned;
+       END`,
+    ]),
+  ),
   // A session binned, renamed or given another log elsewhere still has its calendar event from this device:
   // the ledger notes what the services note for a change made here.
   'DROP TRIGGER IF EXISTS sessions_ledger_download',

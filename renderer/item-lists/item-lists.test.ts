@@ -181,3 +181,26 @@ test('a vesk that another device removes for good takes its list along, and leav
   expect(await window.readItems(workspaceId)).toEqual([])
   expect(await window.readItems()).toMatchObject([{ title: '보고서', workspaceId: null }])
 })
+
+test('an item stands nowhere once its section and its vesk are deleted elsewhere, though its row stays', async () => {
+  const account = await openTestAccount()
+  onTestFinished(account.end)
+  const app = await openTestItems(account.db)
+  const { id: workspaceId } = await app.workspaces.create('업무')
+  const { id: sectionId } = await app.items.createSection(workspaceId, '기획')
+  await app.items.create({ title: '보고서', workspaceId, sectionId })
+  const window = openWindow(app)
+  const read = async () => [await window.readItems(), await window.readItems(workspaceId)]
+  expect(await read()).toMatchObject([[{ sectionId }], [{ sectionId }]])
+
+  const at = app.pass(1)
+  const row = { sort_order: 0, created_at: at, updated_at: at, deleted_at: at }
+  const receive = async (table: string, id: string, change: object) => {
+    await account.db.execute('DELETE FROM ps_updated_rows')
+    await download(account.sync, [{ table, id, row: { ...row, ...change } }])
+  }
+  await receive('task_sections', sectionId, { name: '기획', workspace_id: workspaceId })
+  expect(await read()).toMatchObject([[{ workspaceId, sectionId: null }], [{ sectionId: null }]])
+  await receive('workspaces', workspaceId, { name: '업무' })
+  expect(await read()).toMatchObject([[{ workspaceId: null, sectionId: null }], []])
+})

@@ -52,7 +52,9 @@ export class KeptList {
     const finishedLast = this.#scope.of === 'current'
     const finished = ({ item }: ListedItem) => (finishedLast && item.done ? (item.completedAt ?? '') : '')
     const order = (a: ListedItem, b: ListedItem) =>
-      byText(finished(a), finished(b)) || byText(a.item.createdAt, b.item.createdAt) || a.rowid - b.rowid
+      byText(finished(a), finished(b)) ||
+      byText(a.item.createdAt, b.item.createdAt) ||
+      byText(a.item.id, b.item.id)
     return [...this.#rows.values()].sort(order).map(({ item }) => item)
   }
 }

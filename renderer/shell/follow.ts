@@ -92,7 +92,7 @@ export class Follower {
     const names = (...any: TableName[]) => any.some(table => tables.includes(table))
     const lists = this.#lists
     if (names('workspaces', 'resources', 'workspace_groups')) quietly(lists.refreshWorkspaces)
-    if (names('items', 'item_completions', 'task_sections', 'vesk_cards', 'task_timeboxes')) {
+    if (names('items', 'workspaces', 'item_completions', 'task_sections', 'vesk_cards', 'task_timeboxes')) {
       this.#store.set({ itemRev: itemRev + 1 })
     }
     // The conflict pane offers Open or Restore by whether the row still exists.

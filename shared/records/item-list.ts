@@ -27,8 +27,6 @@ export interface ItemCursor {
 
 export interface ListedItem {
   item: Item
-  /** Orders items that were created at the same instant. */
-  rowid: number
   /** Only in the calendar's scopes, and only when it has some. */
   timeboxes?: Timebox[]
 }
