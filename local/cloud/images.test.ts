@@ -117,3 +117,10 @@ test('the server purges a picture after 30 days in the trash', async () => {
   cloud.passTime(DAY_MS)
   expect([await used(), cloud.rows(me, 'images')]).toEqual([0, []])
 })
+
+test('a picture goes with the vesk that was deleted while it was uploaded', async () => {
+  await upload()
+  cloud.changeRow(me, 'workspaces', VESK, { deleted_at: new Date().toISOString() })
+  cloud.passTime(30 * DAY_MS)
+  expect([await used(), cloud.rows(me, 'images')]).toEqual([0, []])
+})

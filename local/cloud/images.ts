@@ -43,12 +43,14 @@ export class Images {
     return { status: 200, body: this.#route(owner, call) }
   }
 
-  /** Purges what has been in the trash for 30 days. No device does this. */
+  /** Purges what has been in the trash for 30 days, or in a vesk that was deleted. No device does this. */
   #purgeExpired() {
     const limit = this.#clock.now() - TRASH_MS
     const expired = this.#store
       .all<{ user_id: string; id: string; deleted_at: string }>(
-        'SELECT user_id, id, deleted_at FROM images WHERE deleted_at IS NOT NULL',
+        `SELECT image.user_id, image.id, coalesce(image.deleted_at, vesk.deleted_at) AS deleted_at
+           FROM images AS image JOIN workspaces AS vesk ON vesk.user_id = image.user_id AND vesk.id = image.workspace_id
+          WHERE coalesce(image.deleted_at, vesk.deleted_at) IS NOT NULL`,
       )
       .filter(row => Date.parse(row.deleted_at) <= limit)
     for (const row of expired) this.#store.transaction(() => this.#purge(row.user_id, row.id))

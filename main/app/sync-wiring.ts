@@ -12,7 +12,7 @@ export interface SyncWiringDeps {
 
 /** Tells the windows what changes in the database, by whichever device. Answers what stops it. */
 export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps): () => void {
-  const { deviceSync, veskCards, taskStates, images, trash } = services
+  const { deviceSync, veskCards, taskStates, images, trash, conflicts } = services
   let wasConnected = false
   let statesRecorded = false
 
@@ -30,6 +30,10 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
     )
   }
 
+  const acknowledgeDerived = () => {
+    conflicts.acknowledgeDerived().catch(logFailure('acknowledging conflicts that say nothing'))
+  }
+
   const stopEvents = wireSyncEvents(deviceSync, (event, detail) => {
     if ('connected' in detail) {
       if (detail.connected && !wasConnected) {
@@ -38,11 +42,13 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
       }
       wasConnected = detail.connected
     }
+    if ('tables' in detail && detail.tables.includes('conflicts')) acknowledgeDerived()
     broadcast(event, detail)
   })
   const stopTrashed = deviceSync.onTrashed(() => {
     trash.noticeLate().catch(logFailure('noticing what came late into the trash'))
   })
+  acknowledgeDerived()
   recordSnapshots()
   const stopSnapshots = deviceSync.onStatus(recordSnapshots)
   powerMonitor.on('resume', () => {

@@ -23,6 +23,17 @@ export class SqliteConflictRepo {
     return row && toConflict(row)
   }
 
+  /** Closes the open conflicts over nothing but these columns, each given as `table.column`. */
+  resolveOver(columns: readonly string[], at: string): Promise<void> {
+    return this.db.execute(
+      `UPDATE conflicts SET resolved_at = ?
+        WHERE resolved_at IS NULL AND json_valid(fields) AND json_array_length(fields) > 0
+          AND NOT EXISTS (SELECT 1 FROM json_each(fields)
+                           WHERE table_name || '.' || value NOT IN (SELECT value FROM json_each(?)))`,
+      [at, JSON.stringify(columns)],
+    )
+  }
+
   resolve(id: string, at: string): Promise<void> {
     return this.db.execute('UPDATE conflicts SET resolved_at = ? WHERE id = ?', [at, id])
   }

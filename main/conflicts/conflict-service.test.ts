@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
-import { refusalText } from '#shared/language/refusal.ts'
 import { SqliteConflictRepo } from './conflict-repository.ts'
 import { ConflictService } from './conflict-service.ts'
 
@@ -51,6 +50,25 @@ test('each conflict has a name to show, from the row itself or from what was wri
   )
 })
 
+test('a conflict over what only the app writes is acknowledged by itself', async () => {
+  await record('sessions', 'a', {}, null, '["workspace_name"]')
+  await record('vesk_cards', 'a', {}, null, '["position"]')
+  const kept = [
+    ['sessions', '["workspace_name","log"]'],
+    ['tags', '["workspace_name"]'],
+    ['items', '[]'],
+    ['workspaces', 'damaged'],
+  ]
+  for (const [table, fields] of kept) await record(table!, 'b', {}, null, fields)
+  await service.acknowledgeDerived()
+  expect((await service.list()).map(({ tableName }) => tableName)).toEqual([
+    'items',
+    'sessions',
+    'tags',
+    'workspaces',
+  ])
+})
+
 test('a damaged conflict can still be shown and closed, again too', async () => {
   await record('tags', 'a', '{', { user_id: 'me', name: '급함' }, '["name", 1]')
   const [shown] = await service.list()
@@ -89,8 +107,8 @@ test('a deleted item comes back as a new one, of what both devices knew', async 
   expect(await service.restoreItem('items:c')).toMatchObject({ title: '첫 줄', body: '첫 줄\n글' })
 
   await record('items', 'b', { title: '일' }, { tag_ids: '[1]' })
-  await expect(service.restoreItem('items:b')).rejects.toThrow(refusalText('tagsDamaged'))
+  expect(await service.restoreItem('items:b')).toMatchObject({ title: '일', tagIds: [] })
   await record('tags', 'a', {})
   await expect(service.restoreItem('tags:a')).rejects.toThrow('되살릴 수 있는 것은 항목뿐입니다')
-  expect(await service.list()).toHaveLength(2)
+  expect(await service.list()).toHaveLength(1)
 })

@@ -6,7 +6,8 @@ import { firstPlainLine } from '#shared/body/plain-text.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Conflict, ConflictView } from '#shared/records/conflict.ts'
 import { type Item, isNoteCategory, UNTITLED } from '#shared/records/item.ts'
-import { readStoredTagIds } from '#shared/records/tag-ids.ts'
+import { isUuid } from '#shared/records/reading.ts'
+import { MAX_TAGS_OF_A_ROW, readTagIds } from '#shared/records/tag-ids.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import type { SqliteConflictRepo } from './conflict-repository.ts'
 
@@ -21,6 +22,9 @@ export interface ConflictDeps {
 }
 
 type Vesk = Pick<Workspace, 'id' | 'name'>
+
+/** Written by the app alone, after other rows or an order on the screen. */
+const DERIVED = ['sessions.workspace_id', 'sessions.workspace_name', 'vesk_cards.position']
 
 /** Edits of this account that lost against another device's, until the user has looked at them. */
 export class ConflictService {
@@ -40,6 +44,14 @@ export class ConflictService {
       ...describe(conflict, items, vesks),
       fromThisDevice: conflict.deviceId === deviceId,
     }))
+  }
+
+  /**
+   * Acknowledges what tells the user nothing: a vesk renamed on two devices would otherwise bring a conflict for each
+   * of its past sessions.
+   */
+  acknowledgeDerived(): Promise<void> {
+    return this.deps.conflicts.resolveOver(DERIVED, this.stamp())
   }
 
   resolve(id: string): Promise<void> {
@@ -81,7 +93,7 @@ export class ConflictService {
         endTime: text('end_time'),
         recur: text('recur'),
         stateId: text('state_id'),
-        tagIds: readStoredTagIds(row.tag_ids),
+        tagIds: readTagIds(row.tag_ids).filter(isUuid).slice(0, MAX_TAGS_OF_A_ROW),
         priority: text('priority'),
         noteOrigin: row.note_origin,
       })

@@ -130,6 +130,12 @@ CREATE TABLE IF NOT EXISTS calendar_sync (
 );
 CREATE INDEX IF NOT EXISTS calendar_sync_status ON calendar_sync (status);
 
+-- Sessions that were deleted elsewhere while this device's calendar event of them stood; never uploaded.
+CREATE TABLE IF NOT EXISTS stray_events (
+  session_id TEXT PRIMARY KEY,
+  calendar_event_id TEXT
+);
+
 CREATE TABLE IF NOT EXISTS conflicts (
   id TEXT PRIMARY KEY,
   table_name TEXT NOT NULL,

@@ -46,6 +46,19 @@ test('a picture goes to the trash once and back to its own vesk', async () => {
   expect(await restore(other, deletedAt)).toMatchObject({ workspaceId: other, deletedAt: null })
 })
 
+test('a picture that came into a vesk deleted elsewhere is in the trash, and can be restored or purged', async () => {
+  const { images } = app
+  const other = (await app.workspaces.create('학습')).id
+  const deletedAt = app.clock.now().toISOString()
+  await app.db.execute('UPDATE workspaces SET deleted_at = ? WHERE id = ?', [deletedAt, image.workspaceId])
+  expect([await images.list(), await images.listTrash()]).toEqual([[], [{ ...image, deletedAt }]])
+
+  await images.settleBin('a', deletedAt)
+  expect(await app.rows('images')).toMatchObject([{ deleted_at: deletedAt }])
+  expect(await images.restore('a', other, deletedAt, '2026-04')).toMatchObject({ workspaceId: other })
+  expect(await images.list()).toHaveLength(1)
+})
+
 test('pictures carry tags like items', async () => {
   const tags = new TagService({ db: app.db, items: app.repo, images: app.images, clock: app.clock })
   const tagged = await tags.setImage('a', { names: ['벽'], keep: [], seen: [] })

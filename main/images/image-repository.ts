@@ -1,7 +1,7 @@
 import type { Queryable } from '#main/database/queryable.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Image } from '#shared/records/image.ts'
-import { readStoredTagIds } from '#shared/records/tag-ids.ts'
+import { readTagIds } from '#shared/records/tag-ids.ts'
 
 /** The pictures of the cloud store as rows of this device's database; the pictures themselves are elsewhere. */
 export class SqliteImageRepo {
@@ -21,7 +21,7 @@ export class SqliteImageRepo {
   list(workspaceId?: string, includeDeleted = false): Promise<Image[]> {
     return this.images(
       `SELECT ${COLUMNS} FROM images
-        WHERE (? IS NULL OR workspace_id = ?) AND (deleted_at IS NULL OR ?)
+        WHERE (? IS NULL OR workspace_id = ?) AND (${BINNED} IS NULL OR ?)
         ORDER BY created_at, id`,
       workspaceId ?? null,
       workspaceId ?? null,
@@ -35,7 +35,7 @@ export class SqliteImageRepo {
 
   listTrash(): Promise<Image[]> {
     return this.images(
-      `SELECT ${COLUMNS} FROM images WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, id`,
+      `SELECT ${COLUMNS} FROM images WHERE ${BINNED} IS NOT NULL ORDER BY ${BINNED} DESC, id`,
     )
   }
 
@@ -77,6 +77,14 @@ export class SqliteImageRepo {
     })
   }
 
+  /** Says of the picture itself that it is in the trash, which the server must know to purge it. */
+  settleBin(id: string, deletedAt: string): Promise<void> {
+    return this.db.execute(
+      'UPDATE images SET deleted_at = ?, updated_at = ? WHERE id = ? AND deleted_at IS NULL',
+      [deletedAt, deletedAt, id],
+    )
+  }
+
   /** Takes the picture out of the trash, to its own vesk, or to any other once that one is gone. */
   restore(id: string, workspaceId: string, seenDeletedAt: string, at: string): Promise<Image> {
     return this.db.transaction(async () => {
@@ -104,11 +112,17 @@ export class SqliteImageRepo {
 
   private async images(sql: string, ...params: (string | number | null)[]): Promise<Image[]> {
     const rows = await this.db.getAll<ImageRow>(sql, params)
-    return rows.map(({ tag_ids, ...image }) => ({ ...image, tagIds: readStoredTagIds(tag_ids) }))
+    return rows.map(({ tag_ids, ...image }) => ({ ...image, tagIds: readTagIds(tag_ids) }))
   }
 }
 
 type ImageRow = Omit<Image, 'tagIds'> & { tag_ids: string | null }
 
+/**
+ * When the picture went to the trash. One that was uploaded while another device deleted its vesk went with the vesk,
+ * which alone says so.
+ */
+const BINNED = `coalesce(deleted_at, (SELECT deleted_at FROM workspaces WHERE id = workspace_id))`
+
 const COLUMNS = `id, workspace_id AS workspaceId, storage_attempt AS storageAttempt, name, mime, width, height,
-  bytes, created_at AS createdAt, updated_at AS updatedAt, deleted_at AS deletedAt, tag_ids`
+  bytes, created_at AS createdAt, updated_at AS updatedAt, ${BINNED} AS deletedAt, tag_ids`

@@ -78,8 +78,10 @@ export class ImageTrash {
     const outcomes = new Map<string, Outcome>()
     await this.#deps.db.transaction(async () => {
       for (const entry of entries) {
-        if (await this.#isBinned(entry)) await this.#entries.put(entry)
-        else outcomes.set(entry.id, 'skipped')
+        if (await this.#isBinned(entry)) {
+          await this.#deps.images.settleBin(entry.id, entry.seenDeletedAt)
+          await this.#entries.put(entry)
+        } else outcomes.set(entry.id, 'skipped')
       }
     })
     const flush = async () => {

@@ -64,7 +64,7 @@ export async function add(core: ItemCore, workspaceId: string, title: string): P
 
 /** A whole item from the fields given, on the lowest rung and with nothing else set. */
 export function newItem(core: ItemCore, fields: Pick<Item, 'kind' | 'title'> & Partial<Item>): Item {
-  const at = core.stamp()
+  const at = core.creationStamp()
   const item: Item = {
     ...BLANK_ITEM,
     id: randomUUID(),

@@ -35,6 +35,7 @@ export interface ItemDeps {
 /** The steps that the operations on items share, among them the one way in which a live item is edited. */
 export class ItemCore {
   private readonly deps: ItemDeps
+  private lastCreation = 0
 
   constructor(deps: ItemDeps) {
     this.deps = deps
@@ -59,6 +60,15 @@ export class ItemCore {
   /** The current instant as rows keep it. */
   stamp(): string {
     return this.now().toISOString()
+  }
+
+  /** Later than that of the item made before, so that items made together keep their order on every device. */
+  creationStamp(): string {
+    const now = this.now().getTime()
+    // A clock that was put back by more than that counts again.
+    const together = Math.abs(now - this.lastCreation) < 1000
+    this.lastCreation = together ? Math.max(now, this.lastCreation + 1) : now
+    return new Date(this.lastCreation).toISOString()
   }
 
   today(): string {

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest'
-import { refusalText } from '#shared/language/refusal.ts'
 import { openTestItems, type TestItems } from './testing.ts'
 
 let app: TestItems
@@ -21,18 +20,41 @@ test.each([
   expect(await app.rows('items')).toMatchObject([{ title: '긴 보고서', tag_ids: text }])
 })
 
-test('a damaged row is refused and left alone, except for what can be read as nothing', async () => {
+test('what can’t be read of a row reads as nothing, hides no other, and stays as it is while it is not changed', async () => {
   const { id } = await app.addTask('보고서')
+  await app.addTask('회의')
+  const many = JSON.stringify(Array.from({ length: 21 }, (_, n) => TAG.replace('21', String(n + 10))))
   await app.db.execute("UPDATE items SET priority = 'high', kind = 'note', note_origin = '{' WHERE id = ?", [
     id,
   ])
-  const item = await app.stored(id)
-  expect(item).toMatchObject({ priority: null })
-  expect(item).not.toHaveProperty('noteOrigin')
+  for (const [text, count] of [
+    ['[1]', 0],
+    ['{', 0],
+    [many, 21],
+  ] as const) {
+    await app.db.execute('UPDATE items SET tag_ids = ? WHERE id = ?', [text, id])
+    const [item] = await app.repo.list()
+    expect(item).toMatchObject({ id, priority: null })
+    expect([item!.tagIds.length, item!.noteOrigin]).toEqual([count, undefined])
+    await app.repo.update({ ...item!, title: '긴 보고서' })
+    expect(await app.rows('items')).toMatchObject([{ tag_ids: text, note_origin: '{' }, { title: '회의' }])
+  }
+})
 
-  await app.db.execute("UPDATE items SET tag_ids = '[1]' WHERE id = ?", [id])
-  await expect(app.repo.list()).rejects.toThrow(refusalText('tagsDamaged'))
-  expect(await app.rows('items')).toMatchObject([{ tag_ids: '[1]', note_origin: '{' }])
+test('instants that come back with six decimals read as they were sent', async () => {
+  const { id: itemId } = await app.addTask('보고서')
+  const block = {
+    ...{ id: TAG, itemId, seen: null },
+    ...{ start: '2026-03-05T10:00:00.000Z', end: '2026-03-05T11:00:00.000Z' },
+  }
+  await app.items.saveTimebox(block)
+  const longer = (column: string) => `${column} = replace(${column}, '.000Z', '.000000Z')`
+  await app.db.execute(`UPDATE task_timeboxes SET ${['start_at', 'end_at', 'created_at'].map(longer)}`)
+  await app.db.execute(`UPDATE items SET ${['created_at', 'updated_at'].map(longer)}`)
+  expect(await app.items.get(itemId)).toMatchObject({ createdAt: app.clock.now().toISOString() })
+  const [seen] = await app.items.listTimeboxes()
+  const end = '2026-03-05T12:00:00.000Z'
+  expect(await app.items.saveTimebox({ ...block, end, seen: seen! })).toMatchObject({ end })
 })
 
 test('an update that names neither state nor tags keeps both, and never the origin or the creation', async () => {

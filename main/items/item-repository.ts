@@ -1,5 +1,4 @@
 import type { Queryable, SqlValue } from '#main/database/queryable.ts'
-import { refusal } from '#shared/language/refusal.ts'
 import {
   type Completion,
   type Item,
@@ -8,9 +7,9 @@ import {
   readNoteOrigin,
 } from '#shared/records/item.ts'
 import type { ListedItem, TaskTitle } from '#shared/records/item-list.ts'
-import { parseJson } from '#shared/records/reading.ts'
+import { canonicalInstant } from '#shared/records/reading.ts'
 import type { Section } from '#shared/records/section.ts'
-import { readStoredTagIds } from '#shared/records/tag-ids.ts'
+import { readTagIds } from '#shared/records/tag-ids.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { type Condition, CURRENT, IN_VESK, ONE_OFF_TASK } from './item-scopes.ts'
 
@@ -119,7 +118,7 @@ export class SqliteItemRepo {
     return this.items(
       `${ITEMS}
         WHERE deleted_at IS NOT NULL AND (trim(title) <> '' OR trim(coalesce(body, '')) <> '')
-        ORDER BY deleted_at DESC, id DESC`,
+        ORDER BY deleted_at DESC, created_at DESC, id`,
     )
   }
 
@@ -211,7 +210,7 @@ export class SqliteItemRepo {
   }
 
   listTimeboxes(includeDeleted = false): Promise<Timebox[]> {
-    return this.db.getAll<Timebox>(
+    return this.timeboxes(
       `SELECT ${TIMEBOX} FROM task_timeboxes WHERE deleted_at IS NULL OR ? ORDER BY start_at, id`,
       [includeDeleted ? 1 : 0],
     )
@@ -219,7 +218,7 @@ export class SqliteItemRepo {
 
   /** The live blocks of live one-off tasks: of one, or of all. */
   listPlanned(itemId?: string): Promise<Timebox[]> {
-    return this.db.getAll<Timebox>(
+    return this.timeboxes(
       `SELECT ${TIMEBOX}
          FROM task_timeboxes AS block
         WHERE deleted_at IS NULL AND (? IS NULL OR item_id = ?)
@@ -232,7 +231,7 @@ export class SqliteItemRepo {
 
   /** The live blocks of these items. */
   listTimeboxesOf(itemIds: string[]): Promise<Timebox[]> {
-    return this.db.getAll<Timebox>(
+    return this.timeboxes(
       `SELECT ${TIMEBOX} FROM task_timeboxes
         WHERE deleted_at IS NULL AND item_id IN (SELECT value FROM json_each(?))
         ORDER BY start_at, id`,
@@ -241,8 +240,9 @@ export class SqliteItemRepo {
   }
 
   /** The block, removed or not. */
-  getTimebox(id: string): Promise<Timebox | null> {
-    return this.db.getOptional<Timebox>(`SELECT ${TIMEBOX} FROM task_timeboxes WHERE id = ?`, [id])
+  async getTimebox(id: string): Promise<Timebox | null> {
+    const [block] = await this.timeboxes(`SELECT ${TIMEBOX} FROM task_timeboxes WHERE id = ?`, [id])
+    return block ?? null
   }
 
   /** Takes all blocks off an item. */
@@ -356,9 +356,20 @@ export class SqliteItemRepo {
       `SELECT id, item_id AS itemId, completed_at AS completedAt, round
          FROM item_completions
         WHERE item_id = ?
-        ORDER BY completed_at`,
+        ORDER BY completed_at, id`,
       [itemId],
     )
+  }
+
+  private async timeboxes(sql: string, params: SqlValue[]): Promise<Timebox[]> {
+    const rows = await this.db.getAll<Timebox>(sql, params)
+    return rows.map(row => ({
+      ...row,
+      start: canonicalInstant(row.start),
+      end: canonicalInstant(row.end),
+      createdAt: canonicalInstant(row.createdAt),
+      updatedAt: canonicalInstant(row.updatedAt),
+    }))
   }
 
   private async items(sql: string, ...params: string[]): Promise<Item[]> {
@@ -443,23 +454,21 @@ export interface ItemRow {
   lost?: 'workspace' | 'section' | null
 }
 
-/** Refuses a row whose category or tags can't be read, and so the whole list in which it stands. */
+/** What can't be read of a row reads as empty: refused, it would take the whole list along in which it stands. */
 export function toItem(row: ItemRow): Item {
-  const noteCategory = row.note_category
-  if (noteCategory !== null && !isNoteCategory(noteCategory)) throw refusal('noteCategoryUnreadable')
   const item: Item = {
     stateId: row.state_id,
-    tagIds: readStoredTagIds(row.tag_ids),
+    tagIds: readTagIds(row.tag_ids),
     id: row.id,
     kind: row.kind,
-    noteCategory,
+    noteCategory: isNoteCategory(row.note_category) ? row.note_category : null,
     title: row.title,
     body: row.body,
     workspaceId: row.lost === 'workspace' ? null : row.workspace_id,
     sectionId: row.lost ? null : row.section_id,
     // One device may tick a task off while another turns it into a note.
     done: row.kind === 'task' && row.done === 1,
-    completedAt: row.kind === 'task' ? row.completed_at : null,
+    completedAt: row.kind === 'task' ? row.completed_at && canonicalInstant(row.completed_at) : null,
     dueDate: row.due_date,
     deadlineDate: row.deadline_date,
     horizon: row.horizon,
@@ -470,8 +479,9 @@ export function toItem(row: ItemRow): Item {
     priority: row.kind === 'task' && isTaskPriority(row.priority) ? row.priority : null,
     calendarEventId: row.calendar_event_id,
     calendarDirty: row.calendar_dirty === 1,
-    createdAt: row.created_at,
-    updatedAt: row.updated_at,
+    createdAt: canonicalInstant(row.created_at),
+    updatedAt: canonicalInstant(row.updated_at),
+    // As it is stored: it is compared with that of the timeboxes that went along.
     deletedAt: row.deleted_at,
   }
   // Added afterwards: a spread within the literal would make a long list take half as long again.
@@ -485,5 +495,5 @@ export function toItem(row: ItemRow): Item {
 function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {
   if (!tagIds) return stored
   const text = JSON.stringify(tagIds)
-  return JSON.stringify(parseJson(stored ?? '[]')) === text ? stored : text
+  return JSON.stringify(readTagIds(stored)) === text ? stored : text
 }

@@ -1,6 +1,6 @@
 import { refusal } from '#shared/language/refusal.ts'
 import { fieldsOf, isInstant } from '#shared/records/reading.ts'
-import { type RhythmInput, type RhythmRun, readRhythm } from '#shared/records/rhythm.ts'
+import { type RhythmInput, type RhythmRun, readRhythm, restoreRhythm } from '#shared/records/rhythm.ts'
 
 /** Reads the stored run; a beat that doesn't fit its set is refused. */
 export function readRun(value: unknown): RhythmRun {
@@ -15,7 +15,7 @@ export function readRun(value: unknown): RhythmRun {
 
 /** Whether two sets say the same, whatever their ids. */
 export const sameRhythm = (a: RhythmInput, b: RhythmInput): boolean =>
-  JSON.stringify(readRhythm(a)) === JSON.stringify(readRhythm(b))
+  JSON.stringify(restoreRhythm(a)) === JSON.stringify(restoreRhythm(b))
 
 function readBeat(beat: unknown, { advance, beats }: RhythmInput): RhythmRun['beat'] {
   if (advance === 'auto' && beat === null) return null

@@ -114,3 +114,15 @@ test.each<[string, unknown]>([
   )
   expect(await here.rows('rhythms')).toEqual([])
 })
+
+test('a set with beats that only a newer version knows hides no other, and can be deleted', async () => {
+  const [newer, other] = [await save(sprint), await save({ ...sprint, name: '산책' })]
+  await here.db.execute('UPDATE rhythms SET beats = ? WHERE id = ?', [
+    '[{"name":"작업","until":"noon"}]',
+    newer.id,
+  ])
+  const listed = await here.rhythm.list()
+  for (const set of [{ ...newer, beats: [] }, other]) expect(listed).toContainEqual(set)
+  await expect(here.rhythm.start(session, newer.id)).rejects.toThrow('1~64')
+  expect(await here.rhythm.remove(newer.id, { ...newer, beats: [] })).toMatchObject({ ok: true })
+})

@@ -12,6 +12,7 @@ import {
   type RhythmRun,
   type RhythmSaveResult,
   readRhythm,
+  restoreRhythm,
 } from '#shared/records/rhythm.ts'
 import { next } from '#shared/rhythm/position.ts'
 import { readRun, sameRhythm } from './rhythm-reader.ts'
@@ -53,7 +54,7 @@ export class RhythmService {
     )
     const own = rows.map(({ id, beats, repeat, ...row }) => ({
       id,
-      ...readRhythm({ ...row, beats: parseJson(beats), repeat: repeat === 1 }),
+      ...restoreRhythm({ ...row, beats: parseJson(beats), repeat: repeat === 1 }),
     }))
     return [...RHYTHM_PRESETS, ...own]
   }
@@ -78,6 +79,7 @@ export class RhythmService {
       if (!sessionId || sessionId !== (await this.active())) throw refusal('thisSessionHasAlreadyEnded')
       const set = (await this.list()).find(({ id }) => id === setId)
       if (!set) throw refusal('couldNotFindTheRhythm')
+      readRhythm(set)
       const startedAt = this.now()
       await this.store({
         sessionId,

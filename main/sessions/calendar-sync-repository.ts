@@ -73,8 +73,22 @@ export class SqliteSyncRepo {
     )
   }
 
+  /** Events of sessions that another device has deleted for good. Without an id, there may be one. */
+  listStray(): Promise<Pick<CalendarSyncState, 'sessionId' | 'calendarEventId'>[]> {
+    return this.db.getAll(
+      'SELECT session_id AS sessionId, calendar_event_id AS calendarEventId FROM stray_events',
+    )
+  }
+
+  dropStray(sessionId: string): Promise<void> {
+    return this.db.execute('DELETE FROM stray_events WHERE session_id = ?', [sessionId])
+  }
+
   dropDeleteOwed(): Promise<void> {
-    return this.db.execute('DELETE FROM calendar_sync WHERE delete_owed = 1')
+    return this.db.transaction(async () => {
+      await this.db.execute('DELETE FROM calendar_sync WHERE delete_owed = 1')
+      await this.db.execute('DELETE FROM stray_events')
+    })
   }
 
   markTitleDirty(sessionId: string): Promise<void> {

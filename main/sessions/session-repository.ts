@@ -34,7 +34,7 @@ export class SqliteSessionRepo {
         WHERE status <> 'discarded'
           AND EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid(task_intervals) THEN task_intervals END)
                        WHERE json_extract(value, '$.itemId') = ?)
-        ORDER BY started_at DESC`,
+        ORDER BY started_at DESC, id`,
       itemId,
     )
   }
@@ -57,13 +57,13 @@ export class SqliteSessionRepo {
 
   listTrashed(): Promise<Session[]> {
     return this.many(
-      `${SELECT} WHERE status = 'discarded' ORDER BY coalesce(discarded_at, stopped_at, started_at) DESC`,
+      `${SELECT} WHERE status = 'discarded' ORDER BY coalesce(discarded_at, stopped_at, started_at) DESC, id`,
     )
   }
 
   listActiveElsewhere(): Promise<Session[]> {
     return this.many(
-      `${SELECT} WHERE status = 'active' AND origin_device_id <> ? ORDER BY started_at`,
+      `${SELECT} WHERE status = 'active' AND origin_device_id <> ? ORDER BY started_at, id`,
       this.deviceId,
     )
   }

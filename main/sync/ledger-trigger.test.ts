@@ -54,6 +54,20 @@ test.each([
   expect(row).toEqual(after)
 })
 
+test.each([
+  ['written', written, [{ session_id: 's', calendar_event_id: 'event' }]],
+  ['tried', tried, [{ session_id: 's', calendar_event_id: null }]],
+  ['untried', untried, []],
+])('a session deleted for good elsewhere leaves word of its event that was %s', async (_, row, strays) => {
+  await account.db.execute('DELETE FROM stray_events')
+  await account.db.execute(
+    'INSERT INTO calendar_sync (session_id, status, calendar_event_id, attempts) VALUES (?, ?, ?, ?)',
+    ['s', row.status, row.calendar_event_id, row.attempts],
+  )
+  await download(account.sync, [{ table: 'sessions', id: 's' }])
+  expect(await account.db.getAll('SELECT * FROM stray_events')).toEqual(strays)
+})
+
 test('a change made here is left to the services', async () => {
   await account.db.execute(
     "INSERT INTO calendar_sync (session_id, status, calendar_event_id) VALUES ('s', 'synced', 'event')",

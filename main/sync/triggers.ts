@@ -133,4 +133,14 @@ const downloadTriggers = [
       WHERE session_id = NEW.id AND NEW.workspace_name <> OLD.workspace_name
         AND calendar_event_id IS NOT NULL AND status = 'synced' AND delete_owed = 0;
    END`,
+  // The ledger's row goes with the session, and with it the memory of the event to take down.
+  'DROP TRIGGER IF EXISTS sessions_ledger_removal',
+  `CREATE TRIGGER sessions_ledger_removal BEFORE DELETE ON sessions FOR EACH ROW
+   WHEN powersync_in_sync_operation()
+   BEGIN
+     INSERT INTO stray_events (session_id, calendar_event_id)
+     SELECT session_id, calendar_event_id FROM calendar_sync
+      WHERE session_id = OLD.id AND (calendar_event_id IS NOT NULL OR attempts > 0)
+     ON CONFLICT (session_id) DO UPDATE SET calendar_event_id = excluded.calendar_event_id;
+   END`,
 ]

@@ -60,6 +60,14 @@ test('a list that another device wrote in capitals can be edited, and keeps its 
   expect(await set([], [capital])).toEqual([capital])
 })
 
+test('of more tags than an item may have, all but one can be kept', async () => {
+  const all = Array.from({ length: 22 }, (_, n) => uuid(n))
+  for (const [n, id] of all.entries()) await have(id, `태그 ${n}`)
+  await app.repo.update({ ...item, tagIds: all })
+  await expect(set([], all)).rejects.toThrow(refusalText('tagsDamaged'))
+  expect(await set([], all.slice(1), all)).toEqual(all.slice(1))
+})
+
 test.each<[string, unknown, string]>([
   ['nothing', undefined, '태그를 확인하세요'],
   ['a stale view', { names: ['가'], keep: [], seen: [uuid(1)] }, '태그가 변경되었습니다'],

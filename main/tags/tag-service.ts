@@ -7,7 +7,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { Item } from '#shared/records/item.ts'
 import { type Tag, type TagGroup, type TagInput, tagGroups, tagKey, tagName } from '#shared/records/tag.ts'
-import { readTagIds, validateTagIds } from '#shared/records/tag-ids.ts'
+import { MAX_TAGS_OF_A_ROW, readTagIds, validateTagIds } from '#shared/records/tag-ids.ts'
 
 export interface TagDeps {
   db: Queryable
@@ -16,7 +16,6 @@ export interface TagDeps {
   clock: Clock
 }
 
-const MAX_TAGS_OF_A_ROW = 20
 const MAX_TAGS_OF_AN_ACCOUNT = 200
 
 /** Labels for items and pictures. Tags of one name are handled as a group, so the user meets each name once. */
@@ -118,7 +117,9 @@ export class TagService {
     if (!sameIds(seen, current)) throw refusal('tagChanged')
     // Of names that are one tag, the last typed spelling stands at the first one's place.
     const wanted = new Map(names.map(tagName).map(name => [tagKey(name), name]))
-    if (wanted.size > MAX_TAGS_OF_A_ROW) throw refusal('tagItemLimit')
+    // Another version or a merge may have left more, which can then only become fewer.
+    const limit = Math.max(MAX_TAGS_OF_A_ROW, current.length - 1)
+    if (wanted.size > limit) throw refusal('tagItemLimit')
 
     const tags = await this.list()
     const groups = new Map<string, TagGroup>(tagGroups(tags).map(group => [group.key, group]))
@@ -126,7 +127,7 @@ export class TagService {
     const live = new Set(tags.map(tag => tag.id.toLowerCase()))
     const stored = new Map(current.map(id => [id.toLowerCase(), id]))
     const kept = new Map<string, string>()
-    for (const id of validateTagIds(input.keep)) {
+    for (const id of validateTagIds(input.keep, limit)) {
       const asStored = stored.get(id)
       if (!asStored || !live.has(id)) throw refusal('tagChanged')
       kept.set(id, asStored)
@@ -138,7 +139,7 @@ export class TagService {
       if (!ids) missing.push(name)
       else if (!ids.some(id => kept.has(id.toLowerCase()))) kept.set(ids[0]!.toLowerCase(), ids[0]!)
     }
-    if (kept.size + missing.length > MAX_TAGS_OF_A_ROW) throw refusal('tagItemLimit')
+    if (kept.size + missing.length > limit) throw refusal('tagItemLimit')
     // A merge can leave more than that: they can still be taken off and put on.
     if (missing.length > 0 && tags.length + missing.length > MAX_TAGS_OF_AN_ACCOUNT) {
       throw refusal('tagAccountLimit')

@@ -12,7 +12,7 @@ export class SqliteGroupRepo {
 
   list(): Promise<Group[]> {
     return this.db.getAll<Group>(
-      `SELECT ${COLUMNS} FROM workspace_groups WHERE deleted_at IS NULL ORDER BY sort_order, created_at`,
+      `SELECT ${COLUMNS} FROM workspace_groups WHERE deleted_at IS NULL ORDER BY sort_order, created_at, id`,
     )
   }
 

@@ -16,7 +16,7 @@ export class SqliteWorkspaceRepo {
   async list(): Promise<Workspace[]> {
     return toWorkspaces(
       await this.db.getAll<Row>(
-        `${SELECT} WHERE w.deleted_at IS NULL ORDER BY w.sort_order, w.created_at, r.sort_order, r.id`,
+        `${SELECT} WHERE w.deleted_at IS NULL ORDER BY w.sort_order, w.created_at, w.id, r.sort_order, r.id`,
       ),
     )
   }

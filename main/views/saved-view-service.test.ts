@@ -49,13 +49,20 @@ test.each<[unknown, string, string]>([
   expect(await app.rows('task_views')).toEqual([])
 })
 
-test('notes have views of their own, and one that a newer version saved stops the list', async () => {
+test('notes have views of their own, and one that a newer version saved hides none of the others', async () => {
   const notes = new NoteViewService(app)
   const vesk = await app.workspaces.create('업무')
   const config = { layout: 'cards', where: vesk.id, group: 'none', category: 'plan', sort: 'title' } as const
   const view = await notes.save(null, '기획', config, null)
   await app.workspaces.delete(vesk.id)
   expect([await notes.list(), await views.list()]).toEqual([[view], []])
-  await app.db.execute("UPDATE note_views SET config = replace(config, ':1', ':2')")
-  await expect(notes.list()).rejects.toThrow('노트 보기 설정을 읽지 못했습니다')
+
+  const newer = JSON.stringify({ ...config, version: 2, layout: 'map', colour: 'red' })
+  await app.db.execute('UPDATE note_views SET config = ?', [newer])
+  const [seen] = await notes.list()
+  expect(seen).toEqual({ ...view, config: { ...config, layout: 'list' } })
+  const second = await notes.save(null, '회의', { ...config, where: 'all' }, null)
+  await notes.save(seen!.id, '계획', { ...seen!.config, where: 'all' }, seen!)
+  expect((await notes.list()).find(({ id }) => id === second.id)).toEqual(second)
+  expect(await app.rows('note_views')).toMatchObject([{ name: '계획' }, { name: '회의' }])
 })

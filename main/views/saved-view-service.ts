@@ -7,8 +7,8 @@ import {
   type NoteViewConfig,
   type NoteViewPrefs,
   noteViewConfig,
-  readNoteViewConfig,
-  readTaskViewConfig,
+  restoreNoteView,
+  restoreTaskView,
   type SavedView,
   type TaskViewConfig,
   type TaskViewPrefs,
@@ -23,7 +23,8 @@ export interface SavedViewDeps {
 /** What tells the saved views of tasks from those of notes. */
 interface ViewKind<Config, Prefs> {
   table: 'task_views' | 'note_views'
-  read(value: unknown): Config
+  /** Reads any stored view: one that a newer version saved must not hide the others. */
+  restore(value: unknown): Config
   /** The text under which a view is stored. */
   encode(prefs: Prefs): string
 }
@@ -44,7 +45,7 @@ export class SavedViewService<Config extends Prefs, Prefs extends { where: strin
     const rows = await this.db.getAll<{ id: string; name: string; config: string }>(
       `SELECT id, name, config FROM ${this.kind.table} WHERE deleted_at IS NULL ORDER BY created_at, id`,
     )
-    return rows.map(row => ({ ...row, config: this.kind.read(parseJson(row.config)) }))
+    return rows.map(row => ({ ...row, config: this.kind.restore(parseJson(row.config)) }))
   }
 
   /** Saves a new view, or with an id changes the one that the caller saw as `seen`. */
@@ -63,16 +64,18 @@ export class SavedViewService<Config extends Prefs, Prefs extends { where: strin
       if (id !== null) await this.check(id, seen)
       await this.checkVesk(prefs.where)
       const at = this.clock.now().toISOString()
-      const view = { id: id ?? randomUUID(), name: clean, config: this.kind.read(parseJson(config)) }
+      const view = { id: id ?? randomUUID(), name: clean, config: this.kind.restore(parseJson(config)) }
       if (id === null) {
         await this.db.execute(
           `INSERT INTO ${this.kind.table} (id, name, config, created_at, updated_at) VALUES (?, ?, ?, ?, ?)`,
           [view.id, clean, config, at, at],
         )
       } else {
+        // Only a new name leaves the settings as they are stored, also those that mean nothing here.
+        const renamed = seen !== null && this.kind.encode(seen.config) === config
         await this.db.execute(
-          `UPDATE ${this.kind.table} SET name = ?, config = ?, updated_at = ? WHERE id = ?`,
-          [clean, config, at, id],
+          `UPDATE ${this.kind.table} SET name = ?, config = coalesce(?, config), updated_at = ? WHERE id = ?`,
+          [clean, renamed ? null : config, at, id],
         )
       }
       return view
@@ -112,12 +115,12 @@ export class SavedViewService<Config extends Prefs, Prefs extends { where: strin
 
 export class TaskViewService extends SavedViewService<TaskViewConfig, TaskViewPrefs> {
   constructor(deps: SavedViewDeps) {
-    super(deps, { table: 'task_views', read: readTaskViewConfig, encode: taskViewConfig })
+    super(deps, { table: 'task_views', restore: restoreTaskView, encode: taskViewConfig })
   }
 }
 
 export class NoteViewService extends SavedViewService<NoteViewConfig, NoteViewPrefs> {
   constructor(deps: SavedViewDeps) {
-    super(deps, { table: 'note_views', read: readNoteViewConfig, encode: noteViewConfig })
+    super(deps, { table: 'note_views', restore: restoreNoteView, encode: noteViewConfig })
   }
 }

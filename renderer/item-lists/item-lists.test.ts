@@ -154,10 +154,9 @@ test('a read that fails loses no change', async () => {
   const window = openWindow(app)
   await window.readItems()
   await app.items.rename('a', 'renamed')
-  await app.db.execute("UPDATE items SET tag_ids = 'unreadable' WHERE id = 'b'")
-  await expect(window.readItems()).rejects.toThrow('태그를 확인하세요')
-
-  await app.db.execute("UPDATE items SET tag_ids = NULL WHERE id = 'b'")
+  await app.db.execute('ALTER TABLE items RENAME TO moved')
+  await expect(window.readItems()).rejects.toThrow('no such table')
+  await app.db.execute('ALTER TABLE moved RENAME TO items')
   expect((await window.readItems()).map(({ title }) => title)).toEqual(['renamed', 'b'])
 })
 

@@ -7,6 +7,7 @@ import {
   type Rhythm,
   type RhythmInput,
   readRhythm,
+  restoreRhythm,
 } from '#shared/records/rhythm.ts'
 import { summarize } from '#shared/rhythm/labels.ts'
 import type { LeaveCheck } from '../drafts/leave.ts'
@@ -82,7 +83,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
 
   function choose(base: Rhythm | null) {
     if (held) fail(t('rhythmSettings.saveTheRhythmOrCancelEditing'))
-    else edit({ base, draft: base ? readRhythm(displayRhythm(base)) : newRhythm() })
+    else edit({ base, draft: base ? restoreRhythm(displayRhythm(base)) : newRhythm() })
   }
 
   const store = (operation: (editing: Editing) => ReturnType<typeof orvanel.rhythm.remove>) =>
@@ -161,7 +162,7 @@ const isPreset = (set: Rhythm | null): boolean => set?.id.startsWith('preset:') 
 /** A new set counts as unsaved from the moment it is begun. */
 function isUnsaved({ base, draft }: Editing): boolean {
   if (isPreset(base)) return false
-  return !base || JSON.stringify(draft) !== JSON.stringify(readRhythm(base))
+  return !base || JSON.stringify(draft) !== JSON.stringify(restoreRhythm(base))
 }
 
 function newRhythm(): RhythmInput {

@@ -27,7 +27,7 @@ export function TrashView({ workspaces }: TrashViewProps) {
   const error = actionError || readError
   useEffect(() => {
     trash.load()
-    return followChanges({ tables: ['sessions', 'items', 'images'] }, trash.load)
+    return followChanges({ tables: ['sessions', 'items', 'images', 'workspaces'] }, trash.load)
   }, [trash])
   useKeptFocus(busy)
   const isEmpty = rows?.length === 0

@@ -1,4 +1,5 @@
 import { refusal } from '#shared/language/refusal.ts'
+import { UNTITLED } from './item.ts'
 import { fieldsOf } from './reading.ts'
 
 export interface Beat {
@@ -74,10 +75,26 @@ export function readRhythm(value: unknown): RhythmInput {
   return { name: name.trim(), beats: beats.map(readBeat), repeat, advance }
 }
 
-function readBeat(value: unknown): Beat {
+/** A stored set, without the beats that a newer version wrote and this one can't read. */
+export function restoreRhythm(value: unknown): RhythmInput {
+  const { name, beats, repeat, advance } = fieldsOf(value)
+  return {
+    name: isName(name) ? name.trim() : UNTITLED,
+    beats: Array.isArray(beats) ? beats.filter(isBeat).map(readBeat) : [],
+    repeat: repeat === true,
+    advance: advance === 'auto' ? 'auto' : 'manual',
+  }
+}
+
+function isBeat(value: unknown): boolean {
   const { name, minutes, rest } = fieldsOf(value)
   const whole = typeof minutes === 'number' && Number.isInteger(minutes) && minutes >= 1 && minutes <= 1440
-  if (!isName(name) || !whole || typeof rest !== 'boolean') throw unreadable()
+  return isName(name) && whole && typeof rest === 'boolean'
+}
+
+function readBeat(value: unknown): Beat {
+  if (!isBeat(value)) throw unreadable()
+  const { name, minutes, rest } = value as Beat
   return { name: name.trim(), minutes, rest }
 }
 

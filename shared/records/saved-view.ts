@@ -1,9 +1,10 @@
 import { type RefusalName, refusal } from '../language/refusal.ts'
 import { NOTE_CATEGORIES } from './item.ts'
-import { isRecord } from './reading.ts'
+import { fieldsOf, isRecord, isText } from './reading.ts'
 
+/** The choices of each setting, the usual one first. */
 const TASK_VIEW = {
-  layout: ['board', 'list', 'kanban'],
+  layout: ['list', 'board', 'kanban'],
   group: ['none', 'period', 'vesk', 'section', 'status'],
   range: ['all', 'today', 'week'],
   sort: ['schedule', 'deadline', 'created', 'title'],
@@ -55,6 +56,10 @@ export function readNoteViewConfig(value: unknown): NoteViewConfig {
   return { layout, where, group, category, sort }
 }
 
+/** A stored view, of which a newer version may have written parts that mean nothing here. */
+export const restoreTaskView = (value: unknown): TaskViewConfig => restoreConfig(value, TASK_VIEW)
+export const restoreNoteView = (value: unknown): NoteViewConfig => restoreConfig(value, NOTE_VIEW)
+
 /** The text under which a task view is stored. */
 export function taskViewConfig(prefs: TaskViewPrefs): string {
   if (!isRecord(prefs)) throw refusal('couldNotReadTheTaskViewSettings')
@@ -75,6 +80,18 @@ export function noteViewConfig(prefs: NoteViewPrefs): string {
 
 const stored = (config: TaskViewConfig | NoteViewConfig) => JSON.stringify({ version: 1, ...config })
 
+function restoreConfig<Config extends { where: string }>(
+  value: unknown,
+  choices: Record<string, readonly string[]>,
+): Config {
+  const stored = fieldsOf(value)
+  const known = Object.entries(choices).map(([name, allowed]) => [
+    name,
+    allowed.includes(stored[name] as string) ? stored[name] : allowed[0],
+  ])
+  return { ...Object.fromEntries(known), where: isWhere(stored.where) ? stored.where : 'all' }
+}
+
 function readConfig<Config>(
   value: unknown,
   choices: Record<string, readonly string[]>,
@@ -83,8 +100,7 @@ function readConfig<Config>(
   const readable =
     isRecord(value) &&
     value.version === 1 &&
-    typeof value.where === 'string' &&
-    /^[A-Za-z0-9_-]{1,128}$/.test(value.where) &&
+    isWhere(value.where) &&
     Object.keys(value).length === Object.keys(choices).length + 2 &&
     Object.entries(choices).every(
       ([key, allowed]) => Object.hasOwn(value, key) && allowed.includes(value[key] as string),
@@ -92,3 +108,5 @@ function readConfig<Config>(
   if (!readable) throw refusal(refused)
   return value as Config
 }
+
+const isWhere = (value: unknown): value is string => isText(value) && /^[A-Za-z0-9_-]{1,128}$/.test(value)

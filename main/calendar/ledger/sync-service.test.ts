@@ -77,6 +77,21 @@ test('1,000 sessions take one search and one write each', async () => {
   expect([here.ledgerEvents().length, await here.sync.unsyncedCount()]).toEqual([1000, 0])
 })
 
+test('the event of a session that another device deleted for good is taken down', async () => {
+  const here = await openTestCalendar()
+  const { app, sync } = here
+  const [gone, back] = [await here.work('지운 기록'), await here.work('되살린 기록')]
+  await sync.syncAllUnsynced()
+  await app.db.execute(
+    `INSERT INTO stray_events (session_id, calendar_event_id)
+     SELECT session_id, calendar_event_id FROM calendar_sync`,
+  )
+  await app.db.execute('DELETE FROM sessions WHERE id = ?', [gone])
+  expect(await sync.sweepEdits()).toBe(1)
+  expect(here.ledgerEvents()).toMatchObject([{ extendedProperties: { private: { orvanelSessionId: back } } }])
+  expect(await app.rows('stray_events')).toEqual([])
+})
+
 test('a sweep changes at most 25 events, deletions first', async () => {
   const here = await openTestCalendar()
   const ids: string[] = []

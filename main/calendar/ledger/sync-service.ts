@@ -63,6 +63,7 @@ export class SyncService implements CalendarLedger {
       let spent = 0
       // All rows, not only as many as may be changed: Google may refuse the first ones every time.
       const owed = [
+        ...(await sync.listStray()).map(event => () => this.takeDownStray(event)),
         ...(await sync.listDeleteOwed()).map(row => () => this.takeDown(row)),
         ...(await sync.listTextDirty()).map(row => () => this.rewrite(row)),
       ]
@@ -165,11 +166,28 @@ export class SyncService implements CalendarLedger {
     })
   }
 
-  private async takeDown({ sessionId, calendarEventId }: CalendarSyncState): Promise<number> {
-    const { client, sessions, sync, transaction } = this.deps
+  private async takeDownStray(event: LedgerEvent): Promise<number> {
+    const { sessions, sync } = this.deps
+    // The session may have come back meanwhile.
+    const session = await sessions.get(event.sessionId)
+    const eventId = session?.status === 'completed' ? null : await this.deleteEvent(event)
+    await sync.dropStray(event.sessionId)
+    return eventId ? 1 : 0
+  }
+
+  /** Answers the event's id, or null when there was none. */
+  private async deleteEvent({ sessionId, calendarEventId }: LedgerEvent): Promise<string | null> {
+    const { client } = this.deps
     const calendarId = await client.ensureCalendar()
     const eventId = calendarEventId ?? (await client.findEventBySessionId(calendarId, sessionId))
     if (eventId) await client.deleteEvent(calendarId, eventId)
+    return eventId
+  }
+
+  private async takeDown(row: CalendarSyncState): Promise<number> {
+    const { sessions, sync, transaction } = this.deps
+    const { sessionId } = row
+    const eventId = await this.deleteEvent(row)
     await transaction(async () => {
       const session = await sessions.get(sessionId)
       if (!session) return
@@ -216,6 +234,8 @@ export class SyncService implements CalendarLedger {
 
 /** The session has no ledger row, or is in the trash. */
 class NothingToSync extends Error {}
+
+type LedgerEvent = Pick<CalendarSyncState, 'sessionId' | 'calendarEventId'>
 
 const CLEAN = { titleDirty: false, logDirty: false, deleteOwed: false }
 
