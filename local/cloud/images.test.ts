@@ -109,18 +109,18 @@ test('a device’s late PUT neither wipes tags nor revives a purged picture', as
   expect([cloud.rows(me, 'images'), cloud.rows(me, 'conflicts')]).toEqual([[], []])
 })
 
-test('the server purges a picture after 30 days in the trash', async () => {
+test.each<[string, 'images' | 'workspaces', days: number]>([
+  ['in the trash', 'images', 0],
+  ['in a vesk that was deleted while it was uploaded', 'workspaces', 0],
+  ['after it came there, thrown away by a device that was off for a month', 'images', 40],
+])('the server purges a picture 30 days %s', async (_, table, days) => {
   await upload()
-  cloud.changeRow(me, 'images', id, { deleted_at: new Date().toISOString() })
+  const now = Date.parse(String(cloud.rows(me, 'images')[0]!.created_at))
+  const binned = new Date(now - days * DAY_MS).toISOString()
+  cloud.changeRow(me, table, table === 'images' ? id : VESK, { deleted_at: binned })
+  cloud.passTime(0)
   cloud.passTime(29 * DAY_MS)
   expect(await used()).toBe(BODY.length)
   cloud.passTime(DAY_MS)
-  expect([await used(), cloud.rows(me, 'images')]).toEqual([0, []])
-})
-
-test('a picture goes with the vesk that was deleted while it was uploaded', async () => {
-  await upload()
-  cloud.changeRow(me, 'workspaces', VESK, { deleted_at: new Date().toISOString() })
-  cloud.passTime(30 * DAY_MS)
   expect([await used(), cloud.rows(me, 'images')]).toEqual([0, []])
 })

@@ -45,15 +45,35 @@ export class Images {
 
   /** Purges what has been in the trash for 30 days, or in a vesk that was deleted. No device does this. */
   #purgeExpired() {
-    const limit = this.#clock.now() - TRASH_MS
-    const expired = this.#store
-      .all<{ user_id: string; id: string; deleted_at: string }>(
-        `SELECT image.user_id, image.id, coalesce(image.deleted_at, vesk.deleted_at) AS deleted_at
-           FROM images AS image JOIN workspaces AS vesk ON vesk.user_id = image.user_id AND vesk.id = image.workspace_id
-          WHERE coalesce(image.deleted_at, vesk.deleted_at) IS NOT NULL`,
-      )
-      .filter(row => Date.parse(row.deleted_at) <= limit)
-    for (const row of expired) this.#store.transaction(() => this.#purge(row.user_id, row.id))
+    const now = this.#clock.now()
+    const binned = this.#store.all<{ user_id: string; id: string; deleted_at: string }>(
+      `SELECT image.user_id, image.id, coalesce(image.deleted_at, vesk.deleted_at) AS deleted_at
+         FROM images AS image JOIN workspaces AS vesk ON vesk.user_id = image.user_id AND vesk.id = image.workspace_id
+        WHERE coalesce(image.deleted_at, vesk.deleted_at) IS NOT NULL`,
+    )
+    for (const { user_id, id, deleted_at } of binned) {
+      const due = this.#daysFrom(user_id, id, deleted_at, now) + TRASH_MS
+      if (due <= now) this.#store.transaction(() => this.#purge(user_id, id))
+    }
+  }
+
+  /**
+   * When a picture's days in the trash begin. What was due already when it was first found there was thrown away by a
+   * device that was off for a month, and nobody has seen it in the trash.
+   */
+  #daysFrom(owner: string, id: string, deletedAt: string, now: number): number {
+    this.#store.run(
+      `INSERT INTO binned_images VALUES (?, ?, ?, ?) ON CONFLICT (user_id, id) DO UPDATE
+          SET deleted_at = excluded.deleted_at, found_at = excluded.found_at
+        WHERE deleted_at <> excluded.deleted_at`,
+      ...[owner, id, deletedAt, now],
+    )
+    const { found } = this.#store.get<{ found: number }>(
+      'SELECT found_at AS found FROM binned_images WHERE user_id = ? AND id = ?',
+      ...[owner, id],
+    )!
+    const binned = Date.parse(deletedAt)
+    return binned + TRASH_MS <= found ? found : binned
   }
 
   setQuota(owner: string, { quota = DEFAULT_QUOTA, reserved = 0 }) {
@@ -62,7 +82,7 @@ export class Images {
 
   /** Part of the account's deletion, which also removes the synced rows. */
   removeAccount(owner: string) {
-    for (const table of ['image_uploads', 'purged_images', 'image_quotas']) {
+    for (const table of ['image_uploads', 'binned_images', 'purged_images', 'image_quotas']) {
       this.#store.run(`DELETE FROM ${table} WHERE user_id = ?`, owner)
     }
     this.#objects.remove('images', owner)
@@ -154,6 +174,7 @@ export class Images {
   #purge(owner: string, id: string) {
     this.#store.run('DELETE FROM images WHERE user_id = ? AND id = ?', owner, id)
     this.#store.run('DELETE FROM image_uploads WHERE user_id = ? AND id = ?', owner, id)
+    this.#store.run('DELETE FROM binned_images WHERE user_id = ? AND id = ?', owner, id)
     this.#store.run('INSERT OR IGNORE INTO purged_images VALUES (?, ?)', owner, id)
     this.#objects.remove('images', `${owner}/${id}`)
   }

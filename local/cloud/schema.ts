@@ -86,6 +86,15 @@ const OWN_STATE = `
     PRIMARY KEY (user_id, id)
   ) STRICT, WITHOUT ROWID;
 
+  -- When the server first found a picture in the trash.
+  CREATE TABLE IF NOT EXISTS binned_images (
+    user_id TEXT NOT NULL,
+    id TEXT NOT NULL,
+    deleted_at TEXT NOT NULL,
+    found_at INTEGER NOT NULL,
+    PRIMARY KEY (user_id, id)
+  ) STRICT, WITHOUT ROWID;
+
   CREATE TABLE IF NOT EXISTS purged_images (
     user_id TEXT NOT NULL,
     id TEXT NOT NULL,

@@ -63,7 +63,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
         const isOpen = phase === 'idle' && (state === 'signed-in' || state === 'needs-login')
         return isOpen && late.gate?.locked() === false
       },
-      broadcast: channel => late.windows?.broadcast(channel),
+      broadcast: (channel, payload) => late.windows?.broadcast(channel, payload),
     }),
   )
   const { services, partition } = boot

@@ -124,6 +124,13 @@ test('a file on the wall shows itself only where this device has it', async () =
   const [here, broken] = [await add(file('plan.png')), await add(file('broken.png'))]
   expect(await app.board.preview(vesk, here)).toBe(url('png', '400x1200'))
   expect(await app.board.preview(vesk, broken)).toBe(null)
+
+  // With two slashes it is the path of a server, which is asked only on behalf of who chose it here.
+  const shared = await add(`/${file('shared.png')}`)
+  expect(await app.board.preview(vesk, shared)).toBe(url('png', '400x1200'))
+  await app.db.execute("UPDATE resources SET origin_device_id = 'there' WHERE id = ?", [shared])
+  expect(await app.board.preview(vesk, shared)).toBe(null)
+
   await app.db.execute("UPDATE resources SET origin_os = 'windows'")
   expect(await app.board.preview(vesk, here)).toBe(null)
   await app.workspaces.bindResource(vesk, here, file('bound.png'))

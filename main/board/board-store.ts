@@ -1,5 +1,6 @@
 import type { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Transaction } from '#main/database/queryable.ts'
+import { isNetworkPath } from '#main/vesks/path-lookup.ts'
 import { isJpegUrl } from '#shared/ai/background.ts'
 import { type RefusalName, refusal } from '#shared/language/refusal.ts'
 import { DEFAULT_ROOM_APPEARANCE, type RoomAppearance } from '#shared/records/room-appearance.ts'
@@ -9,6 +10,7 @@ import { isImageFile, type Pictures, pictureWithin } from './pictures.ts'
 
 export interface BoardStoreDeps {
   kv: SqliteKvRepo
+  deviceId: string
   /** `WorkspaceService`, whose `get` refuses a vesk that isn't there. */
   workspaces: { get(id: string): Promise<WorkspaceView> }
   transaction: Transaction
@@ -127,6 +129,9 @@ export class BoardStore {
     const resource = resources.find(({ id }) => id === resourceId)
     if (resource?.kind !== 'file' || !resource.boundHere) return null
     const { target } = targetHere(resource)
+    // A preview is read without a click, so only what the user chose on this device may make it ask a server.
+    const chosenHere = resource.localTarget || resource.originDeviceId === this.deps.deviceId
+    if (isNetworkPath(target) && !chosenHere) return null
     if (!(await isImageFile(target))) return null
     try {
       const png = (await pictureWithin(this.deps.pictures, target, PREVIEW_SIZE))?.png()

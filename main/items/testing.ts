@@ -21,7 +21,13 @@ export async function openTestItems(database?: Queryable, deviceId?: string) {
   const states = new SqliteTaskStateRepo(db, () => sync.synced)
   const kv = new SqliteKvRepo(db)
   const pictures = { choose: async () => null, thumbnail: async () => Promise.reject() } as Pictures
-  const board = new BoardStore({ kv, workspaces: vesks.workspaces, transaction, pictures })
+  const board = new BoardStore({
+    kv,
+    deviceId: vesks.here.deviceId,
+    workspaces: vesks.workspaces,
+    transaction,
+    pictures,
+  })
 
   const items: ItemService = new ItemService({
     items: repo,

@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PathLookup } from './path-lookup.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+test('a path is looked up behind the read, and again at each read', async () => {
+  const changed = vi.fn()
+  const exists = vi.fn(async () => true)
+  const paths = new PathLookup({ changed, exists })
+  expect(paths.has('C:\\plan.png')).toBe(false)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([changed.mock.calls.length, paths.has('C:\\plan.png')]).toEqual([1, true])
+
+  exists.mockResolvedValue(false)
+  await vi.advanceTimersByTimeAsync(0)
+  paths.has('C:\\plan.png')
+  await vi.advanceTimersByTimeAsync(0)
+  expect([changed.mock.calls.length, paths.has('C:\\plan.png')]).toEqual([2, false])
+})
+
+test('a server is never asked, and a drive that doesn’t answer only once', async () => {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const exists = vi.fn((path: string) => (path.startsWith('Z') ? promise : Promise.resolve(true)))
+  const paths = new PathLookup({ changed: () => {}, exists })
+  for (const path of ['\\\\server\\share\\plan.png', '//server/share']) expect(paths.has(path)).toBe(true)
+  expect(exists).not.toHaveBeenCalled()
+
+  paths.has('Z:\\a')
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([paths.has('Z:\\a'), paths.has('Z:\\b'), exists.mock.calls.length]).toEqual([false, false, 1])
+  paths.has('C:\\c')
+  resolve(true)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([paths.has('Z:\\a'), paths.has('C:\\c')]).toEqual([true, true])
+})
