@@ -57,6 +57,16 @@ test('a group session whose instants came back from the server with six decimals
   expect((await context()).sessions).toMatchObject([{ id: 'shared' }])
 })
 
+test('a session whose stretches can’t be read takes no other along', async () => {
+  const { db, vesk, groupSession, session, context } = await open()
+  await session('own', 0)
+  await groupSession('shared', 100, ['other', vesk])
+  await db.execute("UPDATE sessions SET segments = ? WHERE id = 'shared'", [
+    JSON.stringify([{ workspaceId: vesk, until: 'noon' }]),
+  ])
+  expect((await context()).sessions).toMatchObject([{ id: 'shared', materials: [] }, { id: 'own' }])
+})
+
 test('the last three records are the vesk’s own and its share of group sessions', async () => {
   const { vesk, session, groupSession, saw, context } = await open()
   await session('oldest', 0)

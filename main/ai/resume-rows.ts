@@ -2,7 +2,6 @@
 // a vesk with years of records costs what a new one does.
 import type { Queryable } from '#main/database/queryable.ts'
 import { readSegments } from '#main/sessions/session-reader.ts'
-import { refusal } from '#shared/language/refusal.ts'
 import { canonicalInstant } from '#shared/records/reading.ts'
 import type { Segment } from '#shared/records/session.ts'
 
@@ -84,17 +83,21 @@ export async function recentSessions(
   }))
 }
 
-/** The stretches of a group session that were spent in the vesk; null for a session of the vesk alone. */
+/**
+ * The stretches of a group session that were spent in the vesk; null for a session of the vesk alone. Times that can't be
+ * read or don't fit the session have none, and leave the other sessions to be shown.
+ */
 export function segmentsIn(session: RecentSession, workspaceId: string): Segment[] | null {
   if (session.groupId === null) return null
-  const segments = readSegments(session.segments ?? '[]')
-  if (
-    !sameInstant(segments[0]!.startedAt, session.startedAt) ||
-    !sameInstant(segments.at(-1)!.stoppedAt, session.stoppedAt)
-  ) {
-    throw refusal('sessionTimesDiffer')
+  try {
+    const segments = readSegments(session.segments ?? '[]')
+    const fits =
+      sameInstant(segments[0]!.startedAt, session.startedAt) &&
+      sameInstant(segments.at(-1)!.stoppedAt, session.stoppedAt)
+    return fits ? segments.filter(segment => segment.workspaceId === workspaceId) : []
+  } catch {
+    return []
   }
-  return segments.filter(segment => segment.workspaceId === workspaceId)
 }
 
 /** The server writes a row's instants with six decimals, and leaves those inside its lists as they were sent. */

@@ -48,6 +48,12 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   const stopTrashed = deviceSync.onTrashed(() => {
     trash.noticeLate().catch(logFailure('noticing what came late into the trash'))
   })
+  /** At the start the trash had to wait for what other devices restored, and a short launch has no second sweep. */
+  const stopCatchingUp = deviceSync.onStatus(() => {
+    if (!deviceSync.caughtUp()) return
+    stopCatchingUp()
+    trash.purgeExpired().catch(logFailure('emptying the trash'))
+  })
   acknowledgeDerived()
   recordSnapshots()
   const stopSnapshots = deviceSync.onStatus(recordSnapshots)
@@ -58,6 +64,7 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   return () => {
     stopEvents()
     stopTrashed()
+    stopCatchingUp()
     stopSnapshots()
   }
 }

@@ -54,4 +54,4 @@ export const isFilledUpTo = (value: unknown, length: number): value is string =>
 /** An instant in the form that this app writes; the server's has six decimals. Any other text stays as it is. */
 export const canonicalInstant = (text: string): string =>
   // Lists have thousands of instants, nearly all of them in this form.
-  (text.length === 24 && text.endsWith('Z')) || !isInstant(text) ? text : new Date(text).toISOString()
+  /^.{23}Z$/.test(text) || !isInstant(text) ? text : new Date(text).toISOString()
