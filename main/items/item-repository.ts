@@ -384,8 +384,8 @@ export class SqliteItemRepo {
  */
 const ITEMS = `
   SELECT *, CASE
-           WHEN workspace_id NOT IN (SELECT id FROM workspaces WHERE deleted_at IS NULL) THEN 'workspace'
-           WHEN (section_id, coalesce(workspace_id, '')) NOT IN (
+           WHEN workspace_id IN (SELECT id FROM workspaces WHERE deleted_at IS NOT NULL) THEN 'workspace'
+           WHEN section_id IS NOT NULL AND (section_id, coalesce(workspace_id, '')) NOT IN (
              SELECT id, workspace_id FROM task_sections WHERE deleted_at IS NULL) THEN 'section'
          END AS lost
     FROM items`
