@@ -219,8 +219,27 @@ test('a purge wipes no word of a task that was written on after its time in the 
 
   send('phone', patch(TASK, { deleted_at: T0, updated_at: T2 }, { deleted_at: null, updated_at: T1 }))
   send('laptop', wipe(T3))
-  expect(saved()).toMatchObject({ title: '', body: null, deleted_at: T0 })
+  expect(saved()).toMatchObject({ ...restored, deleted_at: T0, updated_at: T2 })
   expect(conflicts()).toEqual([])
+})
+
+test('a purge wipes no text that its device has never seen, though it threw the task away itself', () => {
+  send('phone', task())
+  send('phone', patch(TASK, { body: 'More', updated_at: T1 }, { body: null, updated_at: T0 }))
+  send('laptop', patch(TASK, { done: 1, updated_at: T2 }, { done: 0, updated_at: T0 }))
+  send('laptop', patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T2 }))
+  const seen = { title: 'Write', body: null, deleted_at: T2, updated_at: T2 }
+  send('laptop', patch(TASK, { title: '', body: null, deleted_at: T2, updated_at: T3 }, seen))
+  expect(saved()).toMatchObject({ title: 'Write', body: 'More', deleted_at: T2 })
+
+  // A note that is emptied is deleted with it.
+  send(
+    'phone',
+    patch(TASK, { title: 'Write on', deleted_at: null, updated_at: T3 }, { ...seen, title: 'Write' }),
+  )
+  send('laptop', patch(TASK, { done: 0, updated_at: T2 }, { done: 1, updated_at: T1 }))
+  send('laptop', patch(TASK, { title: '', deleted_at: T3, updated_at: T3 }, { ...seen, deleted_at: null }))
+  expect(conflicts().map(([, fields, title]) => [fields, title])).toEqual([[['deleted_at'], 'Write on']])
 })
 
 test('a purge by outdated rows wipes nothing that has left the trash, even if it is back there', () => {

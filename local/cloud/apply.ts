@@ -108,23 +108,23 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   // Every device purges by its own clock and its own rows. One that missed the way out of the trash gets the text back.
   if (purges(write, theirs)) {
     const sameStay = 'deleted_at' in old ? old.deleted_at === theirs.deleted_at : knew
-    return { apply: sameStay || ITEM_TEXT.every(name => !theirs[name]), disputed: [] }
+    // Its stamps may match though it missed a text: an earlier change of the same device has since been joined to it.
+    const sawText = ITEM_TEXT.every(name => !(name in old) || old[name] === theirs[name])
+    return { apply: (sameStay && sawText) || ITEM_TEXT.every(name => !theirs[name]), disputed: [] }
   }
   // A restored text replaces a purged one, and nobody has to choose between the two.
   const purged = (name: string) => ITEM_TEXT.includes(name) && !theirs[name]
   if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(write, theirs) }
-  if (deletes) return { apply: true, disputed: knew ? [] : ['deleted_at'] }
-  return {
-    apply: true,
-    disputed: Object.keys(sent).filter(
-      name =>
-        meant(table, name) &&
-        name !== 'deleted_at' &&
-        !(restores && purged(name)) &&
-        theirs[name] !== old[name] &&
-        theirs[name] !== sent[name],
-    ),
-  }
+  const disputed = Object.keys(sent).filter(
+    name =>
+      meant(table, name) &&
+      name !== 'deleted_at' &&
+      !(restores && purged(name)) &&
+      theirs[name] !== old[name] &&
+      theirs[name] !== sent[name],
+  )
+  if (deletes) return { apply: true, disputed: knew && !disputed.length ? [] : ['deleted_at'] }
+  return { apply: true, disputed }
 }
 
 /** Whether a person means the column when they change it. */

@@ -25,6 +25,7 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
   let words = 0
   const written = new Map<string, string>()
   const purged = new Set<string>()
+  const restored = new Set<string>()
   async function write(id: string, text: string, save: (text: string) => Promise<unknown>) {
     const word = `낱말${++words}`
     await save(`${text} ${word}`.trim())
@@ -52,6 +53,11 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
       await remove()
       const left = new Set(wordsIn(await db.getAll(`SELECT * FROM ${table}`)))
       for (const word of wordsIn(before)) if (!left.has(word)) purged.add(word)
+    }
+    async function restore() {
+      const row = await binned()
+      await items.restore(row.id, null)
+      for (const word of wordsIn(row)) restored.add(word)
     }
     return [
       () => create('task'),
@@ -84,8 +90,12 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
       },
       async () => items.remove((await item()).id),
       async () => items.remove((await item()).id),
-      async () => items.restore((await binned()).id, null),
-      async () => items.restore((await binned()).id, null),
+      async () => {
+        const { id } = await any(`${ITEMS} NULL AND kind = 'note' ORDER BY created_at, title, body`)
+        await purge('items', () => items.setText(id, '', ''))
+      },
+      restore,
+      restore,
       async () => {
         const { id } = await binned()
         await purge('items', () => items.purge(id))
@@ -146,7 +156,9 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
         ),
       ),
     )
-    const lost = [...written].filter(([word, id]) => !kept.has(word) && (alive.has(id) || !purged.has(word)))
+    // A purge counts for nothing against a device that wanted those very words back.
+    const wanted = (word: string, id: string) => !purged.has(word) || (alive.has(id) && restored.has(word))
+    const lost = [...written].filter(([word, id]) => !kept.has(word) && wanted(word, id))
     expect(lost).toEqual([])
   }
 
