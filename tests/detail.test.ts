@@ -60,8 +60,20 @@ test('a body that two windows changed waits for the user, who can’t leave befo
   await page.keyboard.insertText('?')
   await page.evaluate(id => orvanel.items.setBody(id, '다시 피는 것들'), id)
   await page.getByText('다른 창·기기의 편집', { exact: true }).waitFor()
+  // What keeps the item open comes into view, however far down it stands.
+  const size = page.viewportSize()!
+  await page.setViewportSize({ ...size, height: 285 })
+  await page.locator('.item-detail .in').evaluate(content => content.scrollTo(0, 0))
+  const isInView = () =>
+    page.locator('.held').evaluate(held => {
+      const content = held.closest('.in')!.getBoundingClientRect()
+      return held.getBoundingClientRect().bottom <= content.bottom + 1
+    })
+  expect(await isInView()).toBe(false)
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await page.getByRole('alert').getByText('다른 창·기기의 편집을 먼저 정리하세요').waitFor()
+  await expect.poll(isInView).toBe(true)
+  await page.setViewportSize(size)
   expect((await stored(id))?.body).toBe('다시 피는 것들')
   await page.getByRole('button', { name: '내 것 유지' }).click()
   await page.keyboard.insertText('!')

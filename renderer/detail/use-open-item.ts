@@ -3,6 +3,7 @@ import type { TableName } from '#shared/records/tables.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { EditorGuard } from '../ui/editor-guard.ts'
 import { followChanges } from '../ui/reading.ts'
+import { rendered } from '../ui/rendered.ts'
 import type { ExtractionGuard } from './ExtractTasks.tsx'
 import type { ItemDetailProps } from './ItemDetail.tsx'
 import { OpenItem, type OpenItemHost } from './open-item.ts'
@@ -25,8 +26,11 @@ export function useOpenItem(
     onChanged: () => onChanged?.(),
     onUnavailable: onUnavailable ?? onClose,
     onClose,
-    onRefused: () =>
-      root.current?.querySelector('.held, [aria-invalid="true"]')?.scrollIntoView({ block: 'nearest' }),
+    async onRefused() {
+      // The reason takes some of the space.
+      await rendered()
+      root.current?.querySelector('.held, [aria-invalid="true"]')?.scrollIntoView({ block: 'nearest' })
+    },
     canLeaveTimeboxes: () => timeboxes.current(),
     canLeaveTags: () => tags.current(),
     get extraction() {
