@@ -42,6 +42,37 @@ test('the timer floats, folds to its head, counts on and leads to the end of the
   await expect.poll(() => app.windows('floating')).toEqual([])
 })
 
+test('small windows keep a long name from breaking the time, and planned blocks within their width', async () => {
+  await using app = await startSignedIn({ userData })
+  const main = await app.window()
+  await main.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('봄호 편집과 인터뷰 정리, 그리고 표지 고르기 모두')
+    const { session } = await orvanel.sessions.start(id)
+    await orvanel.floating.open({ kind: 'timer', sessionId: session.id })
+  })
+  const timer = await app.window('floating')
+  await timer.getByRole('button', { name: '플로팅 접기' }).click()
+  await timer.setViewportSize({ width: 280, height: 44 })
+  const time = timer.getByText(/^\d+:\d\d$/).and(timer.locator(':visible'))
+  // As long as after some hours.
+  await time.evaluate(element => element.append(' 12:34'))
+  expect((await time.boundingBox())!.height).toBeLessThan(24)
+
+  const opened = app.context.waitForEvent('page')
+  await main.evaluate(async () => {
+    const item = await orvanel.items.create({ title: '우산 챙기기' })
+    await orvanel.floating.open({ kind: 'item', itemId: item.id })
+  })
+  const task = await opened
+  await task.getByRole('button', { name: '블록 추가' }).click()
+  const tooWide = () =>
+    task.locator('.item-detail > .in').evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
+  expect(await tooWide()).toBe(0)
+  await task.getByRole('button', { name: '계획 저장' }).click()
+  await task.getByRole('button', { name: '계획 저장' }).waitFor({ state: 'detached' })
+  expect(await tooWide()).toBe(0)
+})
+
 test('a floating task is saved before it folds, and stays open while it cannot be', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()

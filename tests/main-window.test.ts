@@ -227,6 +227,17 @@ test('every page fits the smallest window and a large screen, and names its cont
   }
 })
 
+test('the first page leads to the name of a new vesk, also where the sidebar is folded away', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  for (const width of [1180, 560]) {
+    await page.setViewportSize({ width, height: 600 })
+    await page.getByRole('button', { name: '왼쪽에서 새 베스크를 만드세요.' }).click()
+    await page.getByRole('textbox', { name: '새 베스크' }).and(page.locator(':focus')).press('Escape')
+    await page.keyboard.press('Escape')
+  }
+})
+
 test('a menu that has space neither above nor below its button stays within a low window', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

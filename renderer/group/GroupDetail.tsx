@@ -11,6 +11,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
 
@@ -53,10 +54,14 @@ export function GroupDetail({
   const { busy, error, write, fail, clearError } = useWrite()
   const name = useGroupName({ group, removed, onChanged, fail, clearError })
   const body = useRef<HTMLDivElement>(null)
+  const choice = useRef<HTMLSelectElement>(null)
+  const refocus = useRefocus()
   useVisitScroll(body, `group:${group.id}`)
 
   const members = workspaces.filter(({ groupId }) => groupId === group.id)
   const others = workspaces.filter(({ groupId }) => groupId !== group.id)
+  const [chosen, setJoining] = useState('')
+  const joining = others.some(({ id }) => id === chosen) ? chosen : ''
   const recorded = session?.segments?.at(-1)?.workspaceId
   const act = (action: () => Promise<unknown>) =>
     write(async () => {
@@ -142,17 +147,23 @@ export function GroupDetail({
           <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
         )}
         {!removed && (
-          <label className="join">
+          <form
+            className="join"
+            onSubmit={async event => {
+              event.preventDefault()
+              await act(() => orvanel.groups.assign(joining, group.id))
+              refocus(() => choice.current)
+            }}
+          >
             {t('groupDetail.addVesk')}
+            {/* An arrow key in the closed list already chooses, so adding is a step of its own. */}
             <select
+              ref={choice}
               className="pick"
               aria-label={t('groupDetail.addVeskToGroup')}
               disabled={busy}
-              value=""
-              onChange={({ target }) => {
-                const { value } = target
-                if (value) act(() => orvanel.groups.assign(value, group.id))
-              }}
+              value={joining}
+              onChange={({ target }) => setJoining(target.value)}
             >
               <option value="">{t('groupDetail.chooseAVesk')}</option>
               {others.map(({ id, name, groupId }) => (
@@ -162,7 +173,10 @@ export function GroupDetail({
                 </option>
               ))}
             </select>
-          </label>
+            <button type="submit" className="btn" disabled={busy || !joining}>
+              {t('common.add')}
+            </button>
+          </form>
         )}
         {error && <Notice wrong>{error}</Notice>}
         {!removed && (

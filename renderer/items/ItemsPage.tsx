@@ -26,11 +26,8 @@ import { ItemsModel, type KnownLists, shownTaskView } from './items-model.ts'
 import { ItemsPageContext, type ItemsPageView, useItemsState } from './page-context.ts'
 import { rowLook } from './row-look.ts'
 import { useFollowedTags } from './use-followed-tags.ts'
-import { useItemsScroll } from './use-items-scroll.ts'
+import { type ScrollMemory, useItemsScroll } from './use-items-scroll.ts'
 import './items.css'
-
-/** Where each list was scrolled to, by screen; kept as long as the window. */
-export type ScrollMemory = Map<string, { top: number; left: number }>
 
 export interface ItemsPageProps {
   kind: 'task' | 'note'
@@ -141,6 +138,16 @@ function Page(props: ItemsPageProps) {
     navigation,
   }
 
+  const loaded = loadedAt !== null && catalog.states !== null && catalog.tags !== null
+  const topItemId = useItemsScroll({
+    body,
+    screen: isTask ? viewKey(view) : `note|${noteViewFingerprint(noteView)}`,
+    scope: workspaceScope ?? 'global',
+    memory: props.scrollMemory,
+    loaded,
+    current: loaded && loadedAt === itemRev,
+  })
+
   const shown = useUnchanged({ kind, view, noteView, where, workspaces, states, tags, today: dayStart })
   const look = useMemo(() => rowLook(shown), [shown])
   const canAdd = !embedded && !scopeMismatch && !(isTask && view.status === 'done')
@@ -151,6 +158,7 @@ function Page(props: ItemsPageProps) {
     sections,
     look,
     openItemId,
+    topItemId,
     canAdd,
     scopeMismatch,
     body,
@@ -174,16 +182,6 @@ function Page(props: ItemsPageProps) {
 
   useLeaveCheck(async () => ((await model.flush()) ? null : t('itemsView.saveTheItemOrCancelEditing')), {
     place: embedded ? undefined : 'board',
-  })
-
-  const loaded = loadedAt !== null && catalog.states !== null && catalog.tags !== null
-  useItemsScroll({
-    body,
-    screen: isTask ? viewKey(view) : `note|${noteViewFingerprint(noteView)}`,
-    scope: workspaceScope ?? 'global',
-    memory: props.scrollMemory,
-    loaded,
-    current: loaded && loadedAt === itemRev,
   })
 
   const content = <ItemsBody loaded={loaded} notice={props.notice ?? null} />

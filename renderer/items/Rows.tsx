@@ -8,7 +8,7 @@ const STRETCH = 20
 
 /** The rows of one group. `before` counts the rows that stand above it on the page. */
 export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) {
-  const { model, embedded, look, openItemId } = useItemsPage()
+  const { model, embedded, look, openItemId, topItemId } = useItemsPage()
   const dragged = useItemsState(model, state => state.dragging?.item.id ?? null)
   const stretches = useMemo(
     () =>
@@ -23,6 +23,7 @@ export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) 
       key={at}
       items={stretch}
       near={before + at * STRETCH < 2 * STRETCH}
+      kept={topItemId !== null && stretch.some(({ id }) => id === topItemId)}
       look={look}
       actions={embedded ? model.cardActions : model.rowActions}
       openItemId={openItemId}
@@ -35,14 +36,18 @@ interface StretchProps {
   items: Item[]
   /** Drawn from the start. */
   near: boolean
+  /** Drawn even when it is far away. */
+  kept: boolean
   look: RowLook
   actions: RowActions
   openItemId: string | null
   dragged: string | null
 }
 
-const Stretch = memo(function Stretch({ items, near, look, actions, openItemId, dragged }: StretchProps) {
-  const [drawn, setDrawn] = useState(near)
+const Stretch = memo(function Stretch(props: StretchProps) {
+  const { items, near, kept, look, actions, openItemId, dragged } = props
+  const [isNear, setNear] = useState(near)
+  const drawn = isNear || kept
   /** As high as it was when it was last drawn. */
   const [height, setHeight] = useState<number | null>(null)
   const place = useRef<HTMLUListElement>(null)
@@ -58,7 +63,7 @@ const Stretch = memo(function Stretch({ items, near, look, actions, openItemId, 
         // Between the frames of the scrolling, not in one of them.
         startTransition(() => {
           if (!isNear) setHeight(box.height)
-          setDrawn(isNear)
+          setNear(isNear)
         })
       },
       { scrollMargin: '1000px' } as IntersectionObserverInit,

@@ -24,6 +24,8 @@ export interface ItemsPageView {
   today: Date
   look: RowLook
   openItemId: string | null
+  /** The item to which the list was scrolled before. */
+  topItemId: string | null
   /** Whether new items can be written here. */
   canAdd: boolean
   /** The view around which the board has made a card belongs to another vesk. */

@@ -1,6 +1,20 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { useVisitScroll } from '../navigation/navigation.ts'
-import type { ScrollMemory } from './ItemsPage.tsx'
+import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react'
+import {
+  type ScrollKeeper,
+  type ScrollPlace,
+  useNavigation,
+  useVisitScroll,
+} from '../navigation/navigation.ts'
+
+/** Rows far from the view have guessed heights, so an offset leads to the right row only with the row's own id. */
+export interface ListPlace extends ScrollPlace {
+  /** The topmost visible item, and how far below the upper edge it begins. */
+  row?: string
+  below?: number
+}
+
+/** Where each list was scrolled to, by screen; kept as long as the window. */
+export type ScrollMemory = Map<string, ListPlace>
 
 interface ItemsScroll {
   body: RefObject<HTMLElement | null>
@@ -13,24 +27,52 @@ interface ItemsScroll {
   current: boolean
 }
 
-/** Keeps the place of each screen: for as long as the window lives, and within the visit that one goes back to. */
-export function useItemsScroll({ body, screen, scope, memory, loaded, current }: ItemsScroll): void {
+/**
+ * Keeps the place of each screen: for as long as the window lives, and within the visit that one goes back to. Returns
+ * the item to which the list will be scrolled, which has to be drawn from the start.
+ */
+export function useItemsScroll({ body, screen, scope, memory, loaded, current }: ItemsScroll): string | null {
   const restored = useRef('')
   useLayoutEffect(() => {
     if (loaded && restored.current !== screen) {
       restored.current = screen
-      const { top, left } = memory?.get(screen) ?? { top: 0, left: 0 }
-      // The browser keeps a position within what there is to scroll.
-      body.current?.scrollTo({ top, left, behavior: 'instant' })
+      if (body.current) byRow.restore(body.current, memory?.get(screen) ?? { top: 0, left: 0 })
     }
     const scrolled = body.current
     if (!memory || !scrolled) return
     const remember = () => {
-      if (restored.current === screen)
-        memory.set(screen, { top: scrolled.scrollTop, left: scrolled.scrollLeft })
+      if (restored.current === screen) memory.set(screen, byRow.read(scrolled))
     }
     scrolled.addEventListener('scroll', remember, { passive: true })
     return () => scrolled.removeEventListener('scroll', remember)
   })
-  useVisitScroll(body, `items:${scope}:${screen}`, current)
+  const key = `items:${scope}:${screen}`
+  useVisitScroll(body, key, current, byRow)
+
+  const visit = useNavigation()?.visit
+  return useMemo(() => {
+    const place = visit?.memory.get(`scroll:${key}`) ?? memory?.get(screen)
+    return (place as ListPlace | undefined)?.row ?? null
+  }, [visit, memory, key, screen])
+}
+
+const byRow: ScrollKeeper = {
+  read(scrolled): ListPlace {
+    const { scrollTop: top, scrollLeft: left } = scrolled
+    if (top === 0) return { top, left }
+    const edge = scrolled.getBoundingClientRect().top
+    for (const row of scrolled.querySelectorAll<HTMLElement>('[data-item]')) {
+      const box = row.getBoundingClientRect()
+      if (box.bottom > edge) return { top, left, row: row.dataset.item!, below: box.top - edge }
+    }
+    return { top, left }
+  },
+  restore(scrolled, { top, left, row, below = 0 }: ListPlace) {
+    // The browser clamps the position to the scrollable range.
+    scrolled.scrollTo({ top, left, behavior: 'instant' })
+    const there = row && scrolled.querySelector(`[data-item="${CSS.escape(row)}"]`)
+    if (!there) return
+    const off = there.getBoundingClientRect().top - scrolled.getBoundingClientRect().top - below
+    if (Math.abs(off) >= 1) scrolled.scrollBy({ top: off, behavior: 'instant' })
+  },
 }

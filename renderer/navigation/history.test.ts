@@ -63,6 +63,20 @@ test('a visit begins with what the last one remembered and then keeps its own', 
   expect(currentVisit(replaceRoute(second, { openItemId: null })).memory).toBe(currentVisit(second).memory)
 })
 
+test('a window in which thousands of items were opened remembers a hundred visits, each with its own item', () => {
+  let history = createHistory()
+  for (let at = 0; at < 300; at++) {
+    history = pushVisit(history, { mainView: 'items', openItemId: `item-${at}` })
+    const { memory } = currentVisit(history)
+    for (const key of ['detail', 'detail-body', 'items:all'])
+      memory.set(`scroll:${key}${key === 'items:all' ? '' : `:item-${at}`}`, { top: at, left: 0 })
+  }
+  expect([history.entries.length, history.index]).toEqual([100, 99])
+  expect(history.entries.map(({ memory }) => memory.size)).toEqual(Array(100).fill(3))
+  const next = currentVisit(pushVisit(history, { openItemId: null })).memory
+  expect([...next]).toEqual([['scroll:items:all', { top: 299, left: 0 }]])
+})
+
 test('a step stays on the page while the page remembers the same', () => {
   const same = (history: History, key: string, value: unknown) => {
     const [a, b] = history.entries.slice(-2)

@@ -65,13 +65,25 @@ export function replaceRoute(history: History, patch: Partial<Route>): History {
   return { ...history, entries: history.entries.with(history.index, patched) }
 }
 
+/** Enough for going back, few enough for a window that stays open for weeks. */
+const MAX_VISITS = 100
+
 /** Adds a visit with a copy of the current one's memory, and drops the forward entries. */
 export function pushVisit(history: History, patch: Partial<Route>): History {
   const { route: from, memory } = currentVisit(history)
   const route = { ...from, ...patch }
   if (routeDestination(from) === routeDestination(route)) return replaceRoute(history, patch)
-  const behind = history.entries.slice(0, history.index + 1)
-  return { entries: [...behind, visit(route, structuredClone(memory))], index: behind.length }
+  const behind = history.entries.slice(0, history.index + 1).slice(1 - MAX_VISITS)
+  return { entries: [...behind, visit(route, memoryFor(route, memory))], index: behind.length }
+}
+
+/** A copy without the positions of closed items, which would grow with every item that is opened. */
+function memoryFor({ openItemId }: Route, memory: VisitMemory): VisitMemory {
+  const kept = [...memory].filter(([key]) => {
+    const item = /^scroll:detail(?:-body)?:(.+)$/.exec(key)?.[1]
+    return item === undefined || item === openItemId
+  })
+  return structuredClone(new Map(kept))
 }
 
 /** One step back or forward; the same history when there is none. */

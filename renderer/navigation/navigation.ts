@@ -91,8 +91,30 @@ const CAPTURE = 'orvanel:capture-navigation'
 /** Makes every `useVisitScroll` save its position. Call it before a visit is left or copied. */
 export const captureNavigation = (): boolean => document.dispatchEvent(new Event(CAPTURE))
 
+export interface ScrollPlace {
+  top: number
+  left: number
+}
+
+/** How an element's place is read and restored. */
+export interface ScrollKeeper {
+  read(scrolled: HTMLElement): ScrollPlace
+  restore(scrolled: HTMLElement, place: ScrollPlace): void
+}
+
+const byOffset: ScrollKeeper = {
+  read: ({ scrollTop: top, scrollLeft: left }) => ({ top, left }),
+  // The browser clamps the position to the scrollable range.
+  restore: (scrolled, { top, left }) => scrolled.scrollTo({ top, left, behavior: 'instant' }),
+}
+
 /** Saves an element's scroll position in the visit, and restores it once the content is `ready`. */
-export function useVisitScroll(element: RefObject<HTMLElement | null>, key: string, ready = true): void {
+export function useVisitScroll(
+  element: RefObject<HTMLElement | null>,
+  key: string,
+  ready = true,
+  keeper: ScrollKeeper = byOffset,
+): void {
   const visit = useNavigation()?.visit
   const restored = useRef('')
 
@@ -103,13 +125,12 @@ export function useVisitScroll(element: RefObject<HTMLElement | null>, key: stri
     const place = `${visit.id} ${key}`
     if (restored.current !== place) {
       restored.current = place
-      const left = visit.memory.get(memoryKey) as ScrollPlace | undefined
-      // The browser clamps the position to the scrollable range.
-      if (left) scrolled.scrollTo({ ...left, behavior: 'instant' })
+      const remembered = visit.memory.get(memoryKey) as ScrollPlace | undefined
+      if (remembered) keeper.restore(scrolled, remembered)
     }
 
     const remember = () => {
-      visit.memory.set(memoryKey, { top: scrolled.scrollTop, left: scrolled.scrollLeft })
+      visit.memory.set(memoryKey, keeper.read(scrolled))
     }
     scrolled.addEventListener('scroll', remember, { passive: true })
     document.addEventListener(CAPTURE, remember)
@@ -118,11 +139,6 @@ export function useVisitScroll(element: RefObject<HTMLElement | null>, key: stri
       document.removeEventListener(CAPTURE, remember)
     }
   })
-}
-
-interface ScrollPlace {
-  top: number
-  left: number
 }
 
 /** Focuses an element when its visit is restored by back or forward, unless the user is typing. */

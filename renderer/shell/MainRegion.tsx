@@ -9,7 +9,8 @@ import { type CalendarMemory, CalendarView } from '../calendar/CalendarView.tsx'
 import { ConflictPane } from '../conflicts/ConflictPane.tsx'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { GroupDetail } from '../group/GroupDetail.tsx'
-import { ItemsPage, type ScrollMemory } from '../items/ItemsPage.tsx'
+import { ItemsPage } from '../items/ItemsPage.tsx'
+import type { ScrollMemory } from '../items/use-items-scroll.ts'
 import { currentVisit } from '../navigation/history.ts'
 import { useVisitState } from '../navigation/navigation.ts'
 import { ResumePanel } from '../resume/ResumePanel.tsx'
@@ -30,7 +31,7 @@ import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-vi
 import type { MainWindow } from './main-window.ts'
 import { SidePane } from './SidePane.tsx'
 import { showsSession } from './session-driver.ts'
-import { leaveSidebar, sidebarShown } from './sidebar-state.ts'
+import { leaveSidebar, openNewVesk, sidebarShown } from './sidebar-state.ts'
 import { usePaneFocus } from './use-pane-focus.ts'
 import { useShown } from './use-shown.ts'
 import { busy, patchRoute, type WindowState, withoutOverlay } from './window-state.ts'
@@ -302,7 +303,11 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     return (
       <>
         <h1 className="hide">{t('common.vesk')}</h1>
-        <p className="empty page-empty">{t('app.createAVeskFromTheSidebar')}</p>
+        <div className="page-empty">
+          <button type="button" className="btn l" onClick={() => openNewVesk(store)}>
+            {t('app.createAVeskFromTheSidebar')}
+          </button>
+        </div>
       </>
     )
   }

@@ -127,6 +127,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
             onSelect={async id => {
               if (await openers.openVesk(id)) await sessions.claimFirstPick(id)
             }}
+            newVeskRequests={state.newVeskRequests}
             onCreate={openers.createVesk}
             onCreateGroup={openers.createGroup}
             onAssign={async (workspaceId, groupId) => {

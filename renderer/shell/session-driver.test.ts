@@ -77,6 +77,10 @@ test('a refused start or end changes nothing; a discarded session can be brought
   release()
   expect(await sessions.discard()).toBe(true)
   expect(state()).toMatchObject({ session: null, mode: 'running', openResults: [], binnedSession: 'session' })
+  await sessions.start()
+  answers['sessions:stop'] = () => null
+  await sessions.stop('교정')
+  expect(state()).toMatchObject({ session: null, binnedSession: null })
 
   answers['sessions:start'] = () => Promise.reject(new Error('이미 진행 중인 세션이 있습니다'))
   await expect(sessions.start()).rejects.toThrow('이미 진행')

@@ -19,6 +19,12 @@ export function toggleSidebar({ get, set }: WindowStore): void {
   set({ [inForce(state)]: !sidebarShown(state) })
 }
 
+/** Shows the sidebar with its field for a new vesk. */
+export function openNewVesk({ get, set }: WindowStore): void {
+  const state = get()
+  set({ [inForce(state)]: true, newVeskRequests: state.newVeskRequests + 1 })
+}
+
 export function leaveSidebar(): void {
   if (!document.getElementById(SIDEBAR_ID)?.contains(document.activeElement)) return
   document.getElementById(SIDEBAR_BUTTON_ID)?.focus()

@@ -72,6 +72,8 @@ export interface WindowState {
   navigationOpen: boolean
   desktopNavigationOpen: boolean
   sessionNavigationOpen: boolean
+  /** How often the page has asked the sidebar for its field for a new vesk. */
+  newVeskRequests: number
 }
 
 export interface WindowStore {
@@ -137,6 +139,7 @@ const initialState = (): WindowState => ({
   navigationOpen: false,
   desktopNavigationOpen: true,
   sessionNavigationOpen: false,
+  newVeskRequests: 0,
 })
 
 export const noSession = {
@@ -146,6 +149,8 @@ export const noSession = {
   targetError: null,
   openResults: [],
   shadeError: null,
+  // What an earlier one offered would be taken to be about this one.
+  binnedSession: null,
 } satisfies Partial<WindowState>
 
 /** Whether something is under way that a navigation or a start would disturb. */

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
@@ -8,18 +8,24 @@ import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 
 interface AddFormProps {
+  /** Each further one opens the field for a new vesk. */
+  requests: number
   /** Both answer true once the thing was made; otherwise the name stays to be tried again. */
   onCreate: (name: string) => Promise<boolean>
   onCreateGroup: (name: string) => Promise<boolean>
 }
 
 /** Names a new vesk or a new group, in the place of the buttons that asked for it. */
-export function AddForm({ onCreate, onCreateGroup }: AddFormProps) {
+export function AddForm({ requests, onCreate, onCreateGroup }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group' | null>(null)
   const [name, setName] = useState('')
   const { busy, error, write, fail, clearError } = useWrite()
   const typed = useRef('')
   typed.current = name
+
+  useEffect(() => {
+    if (requests > 0) setAdding('vesk')
+  }, [requests])
 
   const unsaved = adding !== null && name.trim() !== ''
   useLocalDraft(t('drafts.vesk'), unsaved ? { name, addingGroup: adding === 'group' } : null)

@@ -44,6 +44,7 @@ export interface WorkspaceListProps {
   onOpenTrash: () => void
   onSelect: (id: string) => void
   /** True once it was made; otherwise the typed name stays. */
+  newVeskRequests: number
   onCreate: (name: string) => Promise<boolean>
   onCreateGroup: (name: string) => Promise<boolean>
   onAssign: (workspaceId: string, groupId: string | null) => Promise<unknown>
@@ -111,7 +112,11 @@ export function WorkspaceList(props: WorkspaceListProps) {
                 drag={props.inSession ? null : drag}
               />
             )}
-            <AddForm onCreate={props.onCreate} onCreateGroup={props.onCreateGroup} />
+            <AddForm
+              requests={props.newVeskRequests}
+              onCreate={props.onCreate}
+              onCreateGroup={props.onCreateGroup}
+            />
           </div>
           <div ref={props.navigationRef} />
         </div>

@@ -1173,7 +1173,7 @@ export const ko = {
   'settingsPanel.zoomOut': '화면 축소',
   'states.add': '상태 추가',
   'states.chooseVesk': '베스크를 고른 뒤 사이 상태에 작업을 추가해 주세요',
-  'states.deleteConfirm': '상태 ‘{name}’를 지울까요? 미완료 작업 {count}개를 옮깁니다.',
+  'states.deleteConfirm': '상태 ‘{name}’을(를) 지울까요? 미완료 작업 {count}개를 옮깁니다.',
   'states.deleteHelp': '이 상태를 지우면 완료 작업이 기억한 상태는 지워집니다.',
   'states.down': '상태 아래로',
   'states.empty': '사이 상태가 없으면 이 베스크의 작업은 체크박스로만 끝내요',
@@ -1189,7 +1189,7 @@ export const ko = {
   'tags.add': '태그 추가',
   'tags.all': '모든 태그',
   'tags.deleteConfirm':
-    '태그 ‘{name}’를 지울까요? 항목 {items}개와 이미지 {images}개에서 태그만 떼고 원본은 남깁니다.',
+    '태그 ‘{name}’을(를) 지울까요? 항목 {items}개와 이미지 {images}개에서 태그만 떼고 원본은 남깁니다.',
   'tags.filter': '태그 조건',
   'tags.filterRemoved': '선택한 태그가 삭제되어 태그 조건을 풀었어요',
   'tags.moveDisabled': '태그 조건을 풀면 카드 순서를 바꿀 수 있어요',

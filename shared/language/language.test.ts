@@ -62,6 +62,19 @@ describe('a text', () => {
     expect(translate('en-GB', 'repeat.unit.WEEKLY', { count: 1 })).toBe('week')
   })
 
+  test.each([
+    ['진행 중', '을'],
+    ['검토', '를'],
+    ['서울', '을'],
+    ['봄호 3', '을'],
+    ['봄호 2', '를'],
+    ['Review', '을(를)'],
+  ])('has the particle that fits %s', (name, particle) => {
+    expect(translate('ko', 'tags.deleteConfirm', { name, items: 1, images: 0 })).toContain(
+      `‘${name}’${particle} 지울까요?`,
+    )
+  })
+
   test('takes values as they are and keeps a placeholder without one', () => {
     expect(translate('en', 'states.deleteConfirm', { name: '{count} $&', count: 2 })).toBe(
       'Delete state “{count} $&” and move 2 unfinished tasks?',

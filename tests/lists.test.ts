@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { button, choose } from './support/items-page.ts'
+import { startSignedIn } from './support/signed-in.ts'
+import { folderForTest } from './support/test-folder.ts'
+
+test('a long list comes back at the same row: after another page, another view, and a change above', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    // Of very different heights, which can't be guessed before they are drawn.
+    const long = ' 그리고 아직 정하지 못한 나머지 이야기'.repeat(12)
+    for (let at = 0; at < 300; at++)
+      await orvanel.items.create({ title: `${at}쪽${at % 7 === 0 ? long : ''}`, dueDate: '2026-12-30' })
+  })
+  await button(page, '작업').click()
+  const top = () =>
+    page.locator('.items-body').evaluate(list => {
+      const edge = list.getBoundingClientRect().top
+      const row = [...list.querySelectorAll('.row')].find(
+        row => row.getBoundingClientRect().bottom > edge + 1,
+      )
+      return (
+        row && [row.querySelector('.title')?.textContent, Math.round(row.getBoundingClientRect().top - edge)]
+      )
+    })
+  await page.locator('.items-body').hover()
+  for (let turn = 0; turn < 40; turn++) {
+    await page.mouse.wheel(0, 400)
+    await page.waitForTimeout(30)
+  }
+  await page.waitForTimeout(300)
+  const seen = await top()
+  expect(Number.parseInt(String(seen?.[0]), 10)).toBeGreaterThan(100)
+
+  await button(page, '휴지통').click()
+  await button(page, '뒤로 가기').click()
+  await expect.poll(top).toEqual(seen)
+  await choose(page, '칸반')
+  await choose(page, '리스트')
+  await expect.poll(top).toEqual(seen)
+  await button(page, '휴지통').click()
+  await page.evaluate(async () => {
+    for (const title of ['하나', '둘', '셋']) await orvanel.items.create({ title, dueDate: '2026-12-01' })
+  })
+  await button(page, '뒤로 가기').click()
+  await expect.poll(top).toEqual(seen)
+}, 120_000)
+
+test('the lowest task of a kanban is moved by keyboard, and a group takes in the vesk that was chosen', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('봄호')
+    for (let at = 0; at < 12; at++) await orvanel.items.create({ title: `${at}쪽`, workspaceId: id })
+    await orvanel.groups.create('잡지 일')
+  })
+  await page.setViewportSize({ width: 900, height: 600 })
+  await button(page, '작업').click()
+  await choose(page, '칸반')
+  await page.getByRole('button', { name: '11쪽 상태 메뉴' }).press('Enter')
+  const { y, height } = (await page.getByRole('dialog', { name: '상태 바꾸기' }).boundingBox())!
+  expect(y + height).toBeLessThan(600)
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByRole('region', { name: '진행 중' }).getByText('11쪽').waitFor()
+
+  await button(page, '베스크').click()
+  await button(page, '잡지 일').click()
+  const list = page.getByRole('combobox', { name: '그룹에 베스크 추가' })
+  await list.press('ArrowDown')
+  const members = () =>
+    page.evaluate(async () => (await orvanel.workspaces.list()).filter(({ groupId }) => groupId).length)
+  expect([await list.innerText(), await members()]).toEqual([expect.stringContaining('봄호'), 0])
+  await button(page, '추가').press('Enter')
+  await expect.poll(members).toBe(1)
+  await list.and(page.locator(':focus')).waitFor()
+})
