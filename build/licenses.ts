@@ -10,8 +10,6 @@ export function licenses(moduleIds: string[]): string {
     id => /^[^\0]*node_modules[\\/](@[^\\/]+[\\/])?[^\\/]+/.exec(id)?.[0] ?? [],
   )
   const notices = new Set([...FONTS, ...shippedPackages(), ...new Set(packages)].map(notice))
-  // Compiled into another package, which leaves its notice out.
-  notices.add(readFileSync('build/temporal-polyfill-license.txt', 'utf8'))
   return [...notices].sort().join(`\n${'-'.repeat(80)}\n\n`)
 }
 
