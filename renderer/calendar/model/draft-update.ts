@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { type RefusalName, refusalText } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
+import { dayStart } from '#shared/schedule/days.ts'
 import { seriesGuests } from '#shared/schedule/guests.ts'
 import { monthRange, shiftMonth } from '../entries/days.ts'
 import { startDay, zoneOfEntry } from '../entries/entry.ts'
@@ -55,8 +56,8 @@ async function readTask({ api, state }: CalendarModel, id: string): Promise<Curr
   return item && { item, entry: taskEntry(item, zoneOf(state)) }
 }
 
-/** Events are read by their days. Someone else rarely moves one further than to a neighbouring month. */
-async function readEvent({ api, reader, state }: CalendarModel, draft: EditorState): Promise<Current | null> {
+async function readEvent(model: CalendarModel, draft: EditorState): Promise<Current | null> {
+  const { api, state } = model
   const { entry, form, calendarId, requestId } = draft
   const day = entry ? startDay(entry, zoneOf(state)) : form.start.slice(0, 10)
   const days = [day, form.start.slice(0, 10)]
@@ -69,8 +70,7 @@ async function readEvent({ api, reader, state }: CalendarModel, draft: EditorSta
     row.seriesId === entry.seriesId &&
     days.includes(startDay(row, zoneOf(state)))
 
-  for (const months of [0, 1, -1]) {
-    const rows = await reader.readEvents(calendarId, monthRange(shiftMonth(day, months)))
+  for await (const rows of eventsAround(model, day, draft)) {
     // The answer to a creation can have been lost. Then the event is there, and the draft changes all of it.
     const own = rows.find(isCreated)
     const current = own ?? rows.find(isSame) ?? rows.find(isInItsPlace)
@@ -85,6 +85,16 @@ async function readEvent({ api, reader, state }: CalendarModel, draft: EditorSta
     }
   }
   return null
+}
+
+/** Events are read by their days. One that was moved beyond the neighbouring months is found by its title. */
+async function* eventsAround({ api, reader, state }: CalendarModel, day: string, draft: EditorState) {
+  const { entry, calendarId } = draft
+  for (const months of [0, 1, -1])
+    yield await reader.readEvents(calendarId, monthRange(shiftMonth(day, months)))
+  if (!entry) return
+  const [start, end] = [-6, 6].map(months => dayStart(shiftMonth(day, months), zoneOf(state)))
+  yield await api.schedule.events(calendarId, start!, end!, entry.title)
 }
 
 export function updatedDraft(draft: EditorState, current: Current, pageZone: string): EditorState {

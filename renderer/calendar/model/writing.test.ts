@@ -257,6 +257,17 @@ test('changes to an occurrence whose series moved to another hour elsewhere can 
   expect([model.state.error, world.events[1]!.title]).toEqual([null, 'mine'])
 })
 
+test('a draft finds its event also where it was moved by months', async () => {
+  const { model, edit, world } = await opened({ events: [event('a')] })
+  await edit('a')
+  model.editor.edit({ description: 'mine' })
+  const moved = { start: '2026-07-01T09:00:00.000Z', end: '2026-07-01T10:00:00.000Z' }
+  Object.assign(world.events[0]!, { ...moved, etag: '5' })
+  await model.writer.save()
+  await model.writer.save()
+  expect(world.events).toMatchObject([{ ...moved, description: 'mine' }])
+})
+
 test('changes to an event that was deleted elsewhere are saved as a new event', async () => {
   const { model, edit, world } = await opened({ events: [event('a')] })
   await edit('a')
