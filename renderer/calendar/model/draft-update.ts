@@ -57,34 +57,38 @@ async function readTask({ api, state }: CalendarModel, id: string): Promise<Curr
 }
 
 async function readEvent(model: CalendarModel, draft: EditorState): Promise<Current | null> {
-  const { api, state } = model
   const { entry, form, calendarId, requestId } = draft
-  const day = entry ? startDay(entry, zoneOf(state)) : form.start.slice(0, 10)
+  const zone = zoneOf(model.state)
+  const day = entry ? startDay(entry, zone) : form.start.slice(0, 10)
   const days = [day, form.start.slice(0, 10)]
   const created = createdEventId(requestId)
   const isCreated = (row: CalendarEntry) => row.id === created || row.seriesId === created
   const isSame = (row: CalendarEntry) => row.id === entry?.id
+  const isInSeries = (row: CalendarEntry) => entry?.seriesId !== undefined && row.seriesId === entry.seriesId
   // An occurrence gets another id when its series moves to another hour.
-  const isInItsPlace = (row: CalendarEntry) =>
-    entry?.seriesId !== undefined &&
-    row.seriesId === entry.seriesId &&
-    days.includes(startDay(row, zoneOf(state)))
+  const isInItsPlace = (row: CalendarEntry) => isInSeries(row) && days.includes(startDay(row, zone))
 
+  async function changing(current: CalendarEntry, scope = draft.scope): Promise<Current> {
+    const series = scope && scope !== 'single' && (await model.api.schedule.series(calendarId, current.id))
+    return { entry: current, item: null, ...(series && { scope, series }) }
+  }
+
+  const siblings: CalendarEntry[] = []
   for await (const rows of eventsAround(model, day, draft)) {
     // The answer to a creation can have been lost. Then the event is there, and the draft changes all of it.
     const own = rows.find(isCreated)
-    const current = own ?? rows.find(isSame) ?? rows.find(isInItsPlace)
-    if (!current) continue
-    const scope = own?.recurring ? 'all' : draft.scope
-    return {
-      entry: current,
-      item: null,
-      ...(own && { requestId: crypto.randomUUID() }),
-      ...(scope &&
-        scope !== 'single' && { scope, series: await api.schedule.series(calendarId, current.id) }),
+    if (own) {
+      const requestId = crypto.randomUUID()
+      return { ...(await changing(own, own.recurring ? 'all' : draft.scope)), requestId }
     }
+    const current = rows.find(isSame) ?? rows.find(isInItsPlace)
+    if (current) return changing(current)
+    siblings.push(...rows.filter(isInSeries))
   }
-  return null
+  // The series moved to other days. A change of more than one occurrence can begin with any of them.
+  const distance = (row: CalendarEntry) => Math.abs(Date.parse(row.start) - Date.parse(entry!.start))
+  const [nearest] = siblings.sort((a, b) => distance(a) - distance(b))
+  return nearest && draft.scope !== undefined && draft.scope !== 'single' ? changing(nearest) : null
 }
 
 /** Events are read by their days. One that was moved beyond the neighbouring months is found by its title. */
@@ -94,7 +98,7 @@ async function* eventsAround({ api, reader, state }: CalendarModel, day: string,
     yield await reader.readEvents(calendarId, monthRange(shiftMonth(day, months)))
   if (!entry) return
   const [start, end] = [-6, 6].map(months => dayStart(shiftMonth(day, months), zoneOf(state)))
-  yield await api.schedule.events(calendarId, start!, end!, entry.title)
+  yield await api.schedule.events(calendarId, start!, end!, entry.title.slice(0, 200))
 }
 
 export function updatedDraft(draft: EditorState, current: Current, pageZone: string): EditorState {
