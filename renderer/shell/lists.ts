@@ -45,8 +45,9 @@ export class Lists {
   }
 
   readonly #readCalendar = this.#reader(
-    () => Promise.all([orvanel.sync.unsyncedCount(), orvanel.calendar.status()]),
-    ([unsynced, calendarStatus]) => ({ unsynced, calendarStatus }),
+    // In this order, the count needs no question of its own to the calendar server.
+    () => Promise.all([orvanel.calendar.status(), orvanel.sync.unsyncedCount()]),
+    ([calendarStatus, unsynced]) => ({ unsynced, calendarStatus }),
   )
 
   readonly refreshSync = this.#reader(

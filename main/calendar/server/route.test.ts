@@ -1,5 +1,5 @@
 import { setImmediate as settle } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { memoryKv } from '../schedule/testing.ts'
 import type { ServerCalendarStatus } from './remote-calendar.ts'
 import { CalendarRoute, LocalCalendarPaused, selectCalendarServer } from './route.ts'
@@ -8,6 +8,9 @@ const ORIGIN = 'https://api.example.com'
 const LOCAL: ServerCalendarStatus = { enabled: false, state: 'not-connected', pending: 0 }
 const PREPARED: ServerCalendarStatus = { ...LOCAL, state: 'prepared' }
 const MOVED: ServerCalendarStatus = { ...LOCAL, enabled: true, state: 'connected' }
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
+afterEach(() => void vi.useRealTimers())
 
 function openRoute(kv = memoryKv()) {
   const server = { status: async (): Promise<ServerCalendarStatus> => LOCAL }
@@ -27,13 +30,17 @@ function openRoute(kv = memoryKv()) {
         async () => 'server',
       )
       .catch(error => (error instanceof LocalCalendarPaused ? 'paused' : error))
-  /** The side that a call takes when the server answers this. */
-  const sideAfter = (status: unknown) => {
+  const answers = (status: unknown) => {
     server.status = () =>
       status instanceof Error ? Promise.reject(status) : Promise.resolve(status as never)
+  }
+  /** The side that a call takes when the server answers this. */
+  const sideAfter = (status: unknown) => {
+    vi.setSystemTime(Date.now() + 10_000)
+    answers(status)
     return side()
   }
-  return { route, kv, sideAfter, asked }
+  return { route, kv, sideAfter, answers, asked }
 }
 
 test('the device works only while the server says that it may', async () => {
@@ -90,15 +97,25 @@ test('a sweep ends at the next record when a move begins, and no other starts un
 })
 
 test('a device that slept in the middle of a sweep asks again before the next record', async () => {
-  const { route, sideAfter } = openRoute()
+  const { route, sideAfter, answers } = openRoute()
   await sideAfter(LOCAL)
-  const slept = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
   const write = () => route.turn(async () => 'written')
+  answers(MOVED)
+  vi.advanceTimersByTime(59_000)
   expect(await write()).toBe('written')
-  slept.mockReturnValue(Date.now() + 61_000)
-  await sideAfter(MOVED)
+  vi.advanceTimersByTime(2000)
   await expect(write()).rejects.toThrow(LocalCalendarPaused)
-  slept.mockRestore()
+})
+
+test('the calls of a moment need one answer', async () => {
+  const { route, sideAfter, asked } = openRoute()
+  await sideAfter(LOCAL)
+  for (let call = 0; call < 5; call++)
+    await route.run(
+      async () => {},
+      async () => {},
+    )
+  expect(asked).toHaveLength(1)
 })
 
 test('once moved, calls of the same moment share a request, and the zone is sent when the device has changed it', async () => {

@@ -14,6 +14,9 @@ const KV_SENT_ZONE = 'calendarSentZone'
 /** How long the server's answer lets a sweep go on. After a longer pause, the device may have slept. */
 const FRESH_MS = 60_000
 
+/** Calls this soon after an answer need none of their own: the calendar page reads its calendars one by one. */
+const MOMENT_MS = 2000
+
 /** The server that the calendar has moved to, else the configured one, else none. */
 export async function selectCalendarServer(
   kv: Pick<KeyValueStore, 'get'>,
@@ -79,8 +82,7 @@ export class CalendarRoute {
   }
 
   readonly turn: Turn = async work => {
-    const age = Date.now() - this.answeredAt
-    const mayWork = (age >= 0 && age <= FRESH_MS) || (await this.isLocal())
+    const mayWork = this.answeredWithin(FRESH_MS) || (await this.isLocal())
     if (!mayWork || this.connecting || this.isOnServer) throw new LocalCalendarPaused()
     return this.track(work())
   }
@@ -143,6 +145,7 @@ export class CalendarRoute {
   private async isLocal(): Promise<boolean> {
     if (await this.remembered()) return false
     if (this.pausing && this.connecting) throw new LocalCalendarPaused()
+    if (!this.pausing && this.answeredWithin(MOMENT_MS)) return true
     const status = await this.remoteStatus().catch(cause => {
       throw new LocalCalendarPaused({ cause })
     })
@@ -150,6 +153,11 @@ export class CalendarRoute {
     if (this.permanent) return false
     if (this.pausing) throw new LocalCalendarPaused()
     return true
+  }
+
+  private answeredWithin(ms: number): boolean {
+    const age = Date.now() - this.answeredAt
+    return age >= 0 && age <= ms
   }
 
   private async track<Result>(work: Promise<Result>): Promise<Result> {
