@@ -1768,7 +1768,6 @@ export const en = {
   'errors.noSignInRecordIsAvailableToPreserve': 'No sign-in record is available to preserve.',
   'errors.noSourcesAreAvailableForASummary': 'No sources are available for a summary.',
   'errors.notAllowed': 'This request is not allowed.',
-  'errors.noteCategoryUnreadable': 'Could not read the note category.',
   'errors.notEnoughAICreditsThisMonth': 'Not enough AI credits this month.',
   'errors.notesDoNotHaveATaskStatus': 'Notes do not have a task status.',
   'errors.notesHaveNoSchedule': 'Notes do not have a schedule.',

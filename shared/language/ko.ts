@@ -1717,7 +1717,6 @@ export const ko = {
   'errors.noSignInRecordIsAvailableToPreserve': '보존할 로그인 기록이 없습니다',
   'errors.noSourcesAreAvailableForASummary': '요약에 쓸 근거가 없습니다',
   'errors.notAllowed': '허용되지 않은 요청입니다',
-  'errors.noteCategoryUnreadable': '노트 분류를 읽지 못했습니다',
   'errors.notEnoughAICreditsThisMonth': '이번 달 AI 크레딧이 부족합니다',
   'errors.notesDoNotHaveATaskStatus': '노트는 진행 상태를 갖지 않습니다',
   'errors.notesHaveNoSchedule': '노트는 일정을 갖지 않습니다',
