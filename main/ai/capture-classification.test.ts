@@ -15,7 +15,7 @@ async function withOffer() {
 }
 
 test('the line is sent after consent with the offered places, and a lost answer is charged once', async () => {
-  const { capture, cloud, vesk, section, offer, agree, sent, charged } = await withOffer()
+  const { capture, cloud, vesk, section, offer, agree, sent, charged, pass } = await withOffer()
   const place = { workspaceId: vesk, workspaceName: '봄호', sectionId: null, sectionName: null }
   const destinations = [place, { ...place, sectionId: section.id, sectionName: '표지' }]
   expect((await capture.prepare({ ...draft, kind: 'note' })).destinations).toEqual([place])
@@ -23,6 +23,8 @@ test('the line is sent after consent with the offered places, and a lost answer 
 
   void cloud.faults.dropAnswer(PATH)
   await expect(agree()).rejects.toThrow('응답을 받지 못했습니다')
+  pass(11)
+  await capture.prepare(draft)
   expect(await agree()).toEqual({ workspaceId: vesk, sectionId: section.id })
   expect(sent()[1]).toEqual({ id: offer.id, quote: offer.usage.quote, input: { ...draft, destinations } })
   expect(charged()).toEqual([1])

@@ -15,8 +15,8 @@ import type {
   CaptureDestination,
   CaptureDraft,
 } from '#shared/records/ai.ts'
-import { type Held, Offers, whilePending } from './offers.ts'
-import { type AiDeps, requestAi, requestUsage, requireSignedIn } from './request.ts'
+import { type Held, Offers, sendOffer, whilePending } from './offers.ts'
+import { type AiDeps, requestUsage, requireSignedIn } from './request.ts'
 
 const PATH = '/ai/capture-classification'
 
@@ -65,7 +65,7 @@ export class DesktopCaptureClassification {
     if (offer.pending) throw refusal('aVeskSuggestionIsInProgress')
     return whilePending(offer, async () => {
       const request = { id, quote: offer.usage.quote, input: captureInput(offer) }
-      const answer = await requestAi(this.deps, PATH, request, async () => {
+      const answer = await sendOffer(this.deps, offer, PATH, request, async () => {
         if ((await this.current(id)) !== offer) throw refusal('requestANewSuggestion')
       })
       // The answer is paid for: that the offer has expired meanwhile doesn't count any more.

@@ -21,7 +21,7 @@ async function withNote() {
 const choice = ({ start, end, plain }: NoteTaskCandidate) => ({ start, end, title: plain, separate: false })
 
 test('only the offered range is sent, after consent, and a lost answer is charged once', async () => {
-  const { noteTasks, cloud, note, offer, sent, charged } = await withNote()
+  const { noteTasks, cloud, note, offer, sent, charged, pass } = await withNote()
   expect(offer.revision).toBe(revisionOfNote(note))
   expect(offer.candidates.map(({ plain }) => plain)).toEqual([
     '날씨가 좋다.',
@@ -35,9 +35,27 @@ test('only the offered range is sent, after consent, and a lost answer is charge
 
   void cloud.faults.dropAnswer(PATH)
   await expect(noteTasks.suggest(offer.id, id)).rejects.toThrow('응답을 받지 못했습니다')
+  pass(11)
+  expect((await noteTasks.quote(offer.id)).id).toBe(id)
   expect(await noteTasks.suggest(offer.id, id)).toEqual([2])
-  expect(sent()[1]).toEqual({ id, quote: usage.quote, input: { title: '회의', body: offer.body } })
+  expect(sent()[0]).toEqual({ id, quote: usage.quote, input: { title: '회의', body: offer.body } })
   expect([offer.body.includes('비밀'), charged()]).toEqual([false, [1]])
+})
+
+test('thirty sentences of one long paragraph take little more time than one', async () => {
+  const { noteTasks, items, vesk } = await withNote()
+  const sentence = '**표지**를 골라야 한다. '
+  const body = sentence.repeat(30) + '*가* '.repeat(10_000)
+  const { id } = await items.create({ kind: 'note', title: '', body, workspaceId: vesk })
+  const timeFor = async (sentences: number) => {
+    const begun = performance.now()
+    const { candidates } = await noteTasks.prepare(id, { start: 0, end: sentence.length * sentences })
+    expect(candidates).toHaveLength(sentences)
+    return performance.now() - begun
+  }
+  await timeFor(1)
+  const one = Math.max(await timeFor(1), await timeFor(1))
+  expect(Math.min(await timeFor(30), await timeFor(30))).toBeLessThan(6 * one)
 })
 
 test('passages that were paid for in the offer’s last minute can still be added', async () => {

@@ -14,7 +14,7 @@ import {
   readNoteTaskInput,
   revisionOfNote,
 } from '#shared/ai/note-tasks.ts'
-import { copyText } from '#shared/body/copy-range.ts'
+import { copyReader } from '#shared/body/copy-range.ts'
 import { sha256Hex } from '#shared/body/hash.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type {
@@ -27,8 +27,8 @@ import type {
 import type { Item } from '#shared/records/item.ts'
 import { hasKeys, isUuid } from '#shared/records/reading.ts'
 import { readChoices, readChosen } from './note-task-input.ts'
-import { type Held, Offers, whilePending } from './offers.ts'
-import { type AiDeps, requestAi, requestUsage } from './request.ts'
+import { type Held, Offers, sendOffer, whilePending } from './offers.ts'
+import { type AiDeps, requestUsage } from './request.ts'
 
 const PATH = '/ai/note-tasks'
 const RECEIPT = 'note-task-batch:'
@@ -94,7 +94,9 @@ export class DesktopNoteTasks {
     const usage = await requestUsage(this.deps, PATH)
     await this.current(offer)
     if (offer.pending) throw refusal('findingAICandidates')
-    offer.ai = { id: randomUUID(), quote: usage.quote }
+    // Asking anew for an answer that was lost must not be charged again.
+    const lost = offer.unanswered ? offer.ai?.id : undefined
+    offer.ai = { id: lost ?? randomUUID(), quote: usage.quote }
     return { id: offer.ai.id, usage }
   }
 
@@ -109,7 +111,8 @@ export class DesktopNoteTasks {
     }
     return whilePending(offer, async () => {
       await check()
-      const answer = await requestAi(this.deps, PATH, { ...ai, input: noteTaskInput(context) }, check)
+      const request = { ...ai, input: noteTaskInput(context) }
+      const answer = await sendOffer(this.deps, offer, PATH, request, check)
       await check()
       const chosen = readChosen(answer, context)
       // The answer is paid for, and is of use only while tasks can still be added.
@@ -192,11 +195,12 @@ function offerOf(note: Item, range: NoteRange | null, tasks: Item[]): NoteTaskOf
   if (sentences.length === 0) throw refusal('selectTextToExtract')
 
   const bodyRevision = noteRevision(body)
+  const plainText = copyReader(body)
   const candidate = ({ start, end, text }: NotePassage): NoteTaskCandidate => ({
     start,
     end,
     text,
-    plain: copyText(body, start, end).trim() || text,
+    plain: plainText(start, end).trim() || text,
     existing: tasks.flatMap(({ id, title, noteOrigin: origin }) =>
       origin?.quote === text
         ? { id, title, exact: origin.bodyRevision === bodyRevision && origin.start === start }

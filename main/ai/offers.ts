@@ -1,4 +1,5 @@
 import type { Clock } from '#main/clock.ts'
+import { type AiDeps, isFinalRefusal, requestAi } from './request.ts'
 
 const LIFETIME_MS = 10 * 60_000
 const MAX_OFFERS = 16
@@ -9,11 +10,13 @@ export type Held<Offer> = Offer & {
   expires: number
   /** It is being sent. */
   pending: boolean
+  /** It was sent, and its answer may have been lost: asking again with its id costs nothing more. */
+  unanswered: boolean
 }
 
 /**
- * The open offers of one feature, in memory only. An offer's ten minutes decide whether it may be sent; one that
- * is being sent stays, because its answer has been paid for.
+ * The open offers of one feature, in memory only. An offer's ten minutes decide whether it may be sent for the first
+ * time; then it stays until its answer has come, which has been paid for.
  */
 export class Offers<Offer extends object> {
   private readonly clock: Clock
@@ -28,8 +31,9 @@ export class Offers<Offer extends object> {
   }
 
   /** Replacing an offer keeps its key's place in the order of age. */
-  hold(key: string, owner: string, offer: Offer): Held<Offer> {
-    const held = { ...offer, owner, expires: this.clock.now().getTime() + LIFETIME_MS, pending: false }
+  hold(key: string, owner: string, offer: Offer, unanswered = false): Held<Offer> {
+    const expires = this.clock.now().getTime() + LIFETIME_MS
+    const held = { ...offer, owner, expires, pending: false, unanswered }
     this.held.set(key, held)
     return held
   }
@@ -43,10 +47,11 @@ export class Offers<Offer extends object> {
     return this.held.get(key)
   }
 
-  /** The owner's offer, if it has time left. */
+  /** The owner's offer, if it may be sent: it has time left, or is sent again. */
   live(key: string, owner: string): Held<Offer> | undefined {
     const held = this.held.get(key)
-    return held?.owner === owner && this.clock.now().getTime() < held.expires ? held : undefined
+    if (held?.owner !== owner) return undefined
+    return held.unanswered || this.clock.now().getTime() < held.expires ? held : undefined
   }
 
   drop(key: string): void {
@@ -71,5 +76,27 @@ export async function whilePending<Result>(held: Held<object>, send: () => Promi
     return await send()
   } finally {
     held.pending = false
+  }
+}
+
+/** Sends an offer's paid request, unless `check` refuses. */
+export async function sendOffer(
+  deps: AiDeps,
+  held: Held<object>,
+  path: string,
+  body: object,
+  check: () => Promise<unknown>,
+): Promise<unknown> {
+  const repeated = held.unanswered
+  try {
+    const answer = await requestAi(deps, path, body, async () => {
+      await check()
+      held.unanswered = true
+    })
+    held.unanswered = false
+    return answer
+  } catch (error) {
+    if (isFinalRefusal(error, repeated)) held.unanswered = false
+    throw error
   }
 }

@@ -3,7 +3,8 @@ import { readAiUsage } from '#shared/ai/usage.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { AiUsage } from '#shared/records/ai.ts'
-import { fieldsOf, isRecord, isTextUpTo, parseJson } from '#shared/records/reading.ts'
+import { fieldsOf, isRecord, isText, isTextUpTo, parseJson } from '#shared/records/reading.ts'
+import { storableText } from '#shared/storable-text.ts'
 
 const TIMEOUT_MS = 20_000
 /** A background's data URL, and room for the rest of its answer. */
@@ -31,6 +32,17 @@ export class RequestError extends Error {
   }
 }
 
+/** Asking again with the same id would not change these answers. */
+const FINAL_STATUSES = [400, 409, 410]
+/** Of a repeat, they don't say whether its first sending was accepted, and is charged. */
+const FINAL_AT_FIRST = [402, 403, 429]
+
+/** Whether an error means that a paid request was not accepted, and never will be under its id. */
+export const isFinalRefusal = (error: unknown, repeated: boolean): error is RequestError =>
+  error instanceof RequestError &&
+  error.isServers &&
+  (FINAL_STATUSES.includes(error.status) || (!repeated && FINAL_AT_FIRST.includes(error.status)))
+
 /**
  * Asks the API server on behalf of the signed-in account: a POST with `body`, else a GET. `beforeSend` is the
  * caller's last chance to refuse. The account can change during any wait, so it is checked after each.
@@ -55,7 +67,8 @@ export async function requestAi(
     method: body ? 'POST' : 'GET',
     redirect: 'error',
     headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-    ...(body && { body: JSON.stringify(body) }),
+    // Text that was cut or typed can hold half a character.
+    ...(body && { body: JSON.stringify(body, (_, value) => (isText(value) ? storableText(value) : value)) }),
     signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch(unreachable)
   if (!sameAccount()) {

@@ -38,6 +38,20 @@ test('after a refusal or a lost answer the same request is sent again and charge
   expect(charged()).toEqual([1])
 })
 
+test('an answer that was lost is asked for again hours later, and is not charged anew by a new offer', async () => {
+  const { cloud, resume, vesk, offer, agree, charged, pass } = await withTask()
+  void cloud.faults.dropAnswer(SELECT)
+  await expect(agree()).rejects.toThrow('AI 서버의 응답을 받지 못했습니다')
+  pass(200)
+  void cloud.faults.refuse(SELECT, 429, { error: '너무 잦습니다' })
+  await expect(agree()).rejects.toThrow('너무 잦습니다')
+  expect((await resume.prepare(vesk, 'select')).id).toBe(offer.id)
+  pass(11)
+  expect(await agree()).toMatchObject({ action: 'select' })
+  expect(charged()).toEqual([1])
+  expect((await resume.prepare(vesk, 'select')).id).not.toBe(offer.id)
+})
+
 test('a balance that changed after the offer is not charged', async () => {
   const { cloud, agree, charged } = await withTask()
   cloud.setCredits(ME, { used: 50 })

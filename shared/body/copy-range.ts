@@ -10,16 +10,21 @@ export interface CopyRange {
 }
 
 /** The words a reader sees in a passage of a copy. */
-export function copyText(copy: string, start: number, end: number): string {
-  return splitLines(copy)
-    .filter(line => line.end >= start && line.start < end)
-    .map(line =>
-      line.chars
-        .filter(({ at }) => line.textStart + at >= start && line.textStart + at < end)
-        .map(({ char }) => char)
-        .join(''),
-    )
-    .join('\n')
+export const copyText = (copy: string, start: number, end: number): string => copyReader(copy)(start, end)
+
+/** `copyText` for many passages of one copy, each line of which is parsed once. */
+export function copyReader(copy: string): (start: number, end: number) => string {
+  const lines = splitLines(copy)
+  return (start, end) =>
+    lines
+      .filter(line => line.end >= start && line.start < end)
+      .map(line =>
+        line.chars
+          .filter(({ at }) => line.textStart + at >= start && line.textStart + at < end)
+          .map(({ char }) => char)
+          .join(''),
+      )
+      .join('\n')
 }
 
 /** Finds a passage of one copy in another copy of the same text, whose bytes may differ; null when it can't. */
