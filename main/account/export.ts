@@ -1,7 +1,7 @@
 import { ACTIVITY_COLUMNS, ActivityStore, CONTENT_COLUMNS } from '#main/activity/activity-store.ts'
 import { DraftStore } from '#main/database/drafts.ts'
 import type { Queryable, SqlValue } from '#main/database/queryable.ts'
-import { writeFileAtomically } from '#main/files/write-atomically.ts'
+import { writeChosenFile } from '#main/files/write-atomically.ts'
 import { SYNCED_COLUMNS } from '#main/sync/synced-columns.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountUser } from '#shared/records/account.ts'
@@ -79,5 +79,5 @@ export function exportAccountData(
 
 /** Writes the export so that there is never half a file under its name. */
 export async function writeAccountExport(target: string, data: AccountExport): Promise<void> {
-  await writeFileAtomically(target, `${JSON.stringify(data, null, 2)}\n`)
+  await writeChosenFile(target, `${JSON.stringify(data, null, 2)}\n`)
 }

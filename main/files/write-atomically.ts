@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { refusal } from '#shared/language/refusal.ts'
 
 type Content = string | Uint8Array
 
@@ -23,6 +24,13 @@ export async function writeFileAtomically(file: string, content: Content, option
     await rm(temporary, { force: true }).catch(() => {}) // the first error is the one to report
     throw error
   }
+}
+
+/** The same where the user has chosen to save it: a failure tells them what they can do. */
+export async function writeChosenFile(file: string, content: Content): Promise<void> {
+  await writeFileAtomically(file, content).catch(cause => {
+    throw Object.assign(refusal('fileNotSaved'), { cause })
+  })
 }
 
 export function writeFileAtomicallySync(file: string, content: Content, options?: Options): void {

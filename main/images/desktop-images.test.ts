@@ -259,6 +259,14 @@ describe('reading', () => {
     expect(new Uint8Array(readFileSync(join(folder, proposed)))).toEqual(preparedImage().original)
   })
 
+  test('an original that can’t be written says what to check, and leaves nothing behind', async () => {
+    const folder = folderForTest()
+    const { id } = await stored()
+    savePath.mockResolvedValueOnce(join(folder, 'gone', 'a.png'))
+    await expect(store.saveOriginal(id)).rejects.toThrow(refusalText('fileNotSaved'))
+    expect(readdirSync(folder)).toEqual([])
+  })
+
   test('the cache keeps only pictures that have a row, binned or not', async () => {
     const [gone, kept] = [await stored(), await binned()]
     await device.db.execute('DELETE FROM images WHERE id = ?', [gone.id])
@@ -300,6 +308,13 @@ describe('the trash', () => {
     void cloud.faults.refuse(IMAGE_ROW, 503)
     expect((await store.purge(entries)).pending).toHaveLength(2)
     expect((await store.flushPurges()).purged).toHaveLength(2)
+  })
+
+  test('an unreachable purge route is asked once for all pictures', async () => {
+    const entries = [await binned(), await binned(), await binned()]
+    void cloud.faults.dropAnswer(PURGE)
+    expect((await store.purge(entries)).pending).toHaveLength(3)
+    expect((await store.flushPurges()).purged).toHaveLength(3)
   })
 
   test('a picture whose deletion time has changed is skipped', async () => {

@@ -1,8 +1,14 @@
 import { extname } from 'node:path'
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import { writeFileAtomically } from '#main/files/write-atomically.ts'
-import { IMAGE_VARIANTS, isImageId, validatePreparedImage, variantMime } from '#shared/images/image-checks.ts'
+import { writeChosenFile } from '#main/files/write-atomically.ts'
+import {
+  IMAGE_VARIANTS,
+  isImageId,
+  MAX_PURGES,
+  validatePreparedImage,
+  variantMime,
+} from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Image, ImageMime } from '#shared/records/image.ts'
 import type {
@@ -11,6 +17,7 @@ import type {
   ImageUsage,
   ImageVariant,
   PreparedImage,
+  PurgeEntry,
   TrashedImage,
 } from '#shared/records/image-store.ts'
 import { isInstant } from '#shared/records/reading.ts'
@@ -19,9 +26,8 @@ import { ImageDownloads } from './image-downloads.ts'
 import { ImageOperations, type ImageOperationsDeps, type Operation } from './image-operations.ts'
 import { SqliteImageRepo } from './image-repository.ts'
 import { ImageServer } from './image-server.ts'
-import { ImageTrash, isPurgeEntry, MAX_PURGES } from './image-trash.ts'
+import { ImageTrash, isPurgeEntry } from './image-trash.ts'
 import { ImageUploads, type PictureCards } from './image-uploads.ts'
-import type { PurgeEntry } from './purge-entries.ts'
 
 export interface DesktopImagesDeps extends ImageOperationsDeps {
   db: Queryable
@@ -105,7 +111,7 @@ export class DesktopImages {
     return this.#operations.run(async operation => {
       const image = await this.#get(operation, id)
       const path = await this.#deps.savePath(fileName(image))
-      if (path !== null) await writeFileAtomically(path, await this.#bytes(operation, image, 'original'))
+      if (path !== null) await writeChosenFile(path, await this.#bytes(operation, image, 'original'))
     })
   }
 

@@ -1,11 +1,11 @@
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { purgeAt } from '#main/database/trash-time.ts'
-import { isImageId } from '#shared/images/image-checks.ts'
+import { isImageId, MAX_PURGES } from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { Image } from '#shared/records/image.ts'
-import type { ImagePurgeResult, TrashedImage } from '#shared/records/image-store.ts'
+import type { ImagePurgeResult, PurgeEntry, TrashedImage } from '#shared/records/image-store.ts'
 import { isInstant } from '#shared/records/reading.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import type { ImageCache } from './image-cache.ts'
@@ -13,12 +13,13 @@ import { type ImageOperations, type Operation, REQUEST_MS } from './image-operat
 import type { SqliteImageRepo } from './image-repository.ts'
 import type { ImageServer, ServerAnswer } from './image-server.ts'
 import type { PictureCards } from './image-uploads.ts'
-import { PurgeEntries, type PurgeEntry } from './purge-entries.ts'
-
-export const MAX_PURGES = 100
+import { PurgeEntries } from './purge-entries.ts'
 
 type Outcome = keyof ImagePurgeResult
 const OUTCOMES: Outcome[] = ['purged', 'skipped', 'pending']
+
+/** Passes a request's answer on, and takes note of a failure. */
+type Ask = <Answer>(request: Promise<Answer>) => Promise<Answer>
 
 export interface ImageTrashDeps {
   db: Queryable
@@ -116,32 +117,31 @@ export class ImageTrash {
 
     const result = emptyResult()
     let reachable = true
+    const ask = <Answer>(request: Promise<Answer>) =>
+      request.catch(error => {
+        // Every other entry would wait for the same time-out.
+        reachable = false
+        throw error
+      })
     const outcomeOf = async (entry: PurgeEntry): Promise<Outcome> => {
       operation.gate()
       if (await this.#dropIfStale(entry)) return 'skipped'
       if (!reachable) return 'pending'
-      const row = await operation
-        .online()
-        .imageRow('images', entry.id, operation.within(REQUEST_MS))
-        .catch(error => {
-          // Every other entry would wait for the same time-out.
-          reachable = false
-          throw error
-        })
+      const row = await ask(operation.online().imageRow('images', entry.id, operation.within(REQUEST_MS)))
       // The back end hasn't heard of the move to the trash yet, and would skip the purge.
       if (row && row.deleted_at !== entry.seenDeletedAt) return 'pending'
-      return this.#turns.run(() => this.#request(operation, entry))
+      return this.#turns.run(() => this.#request(operation, entry, ask))
     }
     for (const entry of entries) result[await outcomeOf(entry).catch((): Outcome => 'pending')].push(entry.id)
     return result
   }
 
-  async #request(operation: Operation, entry: PurgeEntry): Promise<Outcome> {
+  async #request(operation: Operation, entry: PurgeEntry, ask: Ask): Promise<Outcome> {
     const { id, seenDeletedAt } = entry
     // The picture may have been restored while the back end was read.
     if (await this.#dropIfStale(entry)) return 'skipped'
     this.#unconfirmed.add(id)
-    const outcome = readOutcome(await this.#deps.server.purge(operation, id, seenDeletedAt), id)
+    const outcome = readOutcome(await ask(this.#deps.server.purge(operation, id, seenDeletedAt)), id)
     if (outcome === 'pending') return outcome
 
     this.#unconfirmed.delete(id)

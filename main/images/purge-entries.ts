@@ -1,13 +1,8 @@
 import { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
+import type { PurgeEntry } from '#shared/records/image-store.ts'
 
 const PURGE_KEY = 'image-purge:'
-
-/** A binned picture that the user has deleted for good, with the deletion time that they saw. */
-export interface PurgeEntry {
-  id: string
-  seenDeletedAt: string
-}
 
 /** The purges that the server hasn't confirmed yet, in the key-value table so that they survive a restart. */
 export class PurgeEntries {

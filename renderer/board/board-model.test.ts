@@ -165,6 +165,33 @@ test('tasks stand by their dates at first, and then stay where they are', async 
   expect(tasks(await openBoard())).toEqual(['어제', '(오늘)', '내일', '언젠가'])
 })
 
+test('a picture that could not be saved to the disk is saved by “save again”, and not forgotten before', async () => {
+  const board = await openBoard()
+  await addNotes('a')
+  const images = ['one', 'two', 'binned'].map(id => ({ id }))
+  const saveOriginal = vi.fn(async (id: string) => {
+    throw new Error(`${id}: 디스크가 가득 찼습니다`)
+  })
+  Object.assign(board.deps.api.images, { saveOriginal, list: async () => images })
+  await board.load()
+  for (const { id } of images) await board.savePicture(id)
+  expect(board.state.error).toBe('binned: 디스크가 가득 찼습니다')
+  await board.move('note:a', { before: 'tasks:' })
+  expect(board.state.error).toBe('one: 디스크가 가득 찼습니다')
+
+  images.pop()
+  await board.load()
+  saveOriginal
+    .mockReset()
+    .mockResolvedValueOnce(undefined as never)
+    .mockRejectedValueOnce(new Error('가득'))
+  await board.saveAgain()
+  expect([saveOriginal.mock.calls, board.state.error]).toEqual([[['one'], ['two']], '가득'])
+  saveOriginal.mockResolvedValue(undefined as never)
+  await board.saveAgain()
+  expect([saveOriginal.mock.calls.length, board.state.error]).toEqual([3, null])
+})
+
 test('one thing is written at a time: opening another place saves what was begun', async () => {
   const board = await openBoard()
   const { composer } = board

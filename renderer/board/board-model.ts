@@ -111,6 +111,8 @@ export class BoardModel extends Model<BoardState> {
   readonly #reads = new NewestRead()
   readonly #writes = new SerialQueue()
   #pendingWrites = 0
+  /** The pictures whose originals could not be saved to the disk, each with the reason. */
+  readonly #unsaved = new Map<string, string>()
   readonly #toggling = new Set<string>()
   readonly #orders = new Map<string, string[]>()
   #inPlace: string | null = null
@@ -264,7 +266,8 @@ export class BoardModel extends Model<BoardState> {
     return this.#writes.run(async () => {
       try {
         await work()
-        this.set({ error: null })
+        // Another write doesn't make up for a file that is missing.
+        this.set({ error: this.#reasonUnsaved() })
         return true
       } catch (failure) {
         return this.fail(failure)
@@ -307,9 +310,25 @@ export class BoardModel extends Model<BoardState> {
   }
 
   /** Answers a failure. One that has left nothing to save, as a refused move, is over with that. */
-  readonly saveAgain = (): Promise<boolean> => {
+  readonly saveAgain = async (): Promise<boolean> => {
+    const pictures = this.state.images.filter(({ id }) => this.#unsaved.has(id))
+    this.#unsaved.clear()
     this.set({ error: null })
-    return this.flush()
+    const saved = await this.flush()
+    for (const { id } of pictures) await this.savePicture(id)
+    return saved
+  }
+
+  /** Saves a picture's original where the user chooses. */
+  readonly savePicture = async (id: string): Promise<void> => {
+    const reason = await this.deps.api.images.saveOriginal(id).then(() => null, failureText)
+    const repeated = this.#unsaved.delete(id)
+    if (reason) this.#unsaved.set(id, reason)
+    if (reason || repeated) this.set({ error: reason ?? this.#reasonUnsaved() })
+  }
+
+  #reasonUnsaved(): string | null {
+    return this.#unsaved.values().next().value ?? null
   }
 
   /** Moves a card beside another one. */

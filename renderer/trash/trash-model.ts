@@ -1,4 +1,6 @@
+import { MAX_PURGES } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
+import type { PurgeEntry } from '#shared/records/image-store.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Model } from '../ui/model.ts'
 import { NewestRead } from '../ui/reading.ts'
@@ -48,18 +50,25 @@ export class TrashModel extends Model<TrashState> {
     })
   }
 
-  /** One after another; the first failure leaves the rest untouched. */
+  /** Sessions and items go one after another, and then the pictures; the first failure leaves the rest untouched. */
   purge(rows: TrashRow[]): Promise<boolean> {
+    const { sessions, items } = this.#api
     return this.#run(async () => {
-      for (const row of rows) await this.#purgeRow(row)
+      const pictures: PurgeEntry[] = []
+      for (const { kind, record, binned } of rows) {
+        if (kind === 'session') await sessions.purge(record.id)
+        else if (kind === 'item') await items.purge(record.id)
+        else pictures.push({ id: record.id, seenDeletedAt: binned })
+      }
+      // Asked for one by one, each would wait on its own for a server that can't be reached.
+      for (let at = 0; at < pictures.length; at += MAX_PURGES) {
+        await this.#purgePictures(pictures.slice(at, at + MAX_PURGES))
+      }
     })
   }
 
-  async #purgeRow({ kind, record, binned }: TrashRow): Promise<void> {
-    const { sessions, items, images } = this.#api
-    if (kind === 'session') return sessions.purge(record.id)
-    if (kind === 'item') return items.purge(record.id)
-    const { purged, skipped, pending } = await images.purge([{ id: record.id, seenDeletedAt: binned }])
+  async #purgePictures(entries: PurgeEntry[]): Promise<void> {
+    const { purged, skipped, pending } = await this.#api.images.purge(entries)
     for (const id of purged) this.#purgedImages.add(id)
     if (skipped.length > 0) this.set({ notice: t('images.purgeSkipped') })
     else if (pending.length > 0) this.set({ notice: t('images.pendingPurge') })

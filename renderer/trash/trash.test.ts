@@ -31,7 +31,11 @@ async function openTrash() {
     sessions: { trashed: async () => [{ id: 'session', discardedAt: '2' }], purge: vi.fn() },
     images: {
       trashed: async () => [{ id: 'image', deletedAt: '1' }],
-      purge: vi.fn(async () => ({ purged: ['image'], skipped: [] as string[], pending: [] })),
+      purge: vi.fn(async (_entries: object[]) => ({
+        purged: ['image'],
+        skipped: [] as string[],
+        pending: [],
+      })),
     },
   }
   const trash = new TrashModel(api as unknown as TrashApi)
@@ -56,6 +60,17 @@ test('emptying stops at the first refusal, and shows what is left', async () => 
   expect(await trash.purge(rows)).toBe(false)
   expect([kinds(), trash.state.actionError]).toEqual([['session', 'image'], '캘린더 일정을 지우는 중입니다'])
   expect(api.images.purge).not.toHaveBeenCalled()
+})
+
+test('pictures are purged in as few requests as can be, so that a dead network is waited for once', async () => {
+  const { api, trash } = await openTrash()
+  const pictures = Array.from({ length: 101 }, (_, at) => ({ id: `${at}`, deletedAt: '1' }))
+  api.images.trashed = async () => pictures
+  await trash.load()
+  await trash.purge(trash.state.rows!)
+  const asked: unknown[][] = api.images.purge.mock.calls.map(([entries]) => entries)
+  expect(asked.map(entries => entries.length)).toEqual([100, 1])
+  expect(asked[1]).toEqual([{ id: '100', seenDeletedAt: '1' }])
 })
 
 test('a skipped picture stays with a notice; a purged one goes before its row does', async () => {

@@ -9,6 +9,8 @@ const MIB = 1024 ** 2
 export const TYPES: readonly ImageMime[] = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 /** Also their order in the body of an upload. */
 export const IMAGE_VARIANTS: readonly ImageVariant[] = ['original', 'display', 'thumb']
+/** How many pictures one request may delete for good. */
+export const MAX_PURGES = 100
 export const IMAGE_BYTE_LIMITS: Record<ImageVariant, number> = {
   original: 32 * MIB,
   display: 8 * MIB,

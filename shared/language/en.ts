@@ -1673,6 +1673,7 @@ export const en = {
   'errors.enterUpTo200Guests': 'Enter up to 200 guests.',
   'errors.exportNotOpened': 'Could not open the account data to export.',
   'errors.fileChoice': 'Check the file selection request.',
+  'errors.fileNotSaved': 'The file could not be saved. Check the folder and the free space.',
   'errors.findingAICandidates': 'Finding AI candidates.',
   'errors.finishConnectingTheGoogleAccountFirst': 'Finish connecting the Google account first.',
   'errors.finishOrCancelTheGoogleConnectionInProgress':

@@ -1627,6 +1627,7 @@ export const ko = {
   'errors.enterUpTo200Guests': '참석자는 최대 200명까지 입력하세요',
   'errors.exportNotOpened': '내보낼 계정 자료를 열지 못했습니다',
   'errors.fileChoice': '파일 선택 요청을 확인하세요',
+  'errors.fileNotSaved': '파일을 저장하지 못했습니다. 저장할 폴더와 남은 공간을 확인하세요',
   'errors.findingAICandidates': 'AI 후보를 찾고 있습니다',
   'errors.finishConnectingTheGoogleAccountFirst': 'Google 계정 연결을 먼저 마치세요',
   'errors.finishOrCancelTheGoogleConnectionInProgress': '진행 중인 Google 연결을 먼저 마치거나 취소하세요',

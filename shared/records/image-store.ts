@@ -25,6 +25,12 @@ export interface TrashedImage extends Image {
   pendingPurge: boolean
 }
 
+/** A binned picture that the user has deleted for good, with the deletion time that they saw. */
+export interface PurgeEntry {
+  id: string
+  seenDeletedAt: string
+}
+
 /** Ids of pictures. */
 export interface ImagePurgeResult {
   purged: string[]

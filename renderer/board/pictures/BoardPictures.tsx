@@ -87,7 +87,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
         if (latest.current.canUpload) chooser.current?.click()
         else setNotice(t('images.login'))
       },
-      saveImage: id => orvanel.images.saveOriginal(id).catch(failure => model.fail(failure)),
+      saveImage: model.savePicture,
       async binImage(id) {
         if (!(await model.ready())) return
         await model.enqueue(async () => {
