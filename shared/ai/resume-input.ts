@@ -1,3 +1,4 @@
+import { uiLocale } from '../language/locale.ts'
 import { refusal } from '../language/refusal.ts'
 import type {
   ResumeContext,
@@ -20,7 +21,7 @@ const STATUSES = [...OPEN_STATUSES, 'done', 'recurring']
 export const resumeInput = (context: ResumeContext): ResumeInput =>
   readResumeInput({
     workspace: clip(context.workspaceName, 200),
-    language: 'ko',
+    language: uiLocale() === 'ko' ? 'ko' : 'en',
     evidence: resumeEvidence(context),
   })
 

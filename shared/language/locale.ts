@@ -32,7 +32,7 @@ function canonicalTag(value: unknown): string | undefined {
   }
 }
 
-let launchLocale: UiLanguage = defaultLocale
+let launchLocale: UiLanguage | undefined
 
 /** Fixes the language of the main process at launch. Windows take theirs from their page. */
 export function setUiLocale(value: unknown): void {
@@ -42,7 +42,11 @@ export function setUiLocale(value: unknown): void {
 /** The language this process speaks: that of its page in a window, that of the launch elsewhere. */
 export function uiLocale(): UiLanguage {
   // Node has a `navigator` as well, so only a document tells a window.
-  return here.document ? resolveLocale(here.navigator?.language) : launchLocale
+  return here.document ? resolveLocale(here.navigator?.language) : (launchLocale ?? defaultLocale)
 }
+
+/** The language of a page for the browser. A server has none of its own, and takes the browser's. */
+export const pageLocale = (acceptLanguage: string | undefined): UiLanguage =>
+  launchLocale ?? resolveLocale(acceptLanguage?.split(/[,;]/, 1)[0])
 
 const here = globalThis as { document?: object; navigator?: { language?: string } }

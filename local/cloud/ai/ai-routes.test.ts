@@ -51,6 +51,18 @@ test('a request is charged once, however often it is sent, and its id is good fo
   expect(await usage(NOTES)).toMatchObject({ limit: 100, used: 0 })
 })
 
+test('English notes have their tasks found, and English records are summed up in English', async () => {
+  const body = 'The tiles are lovely. Call Anna about the old cabinets.'
+  const tasks = await ask(NOTES, await paid(NOTES, { title: '', body }))
+  expect(tasks.body).toMatchObject([{ text: 'Call Anna about the old cabinets.' }])
+
+  const EXPLAIN = '/ai/resume/explain'
+  const evidence = [{ id: 'i:1', kind: 'current_task', text: '' }]
+  const request = await paid(EXPLAIN, { workspace: 'Kitchen', language: 'en', evidence })
+  const { notes } = (await ask(EXPLAIN, { ...request, taskId: null })).body
+  expect(notes).toMatchObject([{ text: 'Tasks and notes as they are now: ‘Untitled’.' }])
+})
+
 test('a refusal charges nothing and leaves its id free', async () => {
   const request = await paid(NOTES, note)
   const status = async (body: object = request) => (await ask(NOTES, body)).status

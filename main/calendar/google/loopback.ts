@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { finished } from 'node:stream'
-import { uiLocale } from '#shared/language/locale.ts'
+import { pageLocale, type UiLanguage } from '#shared/language/locale.ts'
 import { refusalText } from '#shared/language/refusal.ts'
-import { t } from '#shared/language/translate.ts'
+import { translate } from '#shared/language/translate.ts'
 import type { GoogleAccess } from './addresses.ts'
 import {
   buildAuthUrl,
@@ -31,14 +31,14 @@ export async function authorizeViaLoopback(
   let redirectUri = ''
   let taken = false
 
-  async function receive(query: URLSearchParams, response: ServerResponse) {
+  async function receive(query: URLSearchParams, response: ServerResponse, language: UiLanguage) {
     try {
       const code = readCode(query, state)
       const tokens = await exchangeCode(config, code, verifier, redirectUri, google.fetch, attempt.signal)
-      showResult(response, true, () => resolve(tokens))
+      showResult(response, language, true, () => resolve(tokens))
     } catch (error) {
       const failure = error instanceof Error ? error : new OAuthError(refusalText('googleNotConfirmed'))
-      showResult(response, false, () => reject(failure))
+      showResult(response, language, false, () => reject(failure))
     }
   }
 
@@ -47,7 +47,7 @@ export async function authorizeViaLoopback(
     if (request.method !== 'GET' || url?.pathname !== '/callback') return response.writeHead(404).end()
     if (taken) return response.writeHead(409).end()
     taken = true
-    return receive(url.searchParams, response)
+    return receive(url.searchParams, response, pageLocale(request.headers['accept-language']))
   })
   server.on('error', reject)
   server.listen({ port: 0, host: '127.0.0.1', signal: attempt.signal }, () => {
@@ -80,10 +80,18 @@ function readCode(query: URLSearchParams, state: string): string {
 }
 
 /** `then` runs once the page has been sent, or its tab is gone. */
-function showResult(response: ServerResponse, confirmed: boolean, then: () => void): void {
-  const text = confirmed
-    ? t('oauth.googleAuthenticationConfirmedCheckTheConnectionResultInOrvanel')
-    : t('oauth.connectionFailedReturnToTheAppAndTryAgain')
+function showResult(
+  response: ServerResponse,
+  language: UiLanguage,
+  confirmed: boolean,
+  then: () => void,
+): void {
+  const text = translate(
+    language,
+    confirmed
+      ? 'oauth.googleAuthenticationConfirmedCheckTheConnectionResultInOrvanel'
+      : 'oauth.connectionFailedReturnToTheAppAndTryAgain',
+  )
   finished(response, then)
   response
     .writeHead(confirmed ? 200 : 400, {
@@ -91,7 +99,7 @@ function showResult(response: ServerResponse, confirmed: boolean, then: () => vo
       'cache-control': 'no-store',
     })
     .end(
-      `<!doctype html><html lang="${uiLocale()}"><meta charset="utf-8">` +
+      `<!doctype html><html lang="${language}"><meta charset="utf-8">` +
         `<p style="margin:40vh 2em 0;text-align:center;font:1rem system-ui">${text}</p></html>`,
     )
 }

@@ -55,6 +55,12 @@ describe('a consent', () => {
     expect(google.requests.map(({ path }) => path)).not.toContain('/token')
   })
 
+  test('that a server receives is answered in the language of the browser', async () => {
+    const headers = { 'accept-language': 'en-GB,en;q=0.9' }
+    const page = await fetch(await begin().callback, { headers })
+    expect(await page.text()).toContain('<html lang="en-GB"')
+  })
+
   test('ends with the reason of a cancellation during the exchange', async () => {
     const abort = new AbortController()
     const { tokens, address } = begin({ signal: abort.signal })
