@@ -93,6 +93,7 @@ test('events and series are read, written and answered through the server', asyn
     '종료는 시작 이후로 정하세요',
   )
   await remote.remove(ME, event.id, changed.etag)
+  await expect(remote.update(ME, event.id, changed.etag, MEETING)).rejects.toThrow('일정이 삭제되었습니다')
 
   await remote.create(ME, randomUUID(), { ...MEETING, repeat: { frequency: 'DAILY', interval: 1, count: 3 } })
   const second = (await remote.events(ME, ...MARCH))[1]!

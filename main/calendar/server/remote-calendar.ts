@@ -239,9 +239,12 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 }
 
-/** A 422 is a refusal that the user has to act on. Its reason is shown if it is one of the app's own sentences. */
+/**
+ * A 412 or 422 is a refusal that the user has to act on. Its reason counts if it is one of the app's own sentences:
+ * an event that was deleted elsewhere is saved in another way than one that was changed.
+ */
 async function failureOf(response: Response): Promise<Error> {
-  if (response.status === 422) {
+  if (response.status === 412 || response.status === 422) {
     const { error } = fieldsOf(await response.json().catch(() => null))
     if (isRefusalText(error)) return new Error(error)
   } else await response.body?.cancel()
