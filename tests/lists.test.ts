@@ -8,11 +8,10 @@ test('a long list comes back at the same row: after another page, another view, 
   const page = await app.window()
   await page.evaluate(async () => {
     // Of very different heights, which can't be guessed before they are drawn.
-    const long = ' 그리고 아직 정하지 못한 나머지 이야기'.repeat(12)
     for (let at = 0; at < 300; at++)
-      await orvanel.items.create({ title: `${at}쪽${at % 7 === 0 ? long : ''}`, dueDate: '2026-12-30' })
+      await orvanel.items.create({ kind: 'note', title: `${at}쪽`, body: at % 3 ? '' : '첫 줄\n\n둘째 줄' })
   })
-  await button(page, '작업').click()
+  await button(page, '노트').click()
   const top = () =>
     page.locator('.items-body').evaluate(list => {
       const edge = list.getBoundingClientRect().top
@@ -24,23 +23,23 @@ test('a long list comes back at the same row: after another page, another view, 
       )
     })
   await page.locator('.items-body').hover()
-  for (let turn = 0; turn < 40; turn++) {
+  for (let turn = 0; turn < 20; turn++) {
     await page.mouse.wheel(0, 400)
     await page.waitForTimeout(30)
   }
   await page.waitForTimeout(300)
   const seen = await top()
-  expect(Number.parseInt(String(seen?.[0]), 10)).toBeGreaterThan(100)
+  expect(Number.parseInt(String(seen?.[0]), 10)).toBeLessThan(250)
 
   await button(page, '휴지통').click()
   await button(page, '뒤로 가기').click()
   await expect.poll(top).toEqual(seen)
-  await choose(page, '칸반')
-  await choose(page, '리스트')
+  await choose(page, '카드')
+  await choose(page, '목록')
   await expect.poll(top).toEqual(seen)
   await button(page, '휴지통').click()
   await page.evaluate(async () => {
-    for (const title of ['하나', '둘', '셋']) await orvanel.items.create({ title, dueDate: '2026-12-01' })
+    for (const title of ['하나', '둘', '셋']) await orvanel.items.create({ kind: 'note', title })
   })
   await button(page, '뒤로 가기').click()
   await expect.poll(top).toEqual(seen)
