@@ -59,7 +59,9 @@ export class AccountManager {
   private checkingClosed: Promise<void> | null = null
   /** Resolved from a renewal that got no answer until one succeeds. */
   private renewalLost = Promise.withResolvers<void>()
-  /** When the last renewal was made for a server's sake, on a clock that nobody sets. */
+  /** The renewal of a token that a server has refused, for all who were refused with it. */
+  private renewal: Promise<string | null> | null = null
+  /** When the last one succeeded, on a clock that nobody sets. */
   private renewedAt = Number.NEGATIVE_INFINITY
 
   constructor(options: AccountManagerOptions) {
@@ -160,8 +162,10 @@ export class AccountManager {
       const { data } = await client.auth.getSession()
       const token = data.session?.access_token ?? null
       if (!token || token !== refused || performance.now() - this.renewedAt < RENEWAL_PAUSE_MS) return token
-      this.renewedAt = performance.now()
-      return (await client.auth.refreshSession()).data.session?.access_token ?? null
+      this.renewal ??= this.renew(client).finally(() => {
+        this.renewal = null
+      })
+      return this.renewal
     }
     try {
       return await Promise.race([
@@ -221,6 +225,13 @@ export class AccountManager {
     if (this.flight) return this.flight
     if (this.current.phase === 'restarting') return Promise.resolve()
     return this.fly(() => this.doDeleteAccount(confirmation))
+  }
+
+  private async renew(client: SupabaseClient): Promise<string | null> {
+    const { data } = await client.auth.refreshSession()
+    if (!data.session) return null
+    this.renewedAt = performance.now()
+    return data.session.access_token
   }
 
   private stateOf(record: AccountRecord): AccountStatus['state'] {

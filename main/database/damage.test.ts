@@ -1,7 +1,7 @@
-import { closeSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { folderForTest } from '#tests/support/test-folder.ts'
 import { databaseFault, setAside, suspectDamage } from './damage.ts'
@@ -45,6 +45,18 @@ test('a damaged page that a read meets keeps the next launch from opening the fi
   expect(await anew.db.getAll('SELECT * FROM tags')).toEqual([])
   await anew.end()
   expect(readdirSync(dirname(file))).toContainEqual(expect.stringMatching(/^orvanel\.damaged-\d+\.sqlite$/))
+})
+
+test('a damaged file that can’t be moved keeps its log', () => {
+  vi.useFakeTimers({ now: new Date('2026-03-02T09:00:00.000Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  const file = newFile()
+  for (const part of ['', '-wal']) writeFileSync(file + part, part)
+  // A folder of the new name stands in for another program's hold on the file.
+  const name = 'orvanel.damaged-20260302090000000.sqlite'
+  mkdirSync(join(dirname(file), name))
+  expect(() => setAside(file)).toThrow('옮기지 못했습니다')
+  expect(readdirSync(dirname(file)).sort()).toEqual([name, 'orvanel.sqlite', 'orvanel.sqlite-wal'])
 })
 
 test('a database that turns out whole opens as ever', async () => {

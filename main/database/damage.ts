@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { errorMessage } from '#shared/error-message.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import type { Queryable } from './queryable.ts'
 
 /** Why SQLite can't use a file. The database's worker hands on no error codes, only SQLite's fixed messages. */
@@ -35,9 +36,17 @@ export async function checkSuspected(file: string, db: Queryable): Promise<void>
 /** Makes room for a new database. The damaged one is kept: it holds what was never uploaded. */
 export function setAside(file: string): void {
   const kept = join(dirname(file), `orvanel.damaged-${new Date().toISOString().replace(/\D/g, '')}.sqlite`)
-  // The database last: SQLite would write a log that stays behind into the next one.
-  for (const part of ['-shm', '-wal', '']) {
-    if (existsSync(file + part)) renameSync(file + part, kept + part)
+  const moved: string[] = []
+  try {
+    // The database last: SQLite would write a log that stays behind into the next one.
+    for (const part of ['-shm', '-wal', ''].filter(part => existsSync(file + part))) {
+      renameSync(file + part, kept + part)
+      moved.push(part)
+    }
+  } catch {
+    // Windows moves no file that another program has open. The newest changes are in the log, so it stays with its database.
+    for (const part of moved) renameSync(kept + part, file + part)
+    throw refusal('theDataFileIsInUse')
   }
   rmSync(suspicion(file), { force: true })
 }

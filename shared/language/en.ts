@@ -1901,6 +1901,8 @@ export const en = {
     'The data file on this device is damaged. Restart Orvanel to recover your data.',
   'errors.theDataFileIsDamagedSignInAgain':
     'The data file is damaged. Sign in again to download everything from the server. The damaged file stays on this device: changes that were not sent yet are only there.',
+  'errors.theDataFileIsInUse':
+    'The damaged data file could not be moved. Close any program that is using it, then try again.',
   'errors.theDateFormatIsInvalid': 'The date format is invalid.',
   'errors.theDeadlineChangedReviewItBeforeTryingAgain':
     'The deadline changed. Review it before trying again.',

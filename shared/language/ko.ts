@@ -1841,6 +1841,8 @@ export const ko = {
   'errors.theDataFileIsDamaged': '이 기기의 자료 파일이 손상되었습니다. 오르바넬을 다시 시작해 복구하세요',
   'errors.theDataFileIsDamagedSignInAgain':
     '자료 파일이 손상되었습니다. 다시 로그인하면 서버의 자료를 모두 다시 받습니다. 손상된 파일은 이 기기에 보관하며, 보내지 못한 변경은 그 파일에만 있습니다',
+  'errors.theDataFileIsInUse':
+    '손상된 자료 파일을 옮기지 못했습니다. 파일을 쓰고 있는 프로그램을 닫은 뒤 다시 시도하세요',
   'errors.theDateFormatIsInvalid': '날짜 형식이 아닙니다',
   'errors.theDeadlineChangedReviewItBeforeTryingAgain': '마감일이 변경되었습니다. 다시 확인하세요',
   'errors.theDeletionConfirmationExpiredOrWasReplacedByAnother':
