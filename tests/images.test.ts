@@ -152,7 +152,7 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   expect(cloud.rows(ME, 'images')).toHaveLength(3)
 }, 180_000)
 
-test('on a long board, an upload and a notice are brought into view', async () => {
+test('on a long board, an upload, its picture and a notice are brought into view', async () => {
   await using account = await startAccount()
   const { page } = await account.device()
   await page.evaluate(
@@ -162,7 +162,6 @@ test('on a long board, an upload and a notice are brought into view', async () =
     },
     await newBoard(page),
   )
-  await page.setViewportSize({ width: 560, height: 500 })
   await page.locator('.card.is-note').nth(8).waitFor()
   const isInView = (locator: Locator) =>
     locator.evaluate(element => {
@@ -171,6 +170,12 @@ test('on a long board, an upload and a notice are brought into view', async () =
     })
   const broken = { name: '원고.png', mimeType: 'image/png', buffer: Buffer.from('text') }
 
+  // Taller than its upload's card was when that came into view.
+  await pastePicture(page, await drawPicture(page, '표지.png', { width: 300, height: 500 }))
+  await expect.poll(() => isInView(pictures(page)), PATIENCE).toBe(true)
+
+  await page.locator('.vesk-body').evaluate(body => body.scrollTo(0, 0))
+  await page.setViewportSize({ width: 560, height: 500 })
   await pastePicture(page, broken)
   await expect.poll(() => isInView(page.locator('.is-upload .late')), PATIENCE).toBe(true)
   const dataTransfer = await transferOf(page, Array(21).fill(broken))

@@ -49,7 +49,10 @@ test('the first twenty files are sent, two at a time', async () => {
   expect(states()).toEqual(['uploading', 'uploading', ...Array(18).fill('queued')])
   await answer(ready)
   expect(states()).toEqual(['uploading', 'uploading', ...Array(17).fill('queued')])
-  expect([first().name, completed.mock.calls]).toEqual(['1.png', [[image]]])
+  expect([first().name, completed.mock.calls]).toEqual([
+    '1.png',
+    [[image, expect.objectContaining({ name: '0.png' })]],
+  ])
 })
 
 test('a picture that failed offline is prepared on retry; one that didn’t fit is not prepared again', async () => {

@@ -43,7 +43,7 @@ export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' 
 export class ImageUploadQueue {
   readonly #workspaceId: string
   readonly #client: UploadClient
-  readonly #completed: (image: Image) => void
+  readonly #completed: (image: Image, entry: UploadEntry) => void
   readonly #prepare: typeof prepareImage
   readonly #online: () => boolean
   readonly #entries = new Store<readonly UploadEntry[]>([])
@@ -56,7 +56,7 @@ export class ImageUploadQueue {
   constructor(
     workspaceId: string,
     client: UploadClient,
-    completed: (image: Image) => void,
+    completed: (image: Image, entry: UploadEntry) => void,
     prepare = prepareImage,
     online = () => navigator.onLine,
   ) {
@@ -131,7 +131,7 @@ export class ImageUploadQueue {
       if (answer.state !== 'ready') this.#discard(answer.retryToken)
     } else if (answer.state === 'ready') {
       this.#drop(entry)
-      this.#completed(answer.image)
+      this.#completed(answer.image, entry)
     } else {
       const { state, retryToken, error } = answer
       const imageId = answer.state === 'pending-sync' ? answer.image.id : undefined

@@ -4,13 +4,16 @@ import type { Image } from '#shared/records/image.ts'
 import { leaveRefusal } from '../drafts/leave.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import { type LeaveKind, UploadsLeaveDialog } from './UploadsLeaveDialog.tsx'
-import { ImageUploadQueue } from './upload-queue.ts'
+import { ImageUploadQueue, type UploadEntry } from './upload-queue.ts'
+
+type Completed = (image: Image, entry: UploadEntry) => void
 
 /** A vesk's upload queue, and the question that is asked before it is left with entries in it. */
-export function useImageUploads(workspaceId: string, completed: (image: Image) => void) {
+export function useImageUploads(workspaceId: string, completed: Completed) {
   const onCompleted = useLatest(completed)
   const queue = useMemo(
-    () => new ImageUploadQueue(workspaceId, orvanel.images, image => onCompleted.current(image)),
+    () =>
+      new ImageUploadQueue(workspaceId, orvanel.images, (image, entry) => onCompleted.current(image, entry)),
     [workspaceId, onCompleted],
   )
   const entries = useSyncExternalStore(queue.subscribe, queue.snapshot)

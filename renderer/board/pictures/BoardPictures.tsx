@@ -2,6 +2,7 @@ import { type ReactNode, useContext, useEffect, useMemo, useRef, useState } from
 import { flushSync } from 'react-dom'
 import { TYPES } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
+import { cardKey } from '#shared/records/vesk-card.ts'
 import { isRunning } from '../../images/upload-queue.ts'
 import { useImageUploads } from '../../images/use-image-uploads.tsx'
 import { ChecksContext } from '../../navigation/checks.ts'
@@ -28,8 +29,13 @@ interface BoardPicturesProps {
 /** How pictures come onto the board, their uploads and their preview. */
 export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
   const { model, workspace, deleted } = useBoard()
-  const { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog } = useImageUploads(workspace.id, () =>
-    model.load(),
+  const { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog } = useImageUploads(
+    workspace.id,
+    (image, entry) => {
+      // Its card takes another place than the upload's, which may be out of view.
+      if (isInView(uploadCardKey(entry))) model.reveal(cardKey('image', image.id))
+      model.load()
+    },
   )
   const chooser = useRef<HTMLInputElement>(null)
   const notices = useRef<HTMLDivElement>(null)
@@ -126,4 +132,9 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
       {dialog}
     </PictureActionsContext>
   )
+}
+
+function isInView(key: string): boolean {
+  const card = document.querySelector(`[data-card="${CSS.escape(key)}"]`)?.getBoundingClientRect()
+  return card !== undefined && card.top < window.innerHeight && card.bottom > 0
 }
