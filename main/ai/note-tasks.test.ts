@@ -45,7 +45,7 @@ test('only the offered range is sent, after consent, and a lost answer is charge
 test('thirty sentences of one long paragraph take little more time than one', async () => {
   const { noteTasks, items, vesk } = await withNote()
   const sentence = '**표지**를 골라야 한다. '
-  const body = sentence.repeat(30) + '*가* '.repeat(10_000)
+  const body = sentence.repeat(30) + '가나다라 마바사 *a* '.repeat(6000)
   const { id } = await items.create({ kind: 'note', title: '', body, workspaceId: vesk })
   const timeFor = async (sentences: number) => {
     const begun = performance.now()
