@@ -223,6 +223,33 @@ test('a purge wipes no word of a task that was written on after its time in the 
   expect(conflicts()).toEqual([])
 })
 
+test('an earlier version of the app purges nothing that was restored and written on either', () => {
+  send('phone', task({ deleted_at: T0 }))
+  const restored = { deleted_at: null, body: 'More', updated_at: T1 }
+  send('phone', patch(TASK, restored, { deleted_at: T0, body: null, updated_at: T0 }))
+  send('laptop', purge(T2, T0))
+  expect(saved()).toMatchObject({ title: 'Write', ...restored })
+})
+
+test('a restore brings back the text of what was purged, and leaves one that was written on', () => {
+  const seen = { title: 'Write', body: 'Old', deleted_at: T0, updated_at: T0 }
+  const restore = patch(TASK, { ...seen, deleted_at: null, updated_at: T3 }, seen)
+  send('phone', task(seen))
+  send('phone', patch(TASK, { deleted_at: null, updated_at: T1 }, { deleted_at: T0, updated_at: T0 }))
+  send('phone', patch(TASK, { body: 'New', updated_at: T2 }, { body: 'Old', updated_at: T1 }))
+  send('laptop', restore)
+  expect(saved()).toMatchObject({ title: 'Write', body: 'New', deleted_at: null })
+
+  send('phone', patch(TASK, { deleted_at: T0, updated_at: T0 }, { deleted_at: null, updated_at: T3 }))
+  send(
+    'phone',
+    patch(TASK, { title: '', body: null, deleted_at: T0, updated_at: T2 }, { ...seen, body: 'New' }),
+  )
+  send('laptop', restore)
+  expect(saved()).toMatchObject({ title: 'Write', body: 'Old', deleted_at: null })
+  expect(conflicts()).toEqual([])
+})
+
 test('a purge wipes no text that its device has never seen, though it threw the task away itself', () => {
   send('phone', task())
   send('phone', patch(TASK, { body: 'More', updated_at: T1 }, { body: null, updated_at: T0 }))
@@ -267,6 +294,9 @@ test('a purge by outdated rows wipes nothing that has left the trash, even if it
     change({ status: 'discarded', discarded_at: T0 }, { status: 'completed', discarded_at: null }),
   )
   send('phone', change({ workspace_name: 'Table' }, { workspace_name: 'Desk' }))
+  // Thrown away once more, it has its full time in the trash again.
+  send('laptop', { ...remove, old: { ...session, discarded_at: T1 } })
+  expect(rowOf(store, ME, 'sessions', TASK)).toMatchObject({ log: 'Done' })
   send('laptop', remove)
   expect(rowOf(store, ME, 'sessions', TASK)).toBeUndefined()
   expect(conflicts()).toEqual([])

@@ -56,14 +56,21 @@ export function apply(store: Store, userId: string, deviceId: string, txId: numb
 
       // Every row is judged as it was before the transaction, whatever the operations do to each other.
       const refused = new Set<string>()
+      const kept = new Map<string, string[]>()
       for (const write of writesOf(operations)) {
+        const key = `${write.table}/${write.id}`
         const theirs = rowOf(store, userId, write.table, write.id)
+        const keeps = theirs ? textKept(write, theirs) : []
+        for (const name of keeps) delete write.sent[name]
+        kept.set(key, keeps)
         const verdict = judge(write, theirs)
-        if (!verdict.apply) refused.add(`${write.table}/${write.id}`)
+        if (!verdict.apply) refused.add(key)
         if (verdict.disputed.length) record(store, userId, deviceId, write, theirs, verdict.disputed)
       }
       for (const operation of operations) {
-        if (!refused.has(`${operation.table}/${operation.id}`)) execute(store, userId, operation)
+        const key = `${operation.table}/${operation.id}`
+        for (const name of kept.get(key)!) delete operation.data[name]
+        if (!refused.has(key)) execute(store, userId, operation)
       }
       return { already_applied: false }
     })
@@ -83,6 +90,19 @@ export function rowOf(store: Store, userId: string, table: PlannerTable, id: str
  */
 const isImagePut = ({ op, table }: Operation) => op === 'PUT' && table === 'images'
 
+/**
+ * A restore brings its whole text along, for a row that was purged meanwhile. Where the text still stands, it may have
+ * been written on, and what the device itself didn't change of it counts for nothing.
+ */
+function textKept({ op, table, sent, old }: Write, theirs: Row): string[] {
+  const text = table === 'items' ? ITEM_TEXT : table === 'sessions' ? ['log'] : []
+  const restores =
+    (old.deleted_at != null && sent.deleted_at === null) ||
+    (old.status === 'discarded' && sent.status !== undefined)
+  if (op !== 'PATCH' || !restores || text.every(name => !theirs[name])) return []
+  return text.filter(name => name in sent && sent[name] === old[name])
+}
+
 function judge(write: Write, theirs: Row | undefined): Verdict {
   const { op, table, sent, old } = write
   if (table === 'conflicts') return { apply: theirs !== undefined, disputed: [] }
@@ -99,7 +119,10 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   if (op === 'DELETE') {
     const changed = Object.keys(old).filter(name => meant(table, name) && old[name] !== theirs[name])
     // Only a purge deletes a session. The device gets back what has left the trash or changed since it looked.
-    if (table === 'sessions') return { apply: !changed.length, disputed: [] }
+    if (table === 'sessions') {
+      const sameStay = !('discarded_at' in old) || old.discarded_at === theirs.discarded_at
+      return { apply: sameStay && !changed.length, disputed: [] }
+    }
     const missed = 'updated_at' in theirs ? !knew : changed.length > 0
     return { apply: true, disputed: missed && !gone ? ['deleted_at'] : [] }
   }
@@ -132,12 +155,13 @@ const meant = (table: PlannerTable, name: string) => !STAMPS.has(name) && !DERIV
 
 /**
  * A purged item keeps its row, without any text. Such a write names the `deleted_at` that it leaves as it is; earlier
- * versions of the app sent only the emptied columns.
+ * versions of the app sent only the emptied columns. Nothing else does that to a task's title, or to title and body.
  */
 function purges({ op, table, sent, old }: Write, theirs: Row): boolean {
   if (table !== 'items' || op !== 'PATCH') return false
   const names = 'deleted_at' in sent
   if (names && (sent.deleted_at === null || old.deleted_at === null)) return false
+  if (!names && sent.title === '' && (theirs.kind === 'task' || sent.body === null)) return true
   const after = names ? sent : { ...theirs, ...sent }
   return ITEM_TEXT.some(name => name in sent) && ITEM_TEXT.every(name => !after[name])
 }
@@ -244,7 +268,7 @@ function readOperations(store: Store, ops: unknown): Operation[] {
       op,
       table: table as PlannerTable,
       id,
-      data: Object(data),
+      data: { ...Object(data) },
       old: Object(old),
     } as Operation
     for (const text of [...Object.values(operation.data), ...Object.values(operation.old)]) checkText(text)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { SqliteGroupRepo } from '#main/vesks/group-repository.ts'
 import { openTestItems, type TestItems } from './testing.ts'
 
 let app: TestItems
@@ -39,6 +40,29 @@ test('what can’t be read of a row reads as nothing, hides no other, and stays 
     await app.repo.update({ ...item!, title: '긴 보고서' })
     expect(await app.rows('items')).toMatchObject([{ tag_ids: text, note_origin: '{' }, { title: '회의' }])
   }
+})
+
+test('tasks made at one moment keep their order, and others of equal time stand alike on every device', async () => {
+  const titles = Array.from({ length: 8 }, (_, n) => `작업 ${n}`)
+  for (const title of titles) await app.items.create({ title })
+  expect((await app.repo.list()).map(({ title }) => title)).toEqual(titles)
+
+  const at = '2026-03-01T00:00:00.000Z'
+  const ids = ['c', 'a', 'b']
+  const stamps = { created_at: at, updated_at: at }
+  const insert = (table: string, row: Record<string, string>) =>
+    app.db.execute(
+      `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map(() => '?')})`,
+      Object.values(row),
+    )
+  for (const id of ids) {
+    await insert('workspace_groups', { id, name: '묶음', ...stamps })
+    await insert('items', { id, kind: 'note', title: '메모', ...stamps })
+    await insert('items', { id: `${id}!`, kind: 'note', title: '버린 메모', ...stamps, deleted_at: at })
+  }
+  expect((await app.repo.list()).slice(0, 3).map(({ id }) => id)).toEqual(['a', 'b', 'c'])
+  expect((await app.repo.listTrashed()).map(({ id }) => id)).toEqual(['a!', 'b!', 'c!'])
+  expect((await new SqliteGroupRepo(app.db).list()).map(({ id }) => id)).toEqual(['a', 'b', 'c'])
 })
 
 test('instants that come back with six decimals read as they were sent', async () => {

@@ -40,6 +40,22 @@ test('a device that was off for a month gives back what was restored meanwhile',
   }
 })
 
+test('deleting a vesk here takes back nothing that its sessions went through elsewhere', async () => {
+  const { id: vesk } = await laptop.workspaces.create('업무')
+  const { session } = await laptop.sessions.start(vesk)
+  await laptop.sessions.stop(session.id, '보고서')
+  await laptop.sessions.trash(session.id)
+  await meet()
+  await desktop.sessions.restore(session.id)
+  await desktop.sessions.editLog(session.id, '보고서와 표', '보고서')
+  await desktop.sync()
+
+  await laptop.workspaces.delete(vesk)
+  await meet()
+  expect(await laptop.sessions.record(session.id)).toMatchObject({ status: 'completed', log: '보고서와 표' })
+  expect(await laptop.rows('conflicts')).toEqual([])
+})
+
 test('what a device threw away before it was off for a month has its days in the trash from its return', async () => {
   const note = await laptop.items.create({ kind: 'note', title: '회의' })
   await meet()

@@ -77,8 +77,8 @@ test('columns that exclude or complete each other travel together', async () => 
     // Ticking a daily task here and changing its time there can still be joined.
     [
       "items SET start_time = '09:00'",
-      { start_time: '09:00', horizon: null },
-      { start_time: null, horizon: null },
+      { start_time: '09:00', end_time: null, horizon: null },
+      { start_time: null, end_time: null, horizon: null },
     ],
     [
       "items SET horizon = '2026', due_date = NULL, start_time = NULL",
@@ -115,6 +115,11 @@ test('a task in the trash is restored and purged with its whole text', async () 
     data: { title: '', deleted_at: at },
     old: { title: 'Read', deleted_at: at },
   })
+  // Restored and written on elsewhere, it must not fall back to this.
+  await run('DELETE FROM ps_crud')
+  await run("UPDATE items SET state_id = 'gone'")
+  const [moved] = await queued()
+  expect(moved.data).toEqual({ state_id: 'gone', workspace_id: 'vesk' })
 })
 
 test('of conflicts, only their resolution is sent', async () => {

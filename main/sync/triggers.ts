@@ -42,9 +42,6 @@ const deleteTrigger = (table: SyncedTable) => `
     VALUES ('DELETE', OLD.id, '${table}', ${jsonObject('OLD', UPLOAD_COLUMNS[table])});
   END`
 
-const changed = (columns: readonly string[]) =>
-  columns.map(column => `NEW.${column} IS NOT OLD.${column}`).join(' OR ')
-
 const jsonObject = (row: 'NEW' | 'OLD', columns: readonly string[]) =>
   `json_object(${columns.map(column => `'${column}', ${row}.${column}`).join(', ')})`
 
@@ -64,7 +61,7 @@ const TRAVELS_WITH: Partial<Record<SyncedTable, Record<string, readonly string[]
   task_timeboxes: { start_at: ['end_at'], end_at: ['start_at'] },
   items: {
     horizon: ['due_date', 'start_time', 'end_time', 'recur'],
-    ...{ due_date: ['horizon'], start_time: ['horizon'], end_time: ['horizon'] },
+    ...{ due_date: ['horizon'], start_time: ['horizon', 'end_time'], end_time: ['horizon', 'start_time'] },
     recur: ['horizon', 'deadline_date'],
     deadline_date: ['recur'],
     workspace_id: ['section_id', 'state_id'],
@@ -73,12 +70,20 @@ const TRAVELS_WITH: Partial<Record<SyncedTable, Record<string, readonly string[]
 }
 
 /**
- * A change of what lies in the trash sends its text and since when it lies there. Another device may have purged what is
- * restored here, and the server has to tell whether what is purged here was restored or written on elsewhere.
+ * Restoring or purging sends the text and since when it lies in the trash. Another device may have purged what is
+ * restored here, and the server has to tell whether what is purged here was restored or written on elsewhere. Any other
+ * change of what lies in the trash must not: it would undo what happened to it elsewhere.
  */
 const IN_TRASH: Partial<Record<SyncedTable, { when: string; sent: readonly string[] }>> = {
-  items: { when: 'OLD.deleted_at IS NOT NULL', sent: ['title', 'body', 'body_doc', 'deleted_at'] },
-  sessions: { when: "OLD.status = 'discarded'", sent: ['log'] },
+  items: {
+    when: `OLD.deleted_at IS NOT NULL AND (${changed(['title', 'body', 'body_doc', 'deleted_at'])})`,
+    sent: ['title', 'body', 'body_doc', 'deleted_at'],
+  },
+  sessions: { when: "OLD.status = 'discarded' AND NEW.status <> 'discarded'", sent: ['log'] },
+}
+
+function changed(columns: readonly string[]): string {
+  return columns.map(column => `NEW.${column} IS NOT OLD.${column}`).join(' OR ')
 }
 
 function isSent(table: SyncedTable, column: string): string {

@@ -34,3 +34,12 @@ test('a server is never asked, and a drive that doesn’t answer only once', asy
   await vi.advanceTimersByTimeAsync(0)
   expect([paths.has('Z:\\a'), paths.has('C:\\c')]).toEqual([true, true])
 })
+
+test('a slow drive is read again once, not for ever', async () => {
+  const exists = () => new Promise<boolean>(resolve => setTimeout(() => resolve(true), 3000))
+  const changed = vi.fn(() => void paths.has('Z:\\a'))
+  const paths = new PathLookup({ changed, exists })
+  paths.has('Z:\\a')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([changed.mock.calls.length, paths.has('Z:\\a')]).toEqual([1, true])
+})

@@ -38,10 +38,8 @@ export class PathLookup {
     const drive = driveOf(path)
     if (this.asked.has(path) || this.silent.has(drive)) return
     this.asked.add(path)
-    const limit = setTimeout(() => {
-      this.silent.add(drive)
-      this.note(path, false)
-    }, TIME_LIMIT_MS)
+    // The last answer stays: with another one, a drive that is merely slow would change it at each read, for ever.
+    const limit = setTimeout(() => this.silent.add(drive), TIME_LIMIT_MS)
     const found = await this.deps.exists(path)
     clearTimeout(limit)
     this.asked.delete(path)
