@@ -140,7 +140,8 @@ test('planned blocks are added and deleted one at a time, and an open form keeps
   await expect.poll(() => page.evaluate(id => orvanel.items.listTimeboxes(id), id)).toHaveLength(1)
 })
 
-test('tags are typed one after the other, without waiting for the one before', async () => {
+test('tags are typed one after the other, and one goes on to the next task, without any waiting', async () => {
+  await page.evaluate(() => orvanel.items.create({ title: '종이 고르기' }))
   const id = await open({ title: '색 고르기' })
   await page
     .getByRole('textbox', { name: '태그 추가' })
@@ -160,6 +161,23 @@ test('tags are typed one after the other, without waiting for the one before', a
       return (await orvanel.items.get(id))!.tagIds?.map(id => tags.find(tag => tag.id === id)?.name)
     }, id)
   await expect.poll(names).toEqual(['인쇄', 'work100', '색'])
+
+  await page.getByRole('button', { name: '인쇄 태그 떼기' }).click()
+  await page.getByRole('combobox', { name: '태그 추가' }).click()
+  const tooLong = '가'.repeat(200)
+  for (const name of [tooLong, '봄']) {
+    await page.keyboard.insertText(name)
+    await page.keyboard.press('Enter')
+  }
+  const field = page.getByRole('combobox', { name: '태그 추가' })
+  await expect.poll(() => field.inputValue()).toBe(tooLong)
+  await page.locator('.tag-editor').getByRole('alert').waitFor()
+  await expect.poll(names).toEqual(['work100', '색', '봄'])
+  await field.fill('여름')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '종이 고르기', exact: true }).click()
+  await expect.poll(() => title().inputValue()).toBe('종이 고르기')
+  expect(await names()).toEqual(['work100', '색', '봄', '여름'])
 })
 
 test('a link opens as soon as it is typed', async () => {

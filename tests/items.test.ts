@@ -236,6 +236,27 @@ test('a view is kept under a name, and a filter follows its tag; what is deleted
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
 })
 
+test('a tag renamed elsewhere while its name was edited is refused once, and saved the second time', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const elsewhere = await app.window('capture')
+  await elsewhere.evaluate(async () => {
+    const { id } = await orvanel.items.create({ title: '표지 고르기' })
+    await orvanel.items.setTags(id, { keep: [], names: ['표지'], seen: [] })
+  })
+  await button(page, '작업').click()
+  await button(page, '표지 · 태그').press('Enter')
+  await page.getByRole('menuitem', { name: '이름 바꾸기' }).press('Enter')
+  const name = page.getByRole('textbox', { name: '태그 이름', exact: true })
+  await name.fill('겉장')
+  await elsewhere.evaluate(async () => orvanel.tags.rename('표지', '디자인', await orvanel.tags.list()))
+  await button(page, '디자인 · 태그').waitFor()
+  await name.press('Enter')
+  await page.getByRole('alert').getByText('다시 확인하세요').waitFor()
+  await name.press('Enter')
+  await button(page, '겉장 · 태그').waitFor()
+})
+
 test('many notes keep to their columns as cards, and the tasks are read after them', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

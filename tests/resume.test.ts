@@ -48,7 +48,9 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   await field.press('Enter')
   await panel.getByRole('alert').getByText('다른 곳에서 기록이 바뀌었습니다').waitFor()
   expect(await field.inputValue()).toBe('본론')
-  await field.press('Escape')
+  // Now the user has seen what it says by now.
+  await field.press('Enter')
+  await panel.getByText('본론').waitFor()
   await button('기록 수정').click()
   await field.fill(' ')
   await field.press('Enter')

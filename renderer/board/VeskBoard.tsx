@@ -263,10 +263,11 @@ export function VeskBoard(props: VeskBoardProps) {
 /** Keeps what is being written as a draft, without drawing the board at each keystroke. */
 function UnsavedInput({ model }: { model: BoardModel }) {
   const adding = useBoardState(model, state => state.adding)
+  const waiting = useBoardState(model, state => state.waiting)
   const renaming = useBoardState(model, state => state.renaming)
   const { workspaceId } = model.host
   const orphaned = useBoardState(model, state => state.orphaned)
-  const unsaved = adding?.text.trim() || renaming || orphaned
-  useLocalDraft(t('drafts.board'), unsaved ? { workspaceId, adding, renaming, orphaned } : null)
+  const unsaved = adding?.text.trim() || waiting.length > 0 || renaming || orphaned
+  useLocalDraft(t('drafts.board'), unsaved ? { workspaceId, adding, waiting, renaming, orphaned } : null)
   return null
 }

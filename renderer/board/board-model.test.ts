@@ -230,10 +230,21 @@ test('one task after the other is typed without a pause, and a refused one comes
   await composer.enter()
   expect([field(), board.state.error]).toEqual(['줄눈', '디스크가 가득 찼습니다'])
   expect(await board.flush()).toBe(false)
+  // The reason stays while others are stored, until its text has come back.
+  const refused = composer.enter()
+  composer.type('타일 풀')
+  await refused
+  expect(board.state.waiting).toEqual(['줄눈'])
   before = {}
   await composer.enter()
+  expect(board.state).toMatchObject({
+    adding: { text: '줄눈' },
+    waiting: [],
+    error: '디스크가 가득 찼습니다',
+  })
+  await composer.enter()
   await composer.leave()
-  expect([tasks(board).length, board.state.adding]).toEqual([3, null])
+  expect([tasks(board).length, board.state.adding, board.state.error]).toEqual([4, null, null])
 })
 
 test('what was being written for a vesk that is deleted meanwhile is kept without one', async () => {

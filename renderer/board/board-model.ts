@@ -56,6 +56,8 @@ export interface BoardState {
   /** Writes have been under way for so long that it has to be said. */
   saving: boolean
   adding: Draft | null
+  /** New tasks that have left their field and aren't stored yet. */
+  waiting: string[]
   renaming: Renaming | null
   /** What was being typed when its section was deleted elsewhere. It stays as a draft on this device. */
   orphaned: Renaming | null
@@ -104,7 +106,7 @@ export class BoardModel extends Model<BoardState> {
   readonly composer = new Composer(this)
   readonly rename = new SectionRename(this)
   /** False while the open picture's tags hold something unsaved, which they then say. */
-  pictureGuard: { current: () => boolean } = { current: () => true }
+  pictureGuard: { current: () => boolean | Promise<boolean> } = { current: () => true }
   /** The cards as the main process last answered them. */
   #board: VeskCard[] = []
   #answers = 0
@@ -290,7 +292,7 @@ export class BoardModel extends Model<BoardState> {
     return (
       (await catalog.settled()) &&
       !this.host.deleted &&
-      this.pictureGuard.current() &&
+      (await this.pictureGuard.current()) &&
       (await canLeaveItem()) &&
       (await this.rename.finish()) &&
       (await this.composer.submit())
@@ -300,7 +302,7 @@ export class BoardModel extends Model<BoardState> {
   /** Saves all that is pending. */
   readonly flush = async (): Promise<boolean> => {
     const settled =
-      this.pictureGuard.current() &&
+      (await this.pictureGuard.current()) &&
       (await this.host.flushRoom()) &&
       (await this.rename.finish()) &&
       (await this.composer.submit())
@@ -497,6 +499,7 @@ const EMPTY: Omit<BoardState, 'folded' | 'today'> = {
   loadError: null,
   saving: false,
   adding: null,
+  waiting: [],
   renaming: null,
   orphaned: null,
   deleting: null,

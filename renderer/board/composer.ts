@@ -25,6 +25,7 @@ export class Composer {
       const sectionId = sections.some(({ id }) => id === draft.sectionId) ? draft.sectionId : null
       this.#board.set({ adding: { ...draft, sectionId } })
     },
+    keep: drafts => this.#board.set({ waiting: drafts.map(({ text }) => text) }),
   })
   #running: Promise<boolean> | null = null
 
@@ -47,8 +48,10 @@ export class Composer {
   }
 
   readonly close = (): void => {
-    if (this.#board.state.addBusy) return
-    this.#board.set({ adding: null })
+    const { adding, addBusy } = this.#board.state
+    if (addBusy) return
+    // What was wrong with a text goes with it.
+    this.#board.set({ adding: null, ...(adding?.text.trim() && { error: null }) })
     this.#tasks.offer()
   }
 
@@ -108,7 +111,8 @@ export class Composer {
     } catch (failure) {
       return board.fail(failure)
     }
-    board.set({ error: null, ...after })
+    // The reason of a refusal stays until its text has come back.
+    board.set({ ...(!this.#tasks.refused && { error: null }), ...after })
     board.host.onItemsChanged()
     await board.load()
     return true

@@ -46,9 +46,9 @@ export interface OpenItemHost {
   /** The item can't be left: what is unsettled has to be brought into view. */
   onRefused?: () => void
   /** False while a form for a planned block is open or saving; it says so itself. */
-  canLeaveTimeboxes?: () => boolean
-  /** False while a typed tag waits or tags are saved; it says so itself. */
-  canLeaveTags?: () => boolean
+  canLeaveTimeboxes?: () => boolean | Promise<boolean>
+  /** False while a typed tag isn't saved; it says so itself. */
+  canLeaveTags?: () => boolean | Promise<boolean>
   /** Why the panel that makes tasks of a note can't be left, or null; set while that panel is open. */
   extraction?: (() => string | null) | undefined
 }
@@ -158,7 +158,7 @@ export class OpenItem {
     if (!fromWrite && this.state.get().pendingWrites)
       return this.#refuse('failed', t('itemDetail.savingProperties'))
     const { canLeaveTimeboxes, canLeaveTags, extraction } = this.host
-    if (canLeaveTimeboxes?.() === false || canLeaveTags?.() === false) return 'failed'
+    if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
     const reason = extraction?.()
     if (reason) return this.#refuse('held', reason)
 
@@ -219,7 +219,7 @@ export class OpenItem {
   async remove(onBinned: () => void): Promise<void> {
     const { canLeaveTimeboxes, extraction } = this.host
     if (this.state.get().pendingWrites) return this.#say(t('itemDetail.savingProperties'))
-    if (canLeaveTimeboxes?.() === false) return
+    if ((await canLeaveTimeboxes?.()) === false) return
     const reason = extraction?.()
     if (reason) return this.#say(reason)
 
@@ -302,7 +302,7 @@ export class OpenItem {
       const item = await this.#items.get(this.#id)
       if (!this.#mounted) return false
       const hidesTimeboxes = !item || item.kind === 'note' || item.recur !== null
-      if (hidesTimeboxes && this.host.canLeaveTimeboxes?.() === false) return false
+      if (hidesTimeboxes && (await this.host.canLeaveTimeboxes?.()) === false) return false
       if (!item) {
         if (this.host.extraction) this.#set({ sourceMissing: true })
         else this.#vanish()

@@ -232,9 +232,10 @@ function useUnchanged<Value extends object>(value: Value): Value {
 /** Keeps what is being written as a draft, without drawing the page at each keystroke. */
 function UnsavedInput({ model }: { model: ItemsModel }) {
   const adding = useItemsState(model, state => state.adding)
+  const waiting = useItemsState(model, state => state.waiting)
   const sectionDraft = useItemsState(model, state => state.sectionDraft)
   const { kind, where } = model.host
-  const unsaved = sectionDraft || adding?.text.trim()
-  useLocalDraft(t('drafts.items'), unsaved ? { kind, where, adding, sectionDraft } : null)
+  const unsaved = sectionDraft || adding?.text.trim() || waiting.length > 0
+  useLocalDraft(t('drafts.items'), unsaved ? { kind, where, adding, waiting, sectionDraft } : null)
   return null
 }

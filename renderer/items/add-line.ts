@@ -22,6 +22,7 @@ export class AddLine {
   readonly #lines = new LineQueue<OpenLine>(line => this.#store(line), {
     isEmpty: () => !this.#line?.text.trim(),
     show: line => this.#set(line),
+    keep: lines => this.#page.set({ waiting: lines.map(({ text }) => text) }),
   })
 
   constructor(page: ItemsModel) {
@@ -107,7 +108,7 @@ export class AddLine {
   /** Whether no line, section name or tag name would be lost; otherwise it says so and leads to the field. */
   readonly flush = async (): Promise<boolean> => {
     const page = this.#page
-    if (!page.tagGuard.current()) return false
+    if (!(await page.tagGuard.current())) return false
     if (!(await page.section.flush())) return false
     await this.#lines.idle()
     this.#lines.offer()

@@ -54,7 +54,11 @@ test('tasks can be typed as fast as one likes, and refused ones come back one by
   storing.reject(new Error('베스크를 찾을 수 없습니다'))
   await settle()
   await type('치즈')
-  expect(page.state).toMatchObject({ adding: { text: '치즈' }, error: '베스크를 찾을 수 없습니다' })
+  expect(page.state).toMatchObject({
+    adding: { text: '치즈' },
+    waiting: ['우유', '빵'],
+    error: '베스크를 찾을 수 없습니다',
+  })
 
   server.create = async () => {}
   await page.add.submit(false)

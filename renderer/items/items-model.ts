@@ -49,6 +49,8 @@ export interface ItemsState {
   localView: TaskViewConfig
   localNoteView: NoteViewConfig
   adding: OpenLine | null
+  /** New items that have left their line and aren't stored yet. */
+  waiting: string[]
   sectionDraft: SectionDraft | null
   dragging: Dragging | null
   error: string | null
@@ -78,6 +80,7 @@ const EMPTY: ItemsState = {
   localView: DEFAULT_TASK_VIEW,
   localNoteView: DEFAULT_NOTE_VIEW,
   adding: null,
+  waiting: [],
   sectionDraft: null,
   dragging: null,
   error: null,
@@ -93,7 +96,7 @@ export class ItemsModel extends Model<ItemsState> {
   readonly section = new SectionForm(this)
   readonly moves = new Moves(this)
   /** Asked before the add line: the tag list of the sidebar, which may hold a name. */
-  tagGuard: { current: () => boolean } = { current: () => true }
+  tagGuard: { current: () => boolean | Promise<boolean> } = { current: () => true }
   #savedViews: Flush | null = null
   readonly #reads = new NewestRead()
   #reading = Promise.resolve()

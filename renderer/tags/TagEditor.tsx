@@ -2,6 +2,7 @@ import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import { settledTags } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
@@ -29,29 +30,17 @@ interface TagEditorProps {
 /** The tags of one item or picture, each to be taken off, and a field that adds one by its name. */
 export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onChanged }: TagEditorProps) {
   const [text, setText] = useState('')
+  const [waiting, setWaiting] = useState<string[]>([])
   const { busy, error, write, clearError, fail } = useWrite()
   const suggestions = useId()
-  const off = disabled || busy
-  /** What was last drawn: a name that has waited for others is added to the tags as they are by then. */
-  const latest = useRef({ text, addNow: (_name: string) => Promise.resolve(true) })
-  const [names] = useState(
-    () =>
-      new LineQueue<string>(name => latest.current.addNow(name), {
-        isEmpty: () => !latest.current.text.trim(),
-        show: setText,
-      }),
-  )
-  useLocalDraft(t('tags.title'), text ? { id, text } : null)
-  useGuardAnswer(guard, () => {
-    const saving = busy || names.busy
-    if (!saving && !text.trim()) return true
-    fail(t(saving ? 'catalog.saving' : 'catalog.unsaved'))
-    return false
-  })
+  /** What is typed at this moment, which may not be drawn yet. */
+  const typed = useRef('')
+  function type(text: string) {
+    typed.current = text
+    setText(text)
+  }
 
-  const carried = tagsFor({ tagIds }, tags)
-
-  const save = (added: string[], without: string[] = []) =>
+  const save = (added: string[], without: string[]) =>
     write(async () => {
       // Ids of deleted tags are dropped; one that was just made elsewhere must not be taken for such.
       const live = (await settledTags()).map(tag => tag.id)
@@ -59,31 +48,55 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
       await onSave({ keep, names: added, seen: tagIds })
       await onChanged()
     })
+  /** As last drawn: a change that has waited for others starts from the tags as they are by then. */
+  const latest = useRef({ save, error })
   useLayoutEffect(() => {
-    latest.current = {
-      text,
-      async addNow(name) {
-        const saved = await save([name])
-        // The next one has to begin with the tags just read.
-        await new Promise(done => setTimeout(done))
-        return saved
-      },
-    }
+    latest.current = { save, error }
+  })
+  const [changes] = useState(() => new SerialQueue())
+  const change = (added: string[], without: string[] = []) =>
+    changes.run(async () => {
+      const before = latest.current.error
+      const saved = await latest.current.save(added, without)
+      // The next one has to begin with the tags just read.
+      await new Promise(done => setTimeout(done))
+      // The reason of a refusal stays until its name has come back.
+      if (saved && names.refused) fail(before)
+      return saved
+    })
+  const [names] = useState(
+    () =>
+      new LineQueue<string>(name => change([name]), {
+        isEmpty: () => !typed.current.trim(),
+        show: type,
+        keep: setWaiting,
+      }),
+  )
+
+  useLocalDraft(t('tags.title'), text || waiting.length > 0 ? { id, text, waiting } : null)
+  useGuardAnswer(guard, async () => {
+    await names.idle()
+    await changes.idle()
+    names.offer()
+    if (!typed.current.trim()) return true
+    fail(t('catalog.unsaved'))
+    return false
   })
 
   function add() {
     const name = text.trim()
     if (!name || disabled) return
-    setText('')
+    type('')
     names.add(name)
   }
-  const remove = ({ ids }: TagGroup) => save([], ids)
+  const remove = ({ ids }: TagGroup) => change([], ids)
   function cancel() {
-    setText('')
+    type('')
     clearError()
     names.offer()
   }
 
+  const carried = tagsFor({ tagIds }, tags)
   const offered = tagGroups(tags).filter(({ key }) => !carried.some(group => group.key === key))
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't take part in the grid around it
@@ -96,7 +109,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
             <button
               type="button"
               aria-label={t('tags.remove', { name: group.name })}
-              disabled={off}
+              disabled={disabled || busy}
               onClick={() => remove(group)}
             >
               <Icon name="close" />
@@ -110,7 +123,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
           list={suggestions}
           value={text}
           disabled={disabled}
-          onChange={setText}
+          onChange={type}
           onSubmit={add}
           onCancel={cancel}
         />

@@ -1,7 +1,9 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
+type Answer = () => boolean | Promise<boolean>
+
 /** How a parent asks an inner editor whether it may close. On false the editor itself shows what is unsaved. */
-export type EditorGuard = RefObject<() => boolean>
+export type EditorGuard = RefObject<Answer>
 
 const allow = () => true
 
@@ -9,7 +11,7 @@ const allow = () => true
 export const useEditorGuard = (): EditorGuard => useRef(allow)
 
 /** For the editor: answers the parent's guard while it is mounted. */
-export function useGuardAnswer(guard: EditorGuard, answer: () => boolean): void {
+export function useGuardAnswer(guard: EditorGuard, answer: Answer): void {
   useEffect(() => {
     guard.current = answer
   })

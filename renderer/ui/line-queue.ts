@@ -4,6 +4,8 @@ import { SerialQueue } from '#shared/serial-queue.ts'
 interface LineField<Line> {
   isEmpty(): boolean
   show(line: Line): void
+  /** Gets all lines that are not stored yet, whenever one comes or goes, for the local draft. */
+  keep(lines: Line[]): void
 }
 
 /**
@@ -27,6 +29,11 @@ export class LineQueue<Line> {
     return this.#waiting.length > 0
   }
 
+  /** Whether a refused line waits for room in the field. */
+  get refused(): boolean {
+    return this.#refused.length > 0
+  }
+
   has(line: Line): boolean {
     return this.#waiting.includes(line)
   }
@@ -34,10 +41,12 @@ export class LineQueue<Line> {
   /** Ends when nothing waits any more. */
   add(line: Line): Promise<void> {
     this.#waiting.push(line)
+    this.#keep()
     void this.#jobs.run(async () => {
       const stored = await this.#store(line)
       this.#waiting.shift()
       if (!stored) this.#refused.push(line)
+      this.#keep()
       if (!this.busy) this.offer()
     })
     return this.idle()
@@ -45,10 +54,16 @@ export class LineQueue<Line> {
 
   /** Shows the next refused line, if there is room for it. */
   offer(): void {
-    if (this.#refused.length > 0 && this.#field.isEmpty()) this.#field.show(this.#refused.shift()!)
+    if (!this.refused || !this.#field.isEmpty()) return
+    this.#field.show(this.#refused.shift()!)
+    this.#keep()
   }
 
   async idle(): Promise<void> {
     while (this.busy) await this.#jobs.idle()
+  }
+
+  #keep(): void {
+    this.#field.keep([...this.#refused, ...this.#waiting])
   }
 }

@@ -80,7 +80,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
 
   const actions = useMemo<PictureActions>(() => {
     const setPreview = async (imageId: string | null) => {
-      if (model.pictureGuard.current())
+      if (await model.pictureGuard.current())
         await latest.current.navigation?.navigate({ imageId, openItemId: null }, true)
     }
     return {
