@@ -123,9 +123,7 @@ export class AccountCalendar {
 
   /** A device has moved to another zone: what is written from now on is written in it. */
   followZone(timeZone: string) {
-    if (timeZone === this.#settings.read('timeZone')) return
     this.#settings.write('timeZone', timeZone)
-    this.#manager.installClient()
   }
 
   /** Begins a consent for the primary account and answers its address. The first has to be for the device's account. */
@@ -146,7 +144,6 @@ export class AccountCalendar {
       })
       this.#settings.write('timeZone', timeZone)
       this.#settings.write('grantVersion', randomUUID())
-      manager.installClient()
       this.writer.wake()
     })
   }

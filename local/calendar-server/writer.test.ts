@@ -45,7 +45,7 @@ async function deviceClients() {
       start: started_at,
       end: stopped_at,
     })
-  return { calendarId, writeSession, plan: new GooglePlanClient({ ...deps, timeZone: 'Asia/Seoul' }) }
+  return { calendarId, writeSession, plan: new GooglePlanClient({ ...deps, timeZone: () => 'Asia/Seoul' }) }
 }
 
 const titles = (events: { summary?: string | null }[]) => events.map(event => event.summary).sort()

@@ -149,7 +149,7 @@ export class CalendarManager {
     const deps = { auth: this.auth, kv, fetch: google.fetch, rivalMs }
     this.clients = {
       ledger: new GoogleCalendarClient(deps),
-      plan: new GooglePlanClient({ ...deps, timeZone: (this.deps.timeZone ?? currentZone)() }),
+      plan: new GooglePlanClient({ ...deps, timeZone: this.deps.timeZone ?? currentZone }),
     }
     this.deps.ledger.set(this.clients.ledger)
     this.deps.plan.set(this.clients.plan)
@@ -259,4 +259,8 @@ export async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Prom
   return (await http.find(CALENDAR_LIST_PATH, { query, signal }, isPrimary))?.id ?? null
 }
 
-export const currentZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
+/** The device's zone. Node keeps the one of the launch until `TZ` is set or deleted, and the user may travel. */
+export function currentZone(): string {
+  if (process.env.TZ === undefined) delete process.env.TZ
+  return Intl.DateTimeFormat().resolvedOptions().timeZone
+}

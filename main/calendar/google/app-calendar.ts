@@ -36,7 +36,7 @@ export interface AppCalendarOptions extends AppCalendarName {
   http: GoogleHttp
   kv: KeyValueStore
   /** The zone of a newly created calendar; the account's when absent. */
-  timeZone?: string
+  timeZone?(): string
   /** How long another device may take to make the same calendar; 0 where there is no other writer. */
   rivalMs?: number | undefined
   /** The failure when Google no longer has the calendar. */
@@ -152,7 +152,9 @@ export class AppCalendar {
    */
   private async create(): Promise<string> {
     const { http, summary, timeZone, rivalMs = RIVAL_MS } = this.options
-    const own = await http.request<{ id: string }>('POST', '/calendars', { body: { summary, timeZone } })
+    const own = await http.request<{ id: string }>('POST', '/calendars', {
+      body: { summary, timeZone: timeZone?.() },
+    })
     if (rivalMs === 0) return own.id
     await sleep(rivalMs, undefined, { ref: false })
     const kept = (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ?? own.id

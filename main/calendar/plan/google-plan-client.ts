@@ -16,15 +16,15 @@ export interface GooglePlanClientDeps {
   kv: KeyValueStore
   fetch: Fetch
   rivalMs?: number | undefined
-  /** The zone in which rules and the times of tasks are written and read. */
-  timeZone: string
+  /** The zone in which rules and the times of tasks are written and read. It may change while the app runs. */
+  timeZone(): string
 }
 
 /** The plan calendar in Google: one series for each weekly rule, one event for each dated task and timebox. */
 export class GooglePlanClient implements PlanClient {
   private readonly http: GoogleHttp
   private readonly calendar: AppCalendar
-  private readonly timeZone: string
+  private readonly timeZone: () => string
 
   constructor({ auth, kv, fetch, rivalMs, timeZone }: GooglePlanClientDeps) {
     this.http = new GoogleHttp(auth, fetch)
@@ -70,6 +70,7 @@ export class GooglePlanClient implements PlanClient {
     // Rules have no end, so none is lost. After three years the calendar holds thousands of past events.
     const timeMin = new Date().toISOString()
     const events = await this.listTimedEvents({ timeMin, maxResults: 250 } satisfies EventsQuery)
+    const timeZone = this.timeZone()
     return events.flatMap(({ event, start, end }) => {
       const weekdays = parseWeeklyRRule(event.recurrence)
       if (!weekdays) return []
@@ -78,8 +79,8 @@ export class GooglePlanClient implements PlanClient {
         workspaceId: event.extendedProperties?.private?.orvanelWorkspaceId ?? null,
         title: event.summary ?? '',
         weekdays,
-        startTime: timeOf(start, this.timeZone),
-        endTime: timeOf(end, this.timeZone),
+        startTime: timeOf(start, timeZone),
+        endTime: timeOf(end, timeZone),
       }
     })
   }
@@ -107,12 +108,13 @@ export class GooglePlanClient implements PlanClient {
 
   async createItemEvent(spec: ProjectionSpec): Promise<string> {
     const key = 'timeboxId' in spec ? timeboxKey(spec.timeboxId) : spec.itemId
-    const body = (patch: boolean) => itemBody(spec, this.timeZone, patch)
+    const timeZone = this.timeZone()
+    const body = (patch: boolean) => itemBody(spec, timeZone, patch)
     return this.calendar.createOnce(await this.ensureCalendar(), key, body(false), body(true))
   }
 
   async updateItemEvent(eventId: string, spec: ProjectionSpec): Promise<boolean> {
-    const body = itemBody(spec, this.timeZone, true)
+    const body = itemBody(spec, this.timeZone(), true)
     return (
       (await this.calendar.changeEvent('PATCH', await this.ensureCalendar(), eventId, body)) === 'changed'
     )
@@ -138,7 +140,7 @@ export class GooglePlanClient implements PlanClient {
 
   /** The series begins on the first of its weekdays from the day of `from` on. */
   private ruleBody(spec: PlanRuleSpec, from: string | Date, exceptions: string[]): GoogleEvent {
-    const { timeZone } = this
+    const timeZone = this.timeZone()
     const { start, end } = itemSpan({ ...spec, date: firstDate(dateInZone(from, timeZone), spec.weekdays) })
     return {
       summary: spec.title,

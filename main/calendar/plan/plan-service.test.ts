@@ -21,7 +21,7 @@ async function openPlans() {
     auth: { accessToken: async () => access_token },
     kv: here.app.kv,
     fetch: here.google.fetch,
-    timeZone: 'America/New_York',
+    timeZone: () => 'America/New_York',
     rivalMs: 0,
   })
   const plans = new PlanService({

@@ -21,6 +21,18 @@ test('calendars are listed over all pages, writable only where the role allows a
   ])
 })
 
+test("the app's own calendars are shown from the first, also before this device has stored their ids", async () => {
+  const { me, client } = await connected()
+  for (const summary of ['오르바넬', '오르바넬 계획']) me.addCalendar({ summary, selected: false })
+  me.addCalendar({ summary: '오르바넬 계획', accessRole: 'reader', selected: false })
+  const listed = (await client.calendars()).filter(calendar => !calendar.primary)
+  expect(listed.map(({ kind, selected }) => [kind, selected]).sort()).toEqual([
+    ['calendar', false],
+    ['ledger', true],
+    ['plan', true],
+  ])
+})
+
 test('events come over all pages, and say what the user may do with them', async () => {
   const { google, me, march } = await connected()
   const events = {

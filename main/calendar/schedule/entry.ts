@@ -7,13 +7,14 @@ import {
   UNTITLED_EVENT,
 } from '#shared/records/calendar.ts'
 import { isText } from '#shared/records/reading.ts'
+import { type AppCalendarName, LEDGER_CALENDAR, PLAN_CALENDAR } from '../google/app-calendar.ts'
 import type { GoogleCalendarEntry, GoogleEvent } from '../google/types.ts'
 import { plainNotes } from './notes.ts'
 
 /** A calendar as its own account sees it: `id` is Google's. */
 export type AccountCalendar = Omit<CalendarSource, 'accountId' | 'providerId'>
 
-/** The ids of the calendars that the app writes itself. */
+/** The ids of the calendars that the app writes itself; null until this device has written to them. */
 export interface OwnCalendars {
   ledger: string | null
   plan: string | null
@@ -27,13 +28,17 @@ export function calendarOf(listed: GoogleCalendarEntry, own: OwnCalendars): Acco
   const { id, backgroundColor } = listed
   const role = listed.accessRole ?? ''
   if (!id || listed.deleted || !READING_ROLES.includes(role)) return null
-  const kind = id === own.ledger ? 'ledger' : id === own.plan ? 'plan' : 'calendar'
+  // Another device may have made it, or this one is about to store its id.
+  const isOwn = (ownId: string | null, { summary }: AppCalendarName) =>
+    ownId ? id === ownId : role === 'owner' && listed.summary === summary
+  const isPlan = isOwn(own.plan, PLAN_CALENDAR)
+  const kind = isOwn(own.ledger, LEDGER_CALENDAR) ? 'ledger' : isPlan ? 'plan' : 'calendar'
   return {
     id,
     title: listed.summaryOverride || listed.summary || id,
     color: backgroundColor && /^#[0-9a-f]{6}$/i.test(backgroundColor) ? backgroundColor : '#2f4a6b',
     timeZone: listed.timeZone || 'UTC',
-    writable: WRITING_ROLES.includes(role) && id !== own.ledger,
+    writable: WRITING_ROLES.includes(role) && kind !== 'ledger',
     primary: listed.primary ?? false,
     // Google leaves it out for a calendar that isn't shown. The app's own are, until the user hides them here.
     selected: kind !== 'calendar' || listed.selected === true,

@@ -27,6 +27,7 @@ import {
   readContext,
   searchInput,
   shownCalendars,
+  sourceOf,
   zoneOf,
 } from './state.ts'
 
@@ -113,7 +114,9 @@ export class EventReader {
     const whole = stored.find(({ first, end }) => first <= month.first && month.end <= end)
     const best = whole ?? (shown ? undefined : stored[0])
     if (!best) return
-    const entries = rangeEntries(best.entries, month.first, month.end, zoneOf(state)).map(locked)
+    // A calendar may have gone since, with an account that was disconnected on another device.
+    const held = best.entries.filter(({ calendarId }) => sourceOf(state.sources, calendarId))
+    const entries = rangeEntries(held, month.first, month.end, zoneOf(state)).map(locked)
     const days = { first: best.first, end: best.end }
     this.#model.set({ shown: { context: readContext(state), entries, days, restored: true } })
   }

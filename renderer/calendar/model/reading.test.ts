@@ -7,7 +7,8 @@ import { task } from '#tests/support/records.ts'
 import { CACHE_KEY } from './snapshot.ts'
 import { canCreate, covers, currentRead, offersConnection } from './state.ts'
 
-const inMay = event('may', { start: '2026-05-12T09:00:00Z', end: '2026-05-12T10:00:00Z' })
+const mayTimes = { start: '2026-05-12T09:00:00Z', end: '2026-05-12T10:00:00Z' }
+const inMay = event('may', mayTimes)
 
 const twoAccounts = () => ({
   accounts: [account('primary'), account('work')],
@@ -353,4 +354,28 @@ test('the event of a session moved to the trash goes at once, and is read again 
   vi.advanceTimersByTime(1500)
   await settle()
   expect([titles(), asked('events').length]).toEqual([['work'], 2])
+})
+
+test('the events of an account that was disconnected elsewhere leave the remembered months too', async () => {
+  const mayAtWork = event('work-may', { ...mayTimes, calendarId: 'office' })
+  const { open, world, hold } = calendarWorld({
+    ...twoAccounts(),
+    events: [event('may', mayTimes), mayAtWork],
+  })
+  const { model, titles } = await open()
+  model.showCalendar('team', false)
+  model.switchDate('2026-05-12')
+  await settle()
+  expect(titles()).toEqual(['may', 'work-may'])
+
+  model.goToToday()
+  await settle()
+  world.accounts.pop()
+  world.sources = world.sources.filter(({ accountId }) => accountId !== 'work')
+  model.refresh()
+  await settle()
+  hold('events')
+  model.switchDate('2026-05-12')
+  await settle()
+  expect(titles()).toEqual(['may'])
 })
