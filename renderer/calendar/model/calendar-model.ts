@@ -145,8 +145,10 @@ export class CalendarModel {
 
   /** Reads everything again, accounts and calendars included. */
   readonly refresh = (): void => {
+    const { revision, editor, error } = this.state
     this.reader.forgetListing()
-    this.set({ revision: this.state.revision + 1, error: null })
+    // Why a draft couldn't be saved stays beside it.
+    this.set({ revision: revision + 1, error: editor && error })
   }
 
   /** Why leaving would lose work now, or null. */

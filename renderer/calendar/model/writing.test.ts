@@ -43,6 +43,8 @@ test('a new event shows at once; refused, it comes back with its text and is ret
   expect([titles(), model.state.editor, canMove(model.state, shown('치과'))]).toEqual([['치과'], null, false])
 
   await refuse('too many requests')
+  model.refresh()
+  await settle()
   expect(titles()).toEqual([])
   expect(model.state).toMatchObject({
     error: 'too many requests',
