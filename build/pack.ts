@@ -47,8 +47,9 @@ function configuration(system: System, { feed, signed }: ReleaseSettings, bundle
     extraResources: [{ from: join(bundles, 'licenses.txt'), to: 'licenses.txt' }],
     npmRebuild: false, // the driver ships its binaries
     electronLanguages: ['ko', 'en'],
-    // The updater would install whatever an unsigned Windows app's feed offers. macOS itself refuses that.
-    publish: system === 'win' && !signed ? null : { provider: 'generic', url: feed },
+    // Without a certificate, the updater would install whatever the feed offers on Windows, and macOS would refuse every
+    // update that the app has offered.
+    publish: signed ? { provider: 'generic', url: feed } : null,
     // Otherwise any program of the user could run its own code as Orvanel, with Orvanel's keychain entry and rights.
     electronFuses: {
       runAsNode: false,

@@ -5,7 +5,7 @@ export interface ReleaseSettings {
   signIn: AuthConfig
   /** The address of the folder that the installers and their `latest*.yml` are published in. */
   feed: string
-  /** Without a certificate the macOS app is signed for itself alone, and the Windows app gets no updates. */
+  /** Whether there is a certificate. An app without one gets no updates. */
   signed: boolean
 }
 

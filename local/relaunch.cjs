@@ -1,7 +1,7 @@
 // Loaded into Electron before the app: ties it to the process of `npm start`, where the local cloud runs.
 const { rmSync } = require('node:fs')
 const { join } = require('node:path')
-const { app, shell } = require('electron')
+const { app, Notification, shell } = require('electron')
 
 if (process.send) {
   // A start of its own would be one without the local cloud.
@@ -17,7 +17,10 @@ if (process.send) {
 }
 
 if (process.platform === 'win32') {
-  // Electron adds itself to the Start menu for its first notification. From there it would open an empty window.
+  // Windows shows notifications only of what is in the Start menu, and takes a moment to notice it there. Electron adds
+  // itself at this call, once the app has set its id.
+  app.once('browser-window-created', () => Notification.isSupported())
+  // From there it would open an empty window.
   app.on('quit', () => {
     const link = join(app.getPath('appData'), 'Microsoft/Windows/Start Menu/Programs/Electron.lnk')
     try {

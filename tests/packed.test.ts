@@ -45,7 +45,7 @@ test('the app packed for macOS starts away from the checkout, signs in by its ow
   try {
     const resources = await packed(
       'mac',
-      { signIn: cloud.config, feed: ENV.ORVANEL_RELEASE_FEED, signed: false },
+      { signIn: cloud.config, feed: ENV.ORVANEL_RELEASE_FEED, signed: true },
       folder,
     )
     expectPacked(resources, [

@@ -37,8 +37,9 @@ export function setApplicationMenu(
     standard('viewMenu', { submenu: viewEntries() }),
     standard('windowMenu', {
       submenu: [
-        ...[standard('minimize'), standard('zoom')],
-        ...(onMac ? [separator, standard('front')] : [standard('close')]),
+        standard('minimize'),
+        // Elsewhere, Electron does nothing for "zoom".
+        ...(onMac ? [standard('zoom'), separator, standard('front')] : [standard('close')]),
       ],
     }),
   ]

@@ -1,4 +1,5 @@
 import {
+  BrowserWindow,
   type ContextMenuParams,
   clipboard,
   Menu,
@@ -13,7 +14,9 @@ type Entry = MenuItemConstructorOptions
 export function offerTextMenu(page: WebContents): void {
   page.on('context-menu', (_event, clicked) => {
     const entries = textMenu(page, clicked)
-    if (entries.length) Menu.buildFromTemplate(entries).popup()
+    // macOS leaves the focus where it is after a right click, and the focused window gets the menu by default.
+    const window = BrowserWindow.fromWebContents(page) ?? undefined
+    if (entries.length) Menu.buildFromTemplate(entries).popup({ window })
   })
 }
 
