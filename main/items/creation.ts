@@ -9,7 +9,7 @@ import {
   type Item,
   type ItemInput,
   isNoteCategory,
-  isTaskPriority,
+  isPriority,
   projectable,
   type RoomList,
 } from '#shared/records/item.ts'
@@ -28,7 +28,7 @@ export async function create(core: ItemCore, input: ItemInput): Promise<Item> {
   const pair = encodeBody(markdownToDoc((input.body ?? '').trimEnd()))
   const stateId = await core.validState(kind, workspaceId, input.stateId ?? null)
   if (priority !== null) {
-    if (!isTaskPriority(priority)) throw refusal('choosePriorityHighMediumLowOrNone')
+    if (!isPriority(priority)) throw refusal('choosePriorityHighMediumLowOrNone')
     if (kind !== 'task') throw refusal('onlyTasksCanHaveAPriority')
   }
   if (!title && !(kind === 'note' && holdsText(pair))) throw refusal('enterSomeContent')

@@ -3,7 +3,7 @@ import {
   type Completion,
   type Item,
   isNoteCategory,
-  isTaskPriority,
+  isPriority,
   readNoteOrigin,
 } from '#shared/records/item.ts'
 import type { ListedItem, TaskTitle } from '#shared/records/item-list.ts'
@@ -476,7 +476,7 @@ export function toItem(row: ItemRow): Item {
     endTime: row.end_time,
     recur: row.recur,
     progress: row.progress === 'in_progress' || row.progress === 'waiting' ? row.progress : null,
-    priority: row.kind === 'task' && isTaskPriority(row.priority) ? row.priority : null,
+    priority: row.kind === 'task' && isPriority(row.priority) ? row.priority : null,
     calendarEventId: row.calendar_event_id,
     calendarDirty: row.calendar_dirty === 1,
     createdAt: canonicalInstant(row.created_at),

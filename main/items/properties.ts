@@ -2,7 +2,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import {
   type Item,
   isNoteCategory,
-  isTaskPriority,
+  isPriority,
   type NoteCategory,
   type TaskPriority,
 } from '#shared/records/item.ts'
@@ -32,7 +32,7 @@ export async function setPriority(
   priority: TaskPriority | null,
   seen: TaskPriority | null,
 ): Promise<Item> {
-  if (![priority, seen].every(value => value === null || isTaskPriority(value))) {
+  if (![priority, seen].every(value => value === null || isPriority(value))) {
     throw refusal('choosePriorityHighMediumLowOrNone')
   }
   const item = await core.mustGet(id)

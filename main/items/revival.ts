@@ -3,7 +3,7 @@ import { sha256Hex } from '#shared/body/hash.ts'
 import { horizonRung } from '#shared/dates/horizon.ts'
 import { parseRecur } from '#shared/dates/recur.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import { type Item, isNoteCategory, isTaskPriority, readNoteOrigin } from '#shared/records/item.ts'
+import { type Item, isNoteCategory, isPriority, readNoteOrigin } from '#shared/records/item.ts'
 import { validateTagIds } from '#shared/records/tag-ids.ts'
 import { holdsText, newItem, pairFields } from './creation.ts'
 import type { ItemCore } from './item-core.ts'
@@ -51,7 +51,7 @@ export async function revive(core: ItemCore, input: ReviveInput): Promise<Item> 
     deadlineDate: isTask && !rule && validDate(deadlineDate) ? deadlineDate : null,
     stateId: await core.normalizedState(kind, workspaceId, input.stateId ?? null),
     tagIds: validateTagIds(input.tagIds ?? []),
-    priority: isTask && isTaskPriority(priority) ? priority : null,
+    priority: isTask && isPriority(priority) ? priority : null,
   })
   await core.items.insert(item)
   return rule ? setRecur(core, item.id, input.recur!) : item

@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { toDate } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
-import { type Item, isTaskPriority, TASK_PRIORITIES } from '#shared/records/item.ts'
+import { type Item, isPriority, TASK_PRIORITIES } from '#shared/records/item.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
@@ -121,7 +121,7 @@ export function ItemProperties({
                 aria-label={t('common.priority')}
                 value={item.priority ?? 'none'}
                 onChange={({ target: { value } }) => {
-                  if (value === 'none' || isTaskPriority(value)) {
+                  if (value === 'none' || isPriority(value)) {
                     writes.setPriority(value === 'none' ? null : value)
                   }
                 }}

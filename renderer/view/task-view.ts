@@ -1,5 +1,5 @@
 import { t } from '#shared/language/translate.ts'
-import { isTaskPriority, type TaskPriority } from '#shared/records/item.ts'
+import { isPriority, type TaskPriority } from '#shared/records/item.ts'
 import type { TaskViewConfig as SavedTaskView } from '#shared/records/saved-view.ts'
 import { displayTaskPriority, displayTaskStatus } from './vocabulary.ts'
 import { remember, remembered } from './window-storage.ts'
@@ -95,7 +95,7 @@ function readView(value: unknown): TaskViewConfig | null {
     offers(TASK_RANGES, range) &&
     (sort === undefined || offers(TASK_SORTS, sort)) &&
     (status === undefined || status === 'waiting' || offers(TASK_FILTERS, status)) &&
-    (priority === undefined || priority === 'none' || isTaskPriority(priority)) &&
+    (priority === undefined || priority === 'none' || isPriority(priority)) &&
     (tag === undefined || isText(tag, 100))
   if (!readable) return null
   return {

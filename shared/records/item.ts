@@ -12,7 +12,7 @@ export type TaskPriority = (typeof TASK_PRIORITIES)[number]
 export const isNoteCategory = (value: unknown): value is NoteCategory =>
   NOTE_CATEGORIES.includes(value as NoteCategory)
 
-export const isTaskPriority = (value: unknown): value is TaskPriority =>
+export const isPriority = (value: unknown): value is TaskPriority =>
   TASK_PRIORITIES.includes(value as TaskPriority)
 
 /** A task or a note; both are one record, told apart by `kind`. */
