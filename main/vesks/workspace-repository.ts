@@ -167,7 +167,7 @@ function toWorkspaces(rows: Row[]): Workspace[] {
   for (const row of rows) {
     const workspace = workspaces.get(row.id) ?? toWorkspace(row)
     workspaces.set(row.id, workspace)
-    if (row.resourceId) workspace.resources.push(toResource(row, row.resourceId))
+    if (row.resourceId) workspace.resources.push(toRef(row, row.resourceId))
   }
   return [...workspaces.values()]
 }
@@ -185,7 +185,7 @@ const toWorkspace = (row: Row): Workspace => ({
   updatedAt: row.updatedAt,
 })
 
-const toResource = (row: Row, id: string): Resource => ({
+const toRef = (row: Row, id: string): Resource => ({
   id,
   workspaceId: row.id,
   kind: row.kind,
