@@ -6,7 +6,7 @@ import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { Item } from '#shared/records/item.ts'
-import { type Tag, type TagGroup, type TagInput, tagGroups, tagKey, tagName } from '#shared/records/tag.ts'
+import { type Tag, type TagChange, type TagGroup, tagGroups, tagKey, tagName } from '#shared/records/tag.ts'
 import { MAX_TAGS_OF_A_ROW, readTagIds, validateTagIds } from '#shared/records/tag-ids.ts'
 
 export interface TagDeps {
@@ -65,7 +65,7 @@ export class TagService {
     }
   }
 
-  setItem(id: string, input: TagInput): Promise<Item> {
+  setItem(id: string, input: TagChange): Promise<Item> {
     const { db, items } = this.deps
     return db.transaction(async () => {
       const item = await items.get(id)
@@ -80,7 +80,7 @@ export class TagService {
     })
   }
 
-  setImage(id: string, input: TagInput): Promise<Image> {
+  setImage(id: string, input: TagChange): Promise<Image> {
     const { db, images } = this.deps
     return db.transaction(async () => {
       const image = await images.get(id)
@@ -109,7 +109,7 @@ export class TagService {
   }
 
   /** The new tag list of a row whose present list is `current`; makes the tags that are missing. */
-  private async resolve(input: TagInput, current: string[]): Promise<string[]> {
+  private async resolve(input: TagChange, current: string[]): Promise<string[]> {
     const { names, seen } = input ?? {}
     if (!Array.isArray(names) || !Array.isArray(seen) || !seen.every(id => typeof id === 'string')) {
       throw refusal('tagInput')

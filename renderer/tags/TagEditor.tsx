@@ -1,6 +1,6 @@
 import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
-import { type Tag, type TagGroup, type TagInput, tagGroups } from '#shared/records/tag.ts'
+import { type Tag, type TagChange, type TagGroup, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { settledTags } from '../catalog/catalog.ts'
@@ -22,7 +22,7 @@ interface TagEditorProps {
   tags: readonly Tag[]
   disabled: boolean
   guard: EditorGuard
-  onSave: (change: TagInput) => Promise<unknown>
+  onSave: (change: TagChange) => Promise<unknown>
   /** After a write: reads again what it changed. */
   onChanged: () => Promise<unknown>
 }

@@ -22,7 +22,7 @@ export interface TagGroup {
 }
 
 /** The tags a row is to carry: those it keeps, and names to add. */
-export interface TagInput {
+export interface TagChange {
   keep: string[]
   names: string[]
   /** The row's `tagIds` as the screen showed them. */
