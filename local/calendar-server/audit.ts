@@ -1,6 +1,6 @@
 import { isLive } from '#main/calendar/google/app-calendar.ts'
 import { hasStatus } from '#main/calendar/google/http.ts'
-import { eventsPath } from '#main/calendar/google/paths.ts'
+import { pathFor } from '#main/calendar/google/paths.ts'
 import type { EventsQuery, GoogleEvent } from '#main/calendar/google/types.ts'
 import type { Outbox, Source } from './outbox.ts'
 import type { WriterClients } from './writer.ts'
@@ -14,7 +14,7 @@ export async function audit(outbox: Outbox, { ledger, plan, http, timeZone }: Wr
   for (const client of [ledger, plan]) {
     const calendarId = await client.ensureCalendar()
     const query = { maxResults: 2500 } satisfies EventsQuery
-    const events = await http.list<GoogleEvent>(eventsPath(calendarId), { query }).catch(error => {
+    const events = await http.list<GoogleEvent>(pathFor(calendarId), { query }).catch(error => {
       // The user has deleted the calendar; the next write makes a new one.
       if (hasStatus(error, 404)) return []
       throw error

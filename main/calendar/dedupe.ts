@@ -1,7 +1,7 @@
 import type { DedupeReport } from './connection.ts'
 import { type AppCalendarName, listOwnCalendars } from './google/app-calendar.ts'
 import { type GoogleHttp, hasStatus } from './google/http.ts'
-import { calendarPath, eventsPath } from './google/paths.ts'
+import { calendarPath, pathFor } from './google/paths.ts'
 import type { EventsQuery, KeyValueStore } from './google/types.ts'
 
 /** Of several calendars with one of the app's names, keeps the fullest and deletes, for good, only empty ones. */
@@ -31,7 +31,7 @@ async function rank(http: GoogleHttp, ids: string[], storedId: string | null) {
   for (const id of ids) {
     try {
       // All pages: an empty first one doesn't show that a calendar is empty.
-      counted.push({ id, events: (await http.list(eventsPath(id), { query })).length })
+      counted.push({ id, events: (await http.list(pathFor(id), { query })).length })
     } catch (error) {
       if (!hasStatus(error, 404)) throw error
     }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type GoogleHttp, hasStatus } from './http.ts'
-import { CALENDAR_LIST_PATH, calendarPath, eventPath, eventsPath } from './paths.ts'
+import { CALENDAR_LIST_PATH, calendarPath, eventPath, pathFor } from './paths.ts'
 import type {
   CalendarListQuery,
   EventPatch,
@@ -76,7 +76,7 @@ export class AppCalendar {
 
   async createEvent(calendarId: string, body: EventPatch): Promise<string> {
     const { http } = this.options
-    const event = await this.guard(() => http.request<GoogleEvent>('POST', eventsPath(calendarId), { body }))
+    const event = await this.guard(() => http.request<GoogleEvent>('POST', pathFor(calendarId), { body }))
     return event.id!
   }
 
@@ -100,7 +100,7 @@ export class AppCalendar {
   /** The id of the live event that carries a private property with this value. */
   async findEvent(calendarId: string, property: string, value: string): Promise<string | null> {
     const query = { privateExtendedProperty: [`${property}=${value}`], maxResults: 1 } satisfies EventsQuery
-    const event = await this.guard(() => this.options.http.find(eventsPath(calendarId), { query }, isLive))
+    const event = await this.guard(() => this.options.http.find(pathFor(calendarId), { query }, isLive))
     return event?.id ?? null
   }
 
@@ -159,7 +159,7 @@ export class AppCalendar {
     await sleep(rivalMs, undefined, { ref: false })
     const kept = (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ?? own.id
     // A third device may have begun to write into this one.
-    if (kept !== own.id && !(await http.find(eventsPath(own.id)))) {
+    if (kept !== own.id && !(await http.find(pathFor(own.id)))) {
       await http.request('DELETE', calendarPath(own.id))
     }
     return kept
@@ -202,5 +202,5 @@ export async function checkCalendar(
   calendarId: string,
   signal?: AbortSignal,
 ): Promise<void> {
-  await http.request('GET', eventsPath(calendarId), { query: { maxResults: 1 }, signal })
+  await http.request('GET', pathFor(calendarId), { query: { maxResults: 1 }, signal })
 }

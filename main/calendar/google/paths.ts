@@ -4,10 +4,10 @@ export const CALENDAR_LIST_PATH = '/users/me/calendarList'
 
 export const calendarPath = (calendarId: string): string => `/calendars/${segment(calendarId)}`
 
-export const eventsPath = (calendarId: string): string => `${calendarPath(calendarId)}/events`
+export const pathFor = (calendarId: string): string => `${calendarPath(calendarId)}/events`
 
 export const eventPath = (calendarId: string, eventId: string): string =>
-  `${eventsPath(calendarId)}/${segment(eventId)}`
+  `${pathFor(calendarId)}/${segment(eventId)}`
 
 /** Refuses the ids that URL parsing resolves away: a DELETE of the event ".." would delete its calendar. */
 export function checkedId(id: unknown): string {

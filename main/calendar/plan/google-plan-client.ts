@@ -4,7 +4,7 @@ import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { AppCalendar, isLive, PLAN_CALENDAR } from '../google/app-calendar.ts'
 import { GoogleHttp, type RequestOptions, type TokenSource } from '../google/http.ts'
-import { eventPath, eventsPath } from '../google/paths.ts'
+import { eventPath, pathFor } from '../google/paths.ts'
 import type { EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
 import { itemBody, itemSpan, localStamp } from './item-event.ts'
 import type { PlanClient, PlanRuleSpec } from './plan-client.ts'
@@ -130,7 +130,7 @@ export class GooglePlanClient implements PlanClient {
 
   /** The live events of all pages, without those that last all day. */
   private async listTimedEvents(query: RequestOptions['query']) {
-    const path = eventsPath(await this.ensureCalendar())
+    const path = pathFor(await this.ensureCalendar())
     const events = await this.calendar.guard(() => this.http.list<GoogleEvent>(path, { query }))
     return events.filter(isLive).flatMap(event => {
       const [start, end] = [event.start?.dateTime, event.end?.dateTime]

@@ -2,7 +2,7 @@ import type { calendar_v3 } from '@googleapis/calendar'
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { type GoogleHttp, hasStatus } from '../google/http.ts'
-import { eventPath, eventsPath } from '../google/paths.ts'
+import { eventPath, pathFor } from '../google/paths.ts'
 import type { EventPatch, GoogleEvent } from '../google/types.ts'
 import { checkEtag, checkIdentifier, conflict } from './checks.ts'
 import { type AccountCalendar, entryOf, repeats } from './entry.ts'
@@ -74,7 +74,7 @@ export class CalendarEvents {
   }
 
   insert(body: GoogleEvent, query: InsertQuery): Promise<GoogleEvent> {
-    return this.http.request<GoogleEvent>('POST', eventsPath(this.source.id), { body, query })
+    return this.http.request<GoogleEvent>('POST', pathFor(this.source.id), { body, query })
   }
 
   patch(event: GoogleEvent, body: EventPatch, sendUpdates: SendUpdates): Promise<GoogleEvent> {

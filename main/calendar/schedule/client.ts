@@ -13,7 +13,7 @@ import { fromRecurrence } from '#shared/schedule/recurrence.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { KV_CALENDAR_ID, KV_PLAN_CALENDAR_ID } from '../google/app-calendar.ts'
 import { GoogleHttp, type TokenSource } from '../google/http.ts'
-import { CALENDAR_LIST_PATH, eventsPath } from '../google/paths.ts'
+import { CALENDAR_LIST_PATH, pathFor } from '../google/paths.ts'
 import type {
   CalendarListQuery,
   EventsQuery,
@@ -82,7 +82,7 @@ export class GoogleScheduleClient {
       maxResults: 2500,
       q,
     } satisfies EventsQuery
-    return entriesOf(await this.http.list<GoogleEvent>(eventsPath(calendarId), { query }), source)
+    return entriesOf(await this.http.list<GoogleEvent>(pathFor(calendarId), { query }), source)
   }
 
   async search(
@@ -94,7 +94,7 @@ export class GoogleScheduleClient {
     const query = searchQuery(input)
     signal?.throwIfAborted()
     const source = await this.source(calendarId, false, known ?? (await this.calendars(signal)))
-    const page = await this.http.request<GooglePage<GoogleEvent>>('GET', eventsPath(calendarId), {
+    const page = await this.http.request<GooglePage<GoogleEvent>>('GET', pathFor(calendarId), {
       query,
       signal,
     })
