@@ -1,5 +1,5 @@
 import type { VeskCard } from '#shared/records/vesk-card.ts'
-import { ItemsPage } from '../items/ItemsPage.tsx'
+import { ItemsView } from '../items/ItemsView.tsx'
 import { useBoard, useBoardScene, useBoardState } from './board-context.ts'
 import { byId } from './by-id.ts'
 import { NoteCard } from './NoteCard.tsx'
@@ -39,7 +39,7 @@ function ViewCard({ kind, id }: { kind: 'task_view' | 'note_view'; id: string })
       <header>
         <h2 className="cut">{saved.name}</h2>
       </header>
-      <ItemsPage
+      <ItemsView
         embedded
         workspaceScope={workspace.id}
         kind={taskView ? 'task' : 'note'}

@@ -9,7 +9,7 @@ import { type CalendarMemory, CalendarView } from '../calendar/CalendarView.tsx'
 import { ConflictPane } from '../conflicts/ConflictPane.tsx'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { GroupDetail } from '../group/GroupDetail.tsx'
-import { ItemsPage } from '../items/ItemsPage.tsx'
+import { ItemsView } from '../items/ItemsView.tsx'
 import type { ScrollMemory } from '../items/use-items-scroll.ts'
 import { currentVisit } from '../navigation/history.ts'
 import { useVisitState } from '../navigation/navigation.ts'
@@ -172,7 +172,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
       return (
         <>
           {itemUndo && <div className="page-notice">{itemUndo}</div>}
-          <ItemsPage
+          <ItemsView
             kind={itemKind}
             workspaces={workspaces}
             groups={groups}

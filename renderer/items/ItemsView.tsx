@@ -29,7 +29,7 @@ import { useFollowedTags } from './use-followed-tags.ts'
 import { type ScrollMemory, useItemsScroll } from './use-items-scroll.ts'
 import './items.css'
 
-export interface ItemsPageProps {
+export interface ItemsViewProps {
   kind: 'task' | 'note'
   workspaces: WorkspaceView[]
   groups?: Group[]
@@ -57,7 +57,7 @@ export interface ItemsPageProps {
 }
 
 /** The tasks or the notes, as their view says. */
-export const ItemsPage = (props: ItemsPageProps) => (
+export const ItemsView = (props: ItemsViewProps) => (
   <Page key={`${props.kind} ${props.workspaceScope}`} {...props} />
 )
 
@@ -67,7 +67,7 @@ const known = new Map<string | undefined, KnownLists>()
 const NO_STATES: TaskState[] = []
 const NO_TAGS: Tag[] = []
 
-function Page(props: ItemsPageProps) {
+function Page(props: ItemsViewProps) {
   const { kind, workspaces, itemRev, openItemId, embedded = false, workspaceScope } = props
   const isTask = kind === 'task'
   const catalog = useCatalog()
