@@ -197,10 +197,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     // Behind the tray icon the app runs on without it, and Windows may hide that icon.
     runProfileWork(gate, () => windows.showMain())
   })
-  app.on('before-quit', event => {
-    departure.quitting = true
-    departure.prepareClose(event)
-  })
+  app.on('before-quit', event => departure.prepareClose(event))
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit()
   })

@@ -19,6 +19,7 @@ const quit = vi.fn()
 const brought = vi.fn()
 const leaveAnyway = vi.fn(async (_reason: string) => false)
 const destroyWindows = vi.fn()
+const drain = vi.fn(async () => {})
 let sessionRuns: boolean
 let phase: AccountStatus['phase']
 
@@ -36,6 +37,7 @@ beforeEach(() => {
     isThere: page => !away.has(page),
     bringForward: brought,
     sessionRuns: async () => sessionRuns,
+    activity: { interrupt() {}, drain },
   })
   departure = new Departure({
     gate,
@@ -77,7 +79,6 @@ const close = (window = main) => {
 }
 const askToQuit = () => {
   const quitting = event()
-  departure.quitting = true
   departure.prepareClose(quitting)
   return quitting.preventDefault
 }
@@ -157,6 +158,45 @@ test.each([true, false])('what never ends can be left all the same: %s', async l
   expect(leaveAnyway.mock.lastCall).toEqual(['진행 중인 작업이 끝나지 않았습니다'])
   expect([destroyWindows.mock.calls.length, quit.mock.calls.length]).toEqual([Number(leaves), Number(leaves)])
   expect(departure.quitting).toBe(leaves)
+})
+
+test('input that a window holds counts more than another one that hangs', async () => {
+  askToQuit()
+  await settle()
+  answers(capture, unsaved)
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS)
+  expect([leaveAnyway.mock.calls.length, quit.mock.calls.length]).toEqual([0, 0])
+})
+
+test('while the user is asked whether to quit all the same, nothing counts as quitting', async () => {
+  const answer = Promise.withResolvers<boolean>()
+  leaveAnyway.mockReturnValueOnce(answer.promise)
+  askToQuit()
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS)
+  // Another quit, or an update, waits for the answer. Closing the quick-add panel merely hides it.
+  askToQuit()
+  expect([departure.quitting, (await departure.prepareUpdate()).ok]).toEqual([false, false])
+  answer.resolve(true)
+  await settle()
+  expect([departure.quitting, quit.mock.calls.length]).toEqual([true, 1])
+})
+
+test('a quit that a reloading window breaks off asks the user, too', async () => {
+  askToQuit()
+  await settle()
+  capture.page.emit('did-start-loading')
+  await settle()
+  expect(leaveAnyway).toHaveBeenCalledOnce()
+})
+
+test('an observation that never ends doesn’t hold the app for ever', async () => {
+  drain.mockReturnValueOnce(new Promise(() => {}))
+  askToQuit()
+  await settle()
+  answers(main)
+  answers(capture)
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS)
+  expect(leaveAnyway).toHaveBeenCalledOnce()
 })
 
 test('quitting and closing the main window end a sign-in that waits for the browser', async () => {

@@ -32,7 +32,7 @@ const BUSY = unfinished(refusalText('finishSavingFirst'))
  * end, such as a server's answer, is named here, and the user may leave all the same.
  */
 export class Departure {
-  /** A quit has been asked. */
+  /** The app is quitting, and no window holds it back any more. */
   quitting = false
   private readonly deps: DepartureDeps
   private holding: 'quit' | 'export' | 'update' | null = null
@@ -62,7 +62,10 @@ export class Departure {
   /** Holds a close (of `window`) or a quit back until the window or all of them have saved. */
   prepareClose(event: { preventDefault(): void }, window?: BrowserWindow): void {
     const { hasProfile, phase } = this.deps
-    if (!hasProfile || this.allowed || phase() === 'restarting') return
+    if (!hasProfile || this.allowed || phase() === 'restarting') {
+      if (!window) this.quitting = true
+      return
+    }
     if (window && this.saved.has(window)) return
     event.preventDefault()
     if (window) void this.close(window)
@@ -97,7 +100,7 @@ export class Departure {
   /** Leaves the profile for the installation of an update; the app may then quit without asking again. */
   async prepareUpdate(): Promise<LeaveResult> {
     const { gate, phase } = this.deps
-    if (this.holding || gate.locked() || phase() !== 'idle') return BUSY
+    if (this.leaving || this.holding || gate.locked() || phase() !== 'idle') return BUSY
     this.holding = 'update'
     const left = await gate.prepareLeave(false)
     if (left.ok) {

@@ -102,14 +102,16 @@ export class ProfileGate {
         .filter(({ webContents }) => this.deps.isThere(webContents))
         .map(window => this.ask(window, round, changingProfile, preserveDrafts)),
     )
-    const failed = results.find(result => !result.ok)
+    const failures = results.filter(result => !result.ok)
+    // Input that a window holds counts more than a window that hangs: whoever left all the same would lose it.
+    const failed = failures.find(result => !result.unfinished) ?? failures[0]
     if (this.round !== round) return failed ?? refused('leaving')
     if (failed) return this.giveUp(failed)
 
-    const working = await inTime(Promise.all(this.foreground), LEAVE_TIMEOUT_MS)
+    const work = Promise.all(this.foreground).then(() => this.deps.activity?.drain())
+    const isDone = await inTime(work, LEAVE_TIMEOUT_MS)
     if (this.round !== round) return refused('leaving')
-    if (!working) return this.giveUp(unfinished('workUnfinished'))
-    await this.deps.activity?.drain()
+    if (!isDone) return this.giveUp(unfinished('workUnfinished'))
     const sessionBegun = changingProfile && (await this.deps.sessionRuns())
     // Another round may have started meanwhile.
     if (this.round !== round) return refused('leaving')
@@ -140,7 +142,7 @@ export class ProfileGate {
     this.round = null
     this.acknowledged.clear()
     for (const wait of [...this.waiting]) {
-      if (wait.round === round) wait.end(refused('leaveCancelled'))
+      if (wait.round === round) wait.end(unfinished('leaveCancelled'))
     }
     if (this.heldTables.size === 0) return
     const tables = [...this.heldTables]
