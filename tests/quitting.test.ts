@@ -107,6 +107,14 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await other.evaluate(id => orvanel.workspaces.delete(id), vesk.id)
   await page.getByLabel('섹션 이름').waitFor({ state: 'detached' })
   await button(page, '종료').click()
+
+  // A reason goes with what it was about.
+  const log = page.locator('.slip').getByRole('textbox')
+  await log.fill('교정지 받음')
+  await quit()
+  await refusal('작성 중인 세션 기록이 있습니다').waitFor()
+  await log.fill('')
+  await expect.poll(() => page.getByText('작성 중인 세션 기록이 있습니다').count()).toBe(0)
   await button(page, '기록').click()
   await button(page, '작업').click()
   await page.locator('.items').waitFor()

@@ -5,7 +5,7 @@ import { Notice } from '../ui/Notice.tsx'
 import { leaveRefusal } from './leave.ts'
 import './drafts.css'
 
-/** Says why the window couldn't be left. It lies over open dialogs, and goes with the next click or Escape. */
+/** Says why the window couldn't be left. It lies over open dialogs, and goes with the next click, edit or Escape. */
 export function LeaveNotice() {
   const reason = useSyncExternalStore(leaveRefusal.subscribe, leaveRefusal.get)
   const layer = useRef<HTMLDivElement>(null)
@@ -15,7 +15,7 @@ export function LeaveNotice() {
     const listening = new AbortController()
     const dismiss = () => leaveRefusal.set(null)
     const options = { signal: listening.signal, capture: true }
-    window.addEventListener('pointerdown', dismiss, options)
+    for (const event of ['pointerdown', 'input']) window.addEventListener(event, dismiss, options)
     window.addEventListener('keydown', press => press.key === 'Escape' && dismiss(), options)
     return () => listening.abort()
   }, [reason])
