@@ -64,7 +64,7 @@ test('Tab skips what the pane covers, and deleting the open item leaves the focu
 })
 
 test('a board with a long column scrolls sideways from where one is, and keeps its headings', async () => {
-  await openTasks(900, '기간 보드')
+  await openTasks(800, '기간 보드')
   const board = await page.locator('.dboard').evaluate(board => {
     let scroller = board
     while (scroller.scrollWidth <= scroller.clientWidth) scroller = scroller.parentElement!
