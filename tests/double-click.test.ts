@@ -92,6 +92,7 @@ test('a double click does one thing, whatever the first click brings under the p
   await button(page, '잡지 일').click()
   await takeOne(button(page, /그룹에서 빼기$/), 3)
   await page.getByRole('group', { name: '잡지 일 그룹' }).getByRole('button', { name: '시작' }).click()
+  await expect.poll(() => page.evaluate(() => orvanel.sessions.active())).not.toBeNull()
   await page.evaluate(async () => {
     const { id, groupId } = (await orvanel.sessions.active())!
     for (const vesk of (await orvanel.workspaces.list()).filter(vesk => vesk.groupId === groupId))
@@ -117,7 +118,9 @@ test('a double click does one thing, whatever the first click brings under the p
     if (opener !== '설정') await page.keyboard.press('Escape')
   }
   await button(dialog, '연결').click()
-  for (const draft of await button(dialog, /^(하나|둘|셋) · /).all()) await draft.click()
+  const drafts = button(dialog, /^(하나|둘|셋) · /)
+  await expect.poll(() => drafts.count()).toBe(3)
+  for (const draft of await drafts.all()) await draft.click()
   await takeOne(button(dialog, '초안 삭제'), 3)
   await button(dialog, '리듬').click()
   await button(dialog, /^50\/10/).click()
