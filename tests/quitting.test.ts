@@ -57,8 +57,15 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   const note = await app.window('floating')
   await note.getByLabel('제목', { exact: true }).waitFor()
   await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
+  // A page that stands still for a leave takes the focus, but the field hasn't been left.
+  await page.locator('main').evaluate(async main => {
+    main.toggleAttribute('inert')
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    main.toggleAttribute('inert')
+  })
   await quit()
   await refusal('그룹 이름을 저장하거나 취소하세요').waitFor()
+  expect(await page.getByText('계정 전환 중입니다').count()).toBe(0)
 
   // The group is removed elsewhere: the page can be left, and the name stays as a draft.
   await other.evaluate(id => orvanel.groups.delete(id), vesk.groupId)

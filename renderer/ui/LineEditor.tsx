@@ -13,7 +13,7 @@ interface LineEditorProps
   onChange: (value: string) => void
   onSubmit: () => void
   onCancel: () => void
-  /** Called when the focus moves elsewhere in this window, but not when the window itself loses it. */
+  /** Called when the user moves elsewhere in this window, but not when the window itself loses the focus. */
   onLeave?: () => void
 }
 
@@ -53,7 +53,9 @@ export function LineEditor({
       onFocus={focus.onFocus}
       onBlur={() => {
         focus.onBlur()
-        if (document.activeElement !== field.current) onLeave?.()
+        // The page is inert while the window is being left. Its user is still in the field, and a write would be refused.
+        const isInert = !!field.current?.closest('[inert]')
+        if (document.activeElement !== field.current && !isInert) onLeave?.()
       }}
     />
   )

@@ -208,6 +208,10 @@ export async function tour(
       await pressButton('common.end')
       await pressButton('allocationReview.editTimeAllocation')
     },
+    'quit-refused': async () => {
+      await app.run(({ app }) => app.quit())
+      await shown('.leave-notice')
+    },
     'settings-rhythms': async () => {
       await pressButton('allocationReview.cancelChanges')
       await pressButton('sessionView.back')
