@@ -58,6 +58,27 @@ test('a thought is taken over another app, and waits while one looks elsewhere',
   await expect.poll(() => titles(main)).toEqual(['우산 챙기기', '표지는 흰 바탕에'])
 })
 
+test('the next thought can be typed while the last one is being stored', async () => {
+  await using app = await startApp({ userData })
+  const main = await app.window()
+  const panel = await app.window('capture')
+  await line(panel).waitFor()
+  await press(app)
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    ipcMain.answer = async (...request) => {
+      await new Promise(done => setTimeout(done, 300))
+      return answer(...request)
+    }
+  })
+  for (const text of ['우산 챙기기', '인쇄소에 전화', '']) {
+    await panel.keyboard.insertText(text)
+    await panel.keyboard.press('Enter')
+  }
+  await expect.poll(() => shown(app)).toBe(false)
+  expect(await titles(main)).toEqual(['우산 챙기기', '인쇄소에 전화'])
+})
+
 test('a thought that is refused, or whose panel crashes, stays', async () => {
   await using app = await startApp({ userData })
   const main = await app.window()

@@ -9,9 +9,16 @@ import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { isCancel, isSubmit } from '../ui/keys.ts'
+import { LineQueue } from '../ui/line-queue.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { quickHint } from '../view/schedule.ts'
 import { CaptureClassificationPanel, destinationName } from './CaptureClassificationPanel.tsx'
+
+interface Thought {
+  title: string
+  kind: CaptureDraft['kind']
+  destination: CaptureDestination | null
+}
 
 /** One line, and where it goes. It stays until it is saved or cancelled, however often the panel is hidden. */
 export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
@@ -26,9 +33,27 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   /** The line of this moment, for what was begun with an earlier one. */
   const line = useRef(title)
   const filled = title.trim() !== ''
+  const [waiting, setWaiting] = useState<string[]>([])
+  const [thoughts] = useState(
+    () =>
+      new LineQueue<Thought>(store, {
+        isEmpty: () => !line.current.trim(),
+        show(refused) {
+          line.current = refused.title
+          setTitle(refused.title)
+          setKind(refused.kind)
+          setDestination(refused.destination)
+        },
+        keep: thoughts => setWaiting(thoughts.map(({ title }) => title)),
+      }),
+  )
 
-  useLocalDraft(t('drafts.capture'), filled ? { title, kind, destination } : null)
-  useLeaveCheck(() => {
+  useLocalDraft(
+    t('drafts.capture'),
+    filled || waiting.length > 0 ? { title, waiting, kind, destination } : null,
+  )
+  useLeaveCheck(async () => {
+    await thoughts.idle()
     if (!line.current.trim()) return null
     window.focus()
     field.current?.focus()
@@ -62,32 +87,32 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   function cancel() {
     change('')
     setDestination(null)
-    orvanel.capture.close().catch(logFailure('closing the capture window'))
+    thoughts.offer()
+    close()
   }
 
-  function submit() {
-    if (!filled) {
-      orvanel.capture.close().catch(logFailure('closing the capture window'))
-      return
+  async function submit() {
+    if (filled) {
+      // Whoever types on has begun the next thought. A refused one comes back.
+      change('')
+      await thoughts.add({ title, kind, destination })
+      if (line.current) return
+      setDestination(null)
     }
-    setSuggesting(null)
-    // The question about the draft stands where a refusal of the line would.
-    lostDrafts.set(null)
-    write(async () => {
-      await orvanel.items.create({
+    if (!thoughts.busy) close()
+  }
+
+  function store({ title, kind, destination }: Thought) {
+    return write(() =>
+      orvanel.items.create({
         title: title.trim(),
         kind,
         ...(destination && {
           workspaceId: destination.workspaceId,
           sectionId: kind === 'task' ? destination.sectionId : null,
         }),
-      })
-      // Whoever typed on meanwhile has begun the next thought.
-      if (line.current !== title) return
-      change('')
-      setDestination(null)
-      await orvanel.capture.close()
-    })
+      }),
+    )
   }
 
   /** Back to the line, where Enter saves. */
@@ -171,6 +196,10 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
       )}
     </>
   )
+}
+
+function close() {
+  orvanel.capture.close().catch(logFailure('closing the capture window'))
 }
 
 const KindLabel = ({ icon, text }: { icon: 'task' | 'note'; text: string }) => (
