@@ -34,7 +34,7 @@ test('a working day: a vesk, its session through a crash and on a second device,
   await signIn(app, cloud, email, '김하늘')
   let page = await app.window()
 
-  await page.getByRole('button', { name: '새 베스크' }).click()
+  await page.getByRole('button', { name: '+ 새 베스크' }).click()
   await page.keyboard.insertText('봄호 편집')
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: '봄호 편집' }).waitFor()
@@ -208,7 +208,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
 test('a vesk keeps its page until what is being typed in its settings is settled', async () => {
   await using app = await device('settings', 'settings@example.com')
   const page = await app.window()
-  await page.getByRole('button', { name: '새 베스크' }).click()
+  await page.getByRole('button', { name: '+ 새 베스크' }).click()
   await page.keyboard.insertText('봄호 편집')
   await page.keyboard.press('Enter')
   await button(page, '베스크 설정').click()

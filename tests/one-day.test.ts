@@ -68,7 +68,7 @@ async function signIn(terminal: Terminal, tab: Page): Promise<Page> {
 }
 
 async function makeVesk(page: Page) {
-  await page.getByRole('button', { name: '새 베스크' }).click()
+  await page.getByRole('button', { name: '+ 새 베스크' }).click()
   await enter(page, VESK)
   await page.getByRole('heading', { name: VESK }).waitFor()
   await button(page, '+ 할 일 추가').click()
