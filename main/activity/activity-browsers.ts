@@ -31,11 +31,28 @@ export interface BrowserTab {
   content?: ActivityContent
 }
 
-type Message = Record<string, unknown>
+/** Its field `activity` names its kind. What an extension sends may hold anything. */
+type ActivityBridgeMessage = Record<string, unknown>
+
+/** The tab in front as an extension reports it: any field may be missing or hold anything. */
+type TabSample = Partial<
+  Record<
+    | 'instance'
+    | 'windowId'
+    | 'tabId'
+    | 'private'
+    | 'focused'
+    | 'url'
+    | 'addressUnavailable'
+    | 'title'
+    | 'content',
+    unknown
+  >
+>
 
 /** What the link with the browser extension offers for activity. */
 export interface ActivityLink {
-  onActivity: ((origin: string, connection: WebSocket, message: Message) => void) | null
+  onActivity: ((origin: string, connection: WebSocket, message: ActivityBridgeMessage) => void) | null
   onClosed: ((connection: WebSocket) => void) | null
 }
 
@@ -175,7 +192,11 @@ export class ActivityBrowsers {
     read?.answer(tab)
   }
 
-  private async receive(origin: string, connection: WebSocket, message: Message): Promise<void> {
+  private async receive(
+    origin: string,
+    connection: WebSocket,
+    message: ActivityBridgeMessage,
+  ): Promise<void> {
     const extensionId = /^chrome-extension:\/\/([a-p]{32})\/?$/.exec(origin)?.[1]
     if (!extensionId || !this.deps.allowed()) return
     if (message.activity === 'pair') await this.pair(extensionId, connection, message)
@@ -184,7 +205,11 @@ export class ActivityBrowsers {
     else if (message.activity === 'sample') this.takeSample(extensionId, connection, message)
   }
 
-  private async pair(extensionId: string, connection: WebSocket, { nonce, proof }: Message): Promise<void> {
+  private async pair(
+    extensionId: string,
+    connection: WebSocket,
+    { nonce, proof }: ActivityBridgeMessage,
+  ): Promise<void> {
     const { allowed, changed, kv, reader, seal } = this.deps
     const { code, epoch } = this
     if (!code || Date.now() >= code.until || !isNonce(nonce) || this.pairs.length >= MAX_PAIRS) {
@@ -211,7 +236,11 @@ export class ActivityBrowsers {
     changed()
   }
 
-  private challenge(extensionId: string, connection: WebSocket, { credentialId, nonce }: Message): void {
+  private challenge(
+    extensionId: string,
+    connection: WebSocket,
+    { credentialId, nonce }: ActivityBridgeMessage,
+  ): void {
     const pair = this.pairs.find(
       pair => pair.extensionId === extensionId && credentialOf(pair.token) === credentialId,
     )
@@ -223,7 +252,7 @@ export class ActivityBrowsers {
     send(connection, { activity: 'challenge', nonce, proof: prove(pair.token, 'challenge', nonce) })
   }
 
-  private authenticate(connection: WebSocket, { nonce, proof }: Message): void {
+  private authenticate(connection: WebSocket, { nonce, proof }: ActivityBridgeMessage): void {
     const challenge = this.challenges.get(connection)
     this.challenges.delete(connection)
     if (!challenge || Date.now() >= challenge.until || nonce !== challenge.nonce) return
@@ -238,7 +267,11 @@ export class ActivityBrowsers {
     send(connection, { activity: 'state', paired: true, collecting: false })
   }
 
-  private takeSample(extensionId: string, connection: WebSocket, { id, sample }: Message): void {
+  private takeSample(
+    extensionId: string,
+    connection: WebSocket,
+    { id, sample }: ActivityBridgeMessage,
+  ): void {
     const read = this.reads.get(connection)
     if (this.peers.get(connection)?.extensionId !== extensionId || !read || read.id !== id) return
     this.answer(connection, readSample(sample, read))
@@ -253,7 +286,7 @@ export class ActivityBrowsers {
 
 /** Only a focused page of an ordinary window counts, and none of an excluded site. */
 function readSample(sample: unknown, read: TabRead): BrowserTab | null {
-  const tab: Message = typeof sample === 'object' && sample !== null ? { ...sample } : {}
+  const tab: TabSample = typeof sample === 'object' && sample !== null ? sample : {}
   const { instance, windowId, tabId, title } = tab
   if (tab.private !== false || tab.focused !== true) return null
   if (typeof tab.url !== 'string' || tab.url.length > 4096 || !URL.canParse(tab.url)) return null
@@ -296,6 +329,6 @@ const isNonce = (nonce: unknown): nonce is string => typeof nonce === 'string' &
 
 const isOpen = (connection: WebSocket): boolean => connection.readyState === connection.OPEN
 
-function send(connection: WebSocket, message: Message): void {
+function send(connection: WebSocket, message: ActivityBridgeMessage): void {
   if (isOpen(connection)) connection.send(JSON.stringify(message))
 }

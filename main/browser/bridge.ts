@@ -29,7 +29,7 @@ interface Connection {
   greeted: boolean
 }
 
-type Message = Record<string, unknown>
+type ProfileBridgeMessage = Record<string, unknown>
 
 /**
  * The app's end of the link with its browser extension, which connects once from each browser profile. The bridge
@@ -37,7 +37,7 @@ type Message = Record<string, unknown>
  */
 export class BrowserBridge {
   /** Pairing of the extension has messages of its own. */
-  onActivity: ((origin: string, socket: WebSocket, message: Message) => void) | null = null
+  onActivity: ((origin: string, socket: WebSocket, message: Record<string, unknown>) => void) | null = null
   onClosed: ((socket: WebSocket) => void) | null = null
 
   private readonly profileChoices: () => unknown[]
@@ -152,7 +152,7 @@ export class BrowserBridge {
     }
   }
 
-  private receive(connection: Connection, message: Message): void {
+  private receive(connection: Connection, message: ProfileBridgeMessage): void {
     if (typeof message.windows === 'number') connection.windows = message.windows
     if (typeof message.folded === 'number') connection.folded = message.folded
     if (typeof message.hello === 'string') this.greet(connection, message.hello, message.forget === true)
@@ -211,7 +211,7 @@ function bind(port: number): Promise<WebSocketServer | null> {
   })
 }
 
-function parse(text: string): Message | null {
+function parse(text: string): Record<string, unknown> | null {
   try {
     const value = JSON.parse(text)
     return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : null
@@ -220,7 +220,7 @@ function parse(text: string): Message | null {
   }
 }
 
-function send(socket: WebSocket, message: Message): boolean {
+function send(socket: WebSocket, message: ProfileBridgeMessage): boolean {
   try {
     if (socket.readyState !== socket.OPEN) return false
     socket.send(JSON.stringify(message), () => {})
