@@ -5,7 +5,7 @@ import { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { openTestDatabase } from '#main/database/testing.ts'
 import { ActivityBrowsers, type ActivityLink } from './activity-browsers.ts'
-import type { FrontApp } from './native-reader.ts'
+import type { ActivityHelperAnswer } from './native-reader.ts'
 
 const ID = 'abcdefghijklmnopabcdefghijklmnop'
 const NONCE = '0123456789-0123456789-0123456789-012'
@@ -14,7 +14,7 @@ const NOT_PAIRED = { activity: 'error', message: expect.stringContaining('연결
 let db: Queryable
 let link: ActivityLink
 let browsers: ActivityBrowsers
-let front: Partial<FrontApp> | 'locked' | null
+let front: Partial<ActivityHelperAnswer> | 'locked' | null
 let allowed: boolean
 beforeEach(async () => {
   db = await openTestDatabase()
@@ -31,7 +31,7 @@ async function open(): Promise<ActivityBrowsers> {
   const opened = new ActivityBrowsers({
     bridge: link,
     kv: new SqliteKvRepo(db),
-    reader: { read: async () => front as FrontApp, stop() {} },
+    reader: { read: async () => front as ActivityHelperAnswer, stop() {} },
     seal: text => Buffer.from(text).toString('base64'),
     unseal: text => Buffer.from(text, 'base64').toString(),
     allowed: () => allowed,

@@ -5,7 +5,7 @@ import type { ActivitySettings } from '#shared/records/activity.ts'
 import type { BrowserTab } from './activity-browsers.ts'
 import { DEFAULT_SETTINGS } from './activity-input.ts'
 import { ActivityService } from './activity-service.ts'
-import type { FrontApp } from './native-reader.ts'
+import type { ActivityHelperAnswer } from './native-reader.ts'
 
 const START = Date.parse('2026-03-02T09:00:00.000Z')
 const ALL = { from: 0, to: START * 2 }
@@ -15,7 +15,7 @@ let vesk: string
 let activity: ActivityService
 /** The system as the service finds it. */
 let desk: {
-  front: FrontApp | 'locked' | null
+  front: ActivityHelperAnswer | 'locked' | null
   tab: BrowserTab | null
   idle: number
   wall: number
@@ -27,7 +27,7 @@ let desk: {
   meanwhile: () => unknown
 }
 
-const notes: FrontApp = {
+const notes: ActivityHelperAnswer = {
   ...{ appId: 'com.example.notes', appName: 'Notes', pid: 1, browser: false, windowId: 'w' },
   ...{ title: 'Plan', url: null, reason: null, content: undefined },
 }
@@ -258,7 +258,7 @@ test('settings that cannot be read stop the recording until they are saved anew'
 test('opens the page or document of a stretch, but no file that could be a program', async () => {
   await configure()
   await here.sessions.start(vesk)
-  const open = async (front: FrontApp) => {
+  const open = async (front: ActivityHelperAnswer) => {
     await activity.remove(null)
     await sample(2, front)
     const [entry] = await activity.list(ALL)
