@@ -15,6 +15,15 @@ export interface ProfileName {
   edge: boolean
 }
 
+/** A browser profile that the user can choose. */
+export interface ProfileChoice {
+  /** The name of the profile's folder, by which the browser's own switch names it. */
+  dir: string
+  name: string
+  /** The browser's name, where profiles of several browsers are offered. */
+  browser?: string
+}
+
 export interface BridgeStatus {
   port: number | null
   profiles: { label: string | null; windows: number; folded: number }[]
@@ -40,7 +49,7 @@ export class BrowserBridge {
   onActivity: ((origin: string, socket: WebSocket, message: Record<string, unknown>) => void) | null = null
   onClosed: ((socket: WebSocket) => void) | null = null
 
-  private readonly profileChoices: () => unknown[]
+  private readonly profileChoices: () => ProfileChoice[]
   private server: WebSocketServer | null = null
   private port: number | null = null
   private readonly connections = new Set<Connection>()
@@ -50,7 +59,7 @@ export class BrowserBridge {
   private claiming: (ProfileName & { succeed(): void }) | null = null
 
   /** `profileChoices`: the profiles offered to a browser that doesn't know which one it is. */
-  constructor(profileChoices: () => unknown[]) {
+  constructor(profileChoices: () => ProfileChoice[]) {
     this.profileChoices = profileChoices
   }
 

@@ -4,13 +4,7 @@ import { join } from 'node:path'
 import { splitArgs } from '#main/openers/split-args.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { type Resource, targetHere } from '#shared/records/workspace.ts'
-import type { ProfileName } from './bridge.ts'
-
-export interface BrowserProfile {
-  /** The name of the profile's folder, by which the browser's own switch names it. */
-  dir: string
-  name: string
-}
+import type { ProfileChoice, ProfileName } from './bridge.ts'
 
 interface Browser {
   name: string
@@ -77,7 +71,7 @@ export function readProfiles(
   target: string,
   home = homedir(),
   platform: NodeJS.Platform = process.platform,
-): BrowserProfile[] {
+): ProfileChoice[] {
   if (typeof target !== 'string') throw refusal('browserInvalid')
   const browser = BROWSERS[chromiumIdOf(target) ?? '']
   const file = browser && localState(browser, home, platform)
@@ -88,7 +82,7 @@ export function readProfiles(
 }
 
 /** Every profile of every browser here, for an extension to choose from. */
-export const profileChoices = (targets: readonly string[] = CHROMIUM_BUNDLES) =>
+export const profileChoices = (targets: readonly string[] = CHROMIUM_BUNDLES): ProfileChoice[] =>
   targets.flatMap(target => {
     const browser = BROWSERS[chromiumIdOf(target) ?? '']?.name ?? target
     return readProfiles(target).map(profile => ({ ...profile, browser }))

@@ -20,7 +20,7 @@ interface ResourceInputsDeps {
   onSetResourceArgs: (id: string, args: string) => Promise<void>
 }
 
-type BrowserProfile = Awaited<ReturnType<typeof orvanel.browser.profiles>>[number]
+type ProfileChoice = Awaited<ReturnType<typeof orvanel.browser.profiles>>[number]
 
 /** The two inputs among a vesk's resources: a new address, and the launch arguments of one app. */
 export function useResourceInputs({
@@ -32,7 +32,7 @@ export function useResourceInputs({
   /** Null while none is being typed. */
   const [url, setUrl] = useState<string | null>(null)
   const [typedArgs, setArgs] = useState<{ id: string; text: string } | null>(null)
-  const [profiles, setProfiles] = useState<BrowserProfile[]>([])
+  const [profiles, setProfiles] = useState<ProfileChoice[]>([])
   const storing = useRef(new Set<string>())
   const profilesOf = useRef('')
   const find = (id?: string) => workspace.resources.find(resource => resource.id === id)
