@@ -1,5 +1,4 @@
-import type { BrowserAgent } from '#main/openers/desktop.ts'
-import type { BrowserWindows } from '#main/openers/opener.ts'
+import type { BrowserAgent, BrowserWindows } from '#main/openers/desktop.ts'
 import { type Resource, targetHere } from '#shared/records/workspace.ts'
 import type { BrowserBridge, ProfileName } from './bridge.ts'
 import { CHROMIUM_BUNDLES, chromeProfileOf, chromiumIdOf, isChromium, readProfiles } from './profiles.ts'

@@ -14,3 +14,15 @@ export interface Shade {
 export interface BrowserAgent {
   foldOthers(resources: readonly Resource[]): Promise<void>
 }
+
+export interface BrowserWindows {
+  /** Raises the windows of the browser profile that a resource names; false when there is nothing to raise. */
+  unfold(resource: Resource): Promise<boolean>
+}
+
+/** An app, file or folder that the user has chosen for a vesk. */
+export interface PickedResource {
+  kind: 'app' | 'file'
+  target: string
+  label: string
+}

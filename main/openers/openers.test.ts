@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { desktop } from '#local/desktop/outside.ts'
 import type { Resource } from '#shared/records/workspace.ts'
-import { macOpener } from './mac.ts'
-import { createResourceOpener, type SystemOpener } from './opener.ts'
+import { MacResourceOpener } from './mac.ts'
 import { splitArgs } from './split-args.ts'
-import { windowsOpener } from './windows.ts'
+import type { SystemOpener } from './system-opener.ts'
+import { WindowsResourceOpener } from './windows.ts'
 
 const started: unknown[] = []
 const programs = {
@@ -14,8 +14,11 @@ const programs = {
   },
   start: async (path: string, args: string[]) => void started.push([path, ...args]),
 }
-const mac = macOpener(programs)
-const windows = windowsOpener({ start: programs.start, isFile: path => path.includes('Programs') })
+const mac = new MacResourceOpener(null, programs)
+const windows = new WindowsResourceOpener(null, {
+  start: programs.start,
+  isFile: path => path.includes('Programs'),
+})
 
 beforeEach(() => {
   started.length = 0
@@ -24,7 +27,6 @@ beforeEach(() => {
 
 const resource = (kind: string, target: string, more: Partial<Resource> = {}) =>
   ({ id: 'r', kind, target, originOs: 'macos', ...more }) as Resource
-const open = (system: SystemOpener, given: Resource) => createResourceOpener(null, system).open(given)
 
 test.each([
   ['', []],
@@ -44,7 +46,7 @@ test.each<[Resource, string[]]>([
   [resource('file', '/Users/mina/plan.md'), ['open', '/Users/mina/plan.md']],
   [resource('url', 'things://today', { originOs: 'windows' }), ['open', 'things://today']],
 ])('on macOS %o opens', async (given, command) => {
-  expect(await open(mac, given)).toEqual({ resourceId: 'r', ok: true })
+  expect(await mac.open(given)).toEqual({ resourceId: 'r', ok: true })
   expect(started).toEqual([command])
 })
 
@@ -52,9 +54,9 @@ const exe = 'C:\\Programs\\writer.exe'
 const here = { originOs: 'windows' } as const
 
 test('on Windows an app starts by itself; pages and files go to whatever opens them', async () => {
-  await open(windows, resource('app', exe, { ...here, args: '--new' }))
-  await open(windows, resource('url', 'https://example.com/'))
-  await open(windows, resource('file', 'D:\\plans\\june.docx', here))
+  await windows.open(resource('app', exe, { ...here, args: '--new' }))
+  await windows.open(resource('url', 'https://example.com/'))
+  await windows.open(resource('file', 'D:\\plans\\june.docx', here))
   expect(started).toEqual([[exe, '--new']])
   expect(desktop.opened).toEqual(['https://example.com/', 'D:\\plans\\june.docx'])
 })
@@ -84,12 +86,12 @@ test.each<[SystemOpener, Resource, string]>([
   [windows, resource('url', 'ftp://example.com'), 'URL은 http:// 또는 https:// 로 시작해야 합니다'],
   [windows, resource('picture', 'C:\\a.png', here), '지원하지 않는 자원입니다'],
 ])('refuses with a reason and starts nothing (%#)', async (system, given, error) => {
-  expect(await open(system, given)).toEqual({ resourceId: 'r', ok: false, error })
+  expect(await system.open(given)).toEqual({ resourceId: 'r', ok: false, error })
   expect([...started, ...desktop.opened]).toEqual([])
 })
 
 test('a browser whose profile is open comes forward instead of starting again', async () => {
-  const raised = createResourceOpener({ unfold: async () => true }, mac)
+  const raised = new MacResourceOpener({ unfold: async () => true }, programs)
   expect(await raised.open(resource('app', 'com.google.Chrome'))).toEqual({ resourceId: 'r', ok: true })
   expect(started).toEqual([])
 })

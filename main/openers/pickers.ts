@@ -2,21 +2,16 @@ import { posix, win32 } from 'node:path'
 import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions } from 'electron'
 import { t } from '#shared/language/translate.ts'
 import { currentOs } from './current-os.ts'
-import { type SystemOpener, systemOpener } from './opener.ts'
+import type { PickedResource } from './desktop.ts'
+import { createResourceOpener } from './opener.ts'
+import type { SystemOpener } from './system-opener.ts'
 
 type Os = 'macos' | 'windows'
-
-/** An app, file or folder that the user has chosen for a vesk. */
-export interface PickedResource {
-  kind: 'app' | 'file'
-  target: string
-  label: string
-}
 
 /** The system's own dialogs for choosing what a vesk opens. */
 export function resourcePickers(
   getWindow: () => BrowserWindow | null,
-  system: SystemOpener = systemOpener(),
+  system: Pick<SystemOpener, 'selectedApp'> = createResourceOpener(),
   os: Os = currentOs(),
 ) {
   return {

@@ -3,9 +3,10 @@ import { win32 } from 'node:path'
 import { shell } from 'electron'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Resource } from '#shared/records/workspace.ts'
-import type { SystemOpener } from './opener.ts'
+import type { BrowserWindows, PickedResource } from './desktop.ts'
 import { type Programs, programs } from './programs.ts'
 import { splitArgs } from './split-args.ts'
+import { SystemOpener } from './system-opener.ts'
 
 /** Files that would run code when opened; only an app resource may do that. */
 const EXECUTABLE = /\.(exe|com|bat|cmd|ps1|vbs|vbe|js|jse|wsf|wsh|msi|msp|scr|pif|lnk|url|cpl|hta|reg|msc)$/i
@@ -15,32 +16,41 @@ export interface WindowsOpenerDeps {
   isFile(path: string): boolean
 }
 
-export function windowsOpener(
-  { start, isFile }: WindowsOpenerDeps = { start: programs.start, isFile: isRegularFile },
-): SystemOpener {
-  const checkApp = (path: string) => {
+export class WindowsResourceOpener extends SystemOpener {
+  private readonly deps: WindowsOpenerDeps
+
+  constructor(
+    browser: BrowserWindows | null,
+    deps: WindowsOpenerDeps = { start: programs.start, isFile: isRegularFile },
+  ) {
+    super(browser)
+    this.deps = deps
+  }
+
+  protected check({ kind, target, originOs, localTarget }: Resource): void {
+    if (kind !== 'url' && originOs !== 'windows' && !localTarget) throw refusal('resourceNotBoundHere')
+    if (kind === 'app') this.checkApp(target)
+    else if (kind === 'file') checkFile(target)
+    else if (kind === 'url') checkUrl(target)
+    else throw refusal('resourceUnsupported')
+  }
+
+  protected async launch({ kind, target, args }: Resource): Promise<void> {
+    if (kind === 'app') return this.deps.start(target, splitArgs(args))
+    if (kind === 'url') return shell.openExternal(target)
+    const failure = await shell.openPath(target)
+    if (failure) throw new Error(failure)
+  }
+
+  async selectedApp(path: string): Promise<PickedResource> {
+    this.checkApp(path)
+    return { kind: 'app', target: path, label: win32.basename(path).replace(/\.exe$/i, '') }
+  }
+
+  private checkApp(path: string): void {
     checkPath(path)
     if (!/\.exe$/i.test(path)) throw refusal('appNotExe')
-    if (!isFile(path)) throw refusal('appMissing')
-  }
-  return {
-    check({ kind, target, originOs, localTarget }) {
-      if (kind !== 'url' && originOs !== 'windows' && !localTarget) throw refusal('resourceNotBoundHere')
-      if (kind === 'app') checkApp(target)
-      else if (kind === 'file') checkFile(target)
-      else if (kind === 'url') checkUrl(target)
-      else throw refusal('resourceUnsupported')
-    },
-    async launch({ kind, target, args }: Resource) {
-      if (kind === 'app') return start(target, splitArgs(args))
-      if (kind === 'url') return shell.openExternal(target)
-      const failure = await shell.openPath(target)
-      if (failure) throw new Error(failure)
-    },
-    async selectedApp(path) {
-      checkApp(path)
-      return { kind: 'app', target: path, label: win32.basename(path).replace(/\.exe$/i, '') }
-    },
+    if (!this.deps.isFile(path)) throw refusal('appMissing')
   }
 }
 
