@@ -1,5 +1,5 @@
 import { type BodyDocument, canonicalDoc, docKey, storedDoc } from './document.ts'
-import { BODY_DOC_VERSION, type BodyPair, encodeBody } from './envelope.ts'
+import { BODY_DOC_VERSION, type BodyEnvelope, type BodyPair, encodeBody } from './envelope.ts'
 import { sha256Hex } from './hash.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { reconcileDoc } from './reconcile.ts'
@@ -81,13 +81,13 @@ export function envelopeDoc(bodyDoc: string): BodyDocument | null {
 
 const decoded = (doc: BodyDocument, state: BodyState): DecodedBody => ({ doc, key: docKey(doc), state })
 
-function readEnvelope(text: string): { doc: BodyDocument; bodyHash: string } | 'damaged' | 'newer' {
+function readEnvelope(text: string): BodyEnvelope | 'damaged' | 'newer' {
   const { v, doc: value, bodyHash } = parseJson(text) ?? {}
   if (!Number.isInteger(v)) return 'damaged'
   if ((v as number) > BODY_DOC_VERSION) return 'newer'
   if (v !== BODY_DOC_VERSION || typeof bodyHash !== 'string') return 'damaged'
   const doc = readDoc(value)
-  return doc ? { doc, bodyHash } : 'damaged'
+  return doc ? { v, doc, bodyHash } : 'damaged'
 }
 
 function readDoc(value: unknown): BodyDocument | null {

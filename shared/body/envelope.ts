@@ -1,5 +1,5 @@
 import { refusal } from '#shared/language/refusal.ts'
-import { canonicalDoc, isEmptyDoc, storedDoc, withoutIds } from './document.ts'
+import { type BodyDocument, canonicalDoc, isEmptyDoc, storedDoc, withoutIds } from './document.ts'
 import { sha256Hex, utf8Length } from './hash.ts'
 import { InlineReader } from './inline-reader.ts'
 import { markdownToDoc } from './markdown-reader.ts'
@@ -14,6 +14,14 @@ export interface BodyPair {
 const emptyBody: BodyPair = { body: null, bodyDoc: null }
 
 export const BODY_DOC_VERSION = 1
+
+/** What the text in `bodyDoc` holds, in this order. */
+export interface BodyEnvelope {
+  v: typeof BODY_DOC_VERSION
+  doc: BodyDocument
+  /** The hash of the markdown copy that belongs to the document. */
+  bodyHash: string
+}
 export const BODY_DOC_MAX_BYTES = 512 * 1024
 
 /** Makes the stored pair of a document; the only way to write a body. */
