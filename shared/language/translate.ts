@@ -14,12 +14,14 @@ export function translate<Key extends MessageKey>(
   ...[params]: MessageParams<Key>
 ): string {
   const locale = resolveLocale(language)
-  const message: string | PluralMessage | undefined = (locale === 'ko' ? ko : en)[key]
+  const catalog: Partial<MessageCatalog> = locale === 'ko' ? ko : en
+  const message = catalog[key]
   if (message === undefined) throw new Error(`No text has the key ${key}`)
   return fill(typeof message === 'string' ? message : message[pluralForm(locale, params)], params)
 }
 
 export type MessageKey = keyof typeof ko
+export type MessageCatalog = Readonly<Record<MessageKey, string | PluralMessage>>
 
 /** What a text needs: nothing, or one object with a value for each of its placeholders. */
 export type MessageParams<Key extends MessageKey> = [ParamName<Key>] extends [never]
