@@ -3,7 +3,12 @@ import { basename } from 'node:path'
 import { writeFileAtomicallySync } from '#main/files/write-atomically.ts'
 import { defaultLocale, isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import { APPEARANCES, type Appearance, type TrayDisplay } from '#shared/records/device-settings.ts'
+import {
+  APPEARANCES,
+  type Appearance,
+  type DeviceSettings,
+  type TrayDisplay,
+} from '#shared/records/device-settings.ts'
 
 /** A choice that belongs to this device, kept in `appearance.json` beside the others. */
 export interface DeviceSetting<Value> {
@@ -53,7 +58,7 @@ export function deviceTrayDisplay(file: string): DeviceSetting<TrayDisplay> {
   }
 }
 
-export function readSettings(file: string): Record<string, unknown> {
+function readSettings(file: string): { readonly [key in keyof DeviceSettings]?: unknown } {
   try {
     const value = JSON.parse(readFileSync(file, 'utf8'))
     return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}
@@ -62,7 +67,11 @@ export function readSettings(file: string): Record<string, unknown> {
   }
 }
 
-function writeSetting(file: string, key: string, value: string): void {
+function writeSetting<Key extends keyof DeviceSettings>(
+  file: string,
+  key: Key,
+  value: DeviceSettings[Key],
+): void {
   try {
     const settings = JSON.stringify({ ...readSettings(file), [key]: value })
     writeFileAtomicallySync(file, settings, { temporaryName: `${basename(file)}.tmp` })
