@@ -43,12 +43,19 @@ export function readSplitMarker(text: string): SplitMarker {
   }
 }
 
+/**
+ * The last change of a series, in the private property `orvanelCalendarChange`: the JSON of {request, content, guests},
+ * or "split:", the request, ":" and the new series on a previous series that a split has trimmed.
+ */
+export type ChangeMarker = string
+
 /** Says which request, by its `stamp`, gave an event the fingerprint `content`. */
-export const changeMarker = (stamp: string, content: string): string =>
+export const changeMarker = (stamp: string, content: string): ChangeMarker =>
   JSON.stringify({ request: stamp, content, guests: true })
 
 /** The change marker of the previous series once a split has trimmed it. */
-export const trimMarker = (request: string, newSeriesId: string): string => `split:${request}:${newSeriesId}`
+export const trimMarker = (request: string, newSeriesId: string): ChangeMarker =>
+  `split:${request}:${newSeriesId}`
 
 /** Whether this very request has been applied to the event, and nothing has changed it since. */
 export function isApplied(stamp: string, event: GoogleEvent, calendar: AccountCalendar): boolean {
