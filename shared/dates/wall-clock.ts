@@ -3,14 +3,20 @@ import { refusal } from '#shared/language/refusal.ts'
 /** The time zone of this device, as it was when the process began. */
 export const DEVICE_ZONE = Intl.DateTimeFormat().resolvedOptions().timeZone
 
-/** What a clock in the zone shows at an instant, in the form of a date-time field: 2026-03-12T14:00. */
-export function localInput(instant: string | Date, zone = DEVICE_ZONE): string {
-  const { year, month, day, hour, minute } = Object.fromEntries(
-    clockOf(zone)
+/** What a clock in the zone shows at an instant: all with two digits, the year with four, the hour from 00 to 23. */
+export function zoneParts(instant: string | Date, timeZone: string) {
+  const parts = Object.fromEntries(
+    clockOf(timeZone)
       .formatToParts(new Date(instant))
       .map(({ type, value }) => [type, value]),
-  )
-  return `${year!.padStart(4, '0')}-${month}-${day}T${hour}:${minute}`
+  ) as Record<'year' | 'month' | 'day' | 'hour' | 'minute', string>
+  return { ...parts, year: parts.year.padStart(4, '0') }
+}
+
+/** The same in the form of a date-time field: 2026-03-12T14:00. */
+export function localInput(instant: string | Date, zone = DEVICE_ZONE): string {
+  const { year, month, day, hour, minute } = zoneParts(instant, zone)
+  return `${year}-${month}-${day}T${hour}:${minute}`
 }
 
 /**

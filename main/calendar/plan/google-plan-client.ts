@@ -1,4 +1,4 @@
-import { localInput } from '#shared/dates/wall-clock.ts'
+import { zoneParts } from '#shared/dates/wall-clock.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
 import type { Fetch } from '../google/addresses.ts'
@@ -152,7 +152,12 @@ export class GooglePlanClient implements PlanClient {
   }
 }
 
-export const dateInZone = (instant: string | Date, timeZone: string): string =>
-  localInput(instant, timeZone).slice(0, 10)
+export function dateInZone(instant: string | Date, timeZone: string): string {
+  const { year, month, day } = zoneParts(instant, timeZone)
+  return `${year}-${month}-${day}`
+}
 
-export const timeOf = (dateTime: string, timeZone: string): string => localInput(dateTime, timeZone).slice(11)
+export function timeOf(dateTime: string, timeZone: string): string {
+  const { hour, minute } = zoneParts(dateTime, timeZone)
+  return `${hour}:${minute}`
+}
