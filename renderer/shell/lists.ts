@@ -44,11 +44,10 @@ export class Lists {
     if (hasNewEvents || retriesPlan) void this.refreshPlan()
   }
 
-  readonly #readCalendar = this.#reader(
-    // In this order, the count needs no question of its own to the calendar server.
-    () => Promise.all([orvanel.calendar.status(), orvanel.sync.unsyncedCount()]),
-    ([calendarStatus, unsynced]) => ({ unsynced, calendarStatus }),
-  )
+  readonly #readCalendar = this.#reader(readCalendarState, ([calendarStatus, unsynced]) => ({
+    unsynced,
+    calendarStatus,
+  }))
 
   readonly refreshSync = this.#reader(
     () => orvanel.sync.status(),
@@ -140,3 +139,6 @@ function inOrder() {
     }
   }
 }
+
+/** In this order, the count needs no question of its own to the calendar server. */
+const readCalendarState = () => Promise.all([orvanel.calendar.status(), orvanel.sync.unsyncedCount()])
