@@ -12,6 +12,7 @@ import {
   prepareDeletion,
 } from './deletion.ts'
 import { type AccountPrincipal, normalizeUserId, toAccountUser } from './identity.ts'
+import { downloadImage, type ImageRow, imageRow } from './image-requests.ts'
 import { type AccountDeletion, type AccountRecord, SESSION_KEY } from './record.ts'
 import { requireToken } from './require-token.ts'
 import { AuthorizeError, type authorizeAccount } from './sign-in.ts'
@@ -190,31 +191,14 @@ export class AccountManager {
     return { data, error: error && { code: error.code, message: error.message } }
   }
 
-  async imageRow(
-    table: 'workspaces' | 'images',
-    id: string,
-    signal: AbortSignal,
-  ): Promise<{ id: string; deleted_at: string | null } | null> {
+  async imageRow(table: 'workspaces' | 'images', id: string, signal: AbortSignal): Promise<ImageRow | null> {
     // Offline with an expired token, the client would keep the user waiting for its renewal.
     await requireToken(this, 'signInToOrvanelAgain')
-    const { data, error } = await this.liveClient()
-      .from(table)
-      .select('id,deleted_at')
-      .eq('id', id)
-      .limit(1)
-      .abortSignal(signal)
-      .maybeSingle()
-      .retry(false) // offline, the client would keep the user waiting through seven seconds of retries
-    if (error) throw refusal('imageSync')
-    return data
+    return imageRow(this.liveClient(), table, id, signal)
   }
 
   async downloadImage(path: string, signal: AbortSignal): Promise<Uint8Array> {
-    const { data, error } = await this.liveClient()
-      .storage.from('images')
-      .download(path, undefined, { signal })
-    if (error || !data) throw refusal('imageDownload')
-    return new Uint8Array(await data.arrayBuffer())
+    return downloadImage(this.liveClient(), path, signal)
   }
 
   /**
