@@ -1,0 +1,78 @@
+import type { Clock } from '#main/clock.ts'
+import type { Transaction } from '#main/database/queryable.ts'
+import { isExpired, purgeAt, type TrashStart } from '#main/database/trash-time.ts'
+import { refusal } from '#shared/language/refusal.ts'
+import { binnedAt, type Session, type TrashedSession } from '#shared/records/session.ts'
+import type { SqliteSyncRepo } from './calendar-sync-repository.ts'
+import { mustGetRecord, owedEvent } from './session-record.ts'
+import type { SqliteSessionRepo } from './session-repository.ts'
+
+interface TrashDeps {
+  sessions: SqliteSessionRepo
+  sync: SqliteSyncRepo
+  clock: Clock
+  transaction: Transaction
+}
+
+/** The trash, latest first. */
+export async function trashed(deps: TrashDeps, start: TrashStart): Promise<TrashedSession[]> {
+  const sessions = await deps.sessions.listTrashed()
+  return sessions.map(session => ({ ...session, purgeAt: purgeAt(start(session.id, binnedAt(session))) }))
+}
+
+export function remove(deps: TrashDeps, sessionId: string): Promise<Session> {
+  const { clock, sessions, sync, transaction } = deps
+  return transaction(async () => {
+    const session = await mustGetRecord(sessions, sessionId, 'completed')
+    const binned: Session = { ...session, status: 'discarded', discardedAt: clock.now().toISOString() }
+    await sessions.update(binned)
+    const row = await sync.get(sessionId)
+    if (row && (row.calendarEventId || row.attempts > 0)) {
+      // An attempt that failed may have written its event all the same.
+      await sync.upsert({ ...row, status: 'synced', titleDirty: false, logDirty: false, deleteOwed: true })
+    } else if (row) {
+      await sync.delete(sessionId)
+    }
+    return binned
+  })
+}
+
+export function restore(deps: TrashDeps, sessionId: string): Promise<Session> {
+  const { sessions, sync, transaction } = deps
+  return transaction(async () => {
+    const { discardedAt: _binned, ...session } = await mustGetRecord(sessions, sessionId, 'discarded')
+    if (!session.stoppedAt) throw refusal('sessionLog')
+    const restored: Session = { ...session, status: 'completed' }
+    await sessions.update(restored)
+    await sync.upsert(owedEvent(sessionId, await sync.get(sessionId)))
+    return restored
+  })
+}
+
+/** Deletes a trashed record for good. */
+export function purge(deps: TrashDeps, sessionId: string): Promise<void> {
+  const { sessions, sync, transaction } = deps
+  return transaction(async () => {
+    await mustGetRecord(sessions, sessionId, 'discarded')
+    // Its ledger row goes with the session, and with it the memory of the event to take down.
+    if ((await sync.get(sessionId))?.deleteOwed) {
+      throw refusal('sessionEventLeaving')
+    }
+    await sessions.remove(sessionId)
+  })
+}
+
+/** Deletes what has been in the trash for its 30 days, and answers how many sessions that were. */
+export function purgeExpired(deps: TrashDeps, start: TrashStart, now: Date): Promise<number> {
+  const { sessions, sync, transaction } = deps
+  return transaction(async () => {
+    let purged = 0
+    for (const session of await sessions.listTrashed()) {
+      if (!isExpired(start(session.id, binnedAt(session)), now)) continue
+      if ((await sync.get(session.id))?.deleteOwed) continue
+      await sessions.remove(session.id)
+      purged += 1
+    }
+    return purged
+  })
+}
