@@ -18,16 +18,18 @@ test('tasks are added and task states arranged by keyboard alone, which never lo
   const at = (name: string) => expect.poll(focused).toBe(name)
 
   await page.getByRole('button', { name: '+ 할 일 추가' }).focus()
+  await keyboard.press('Enter')
   for (const title of ['차례 정하기', '표지 고르기']) {
-    await keyboard.press('Enter')
     await at('새 할 일')
     await keyboard.insertText(title)
     await keyboard.press('Enter')
-    await at('+ 할 일 추가')
   }
   await expect
     .poll(() => page.locator('.card .title').allTextContents())
     .toEqual(['차례 정하기', '표지 고르기'])
+  await at('새 할 일')
+  await keyboard.press('Escape')
+  await at('+ 할 일 추가')
 
   await page.getByRole('button', { name: '베스크 설정' }).press('Enter')
   await page.getByRole('button', { name: '상태 추가' }).focus()
