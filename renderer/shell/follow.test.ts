@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openMainWindow, session, signedIn } from '#tests/support/main-window.ts'
 import { registerLeaveCheck } from '../drafts/leave.ts'
 
-beforeEach(() => void vi.useFakeTimers())
+// In the middle of a day: midnight would bring reads of its own.
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 12, 9) }))
 afterEach(() => vi.useRealTimers())
 
 async function opened(...given: Parameters<typeof openMainWindow>) {
