@@ -1,13 +1,22 @@
-import { useLayoutEffect, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { isFocusLost } from './focus.ts'
 
 type Find = () => HTMLElement | null | undefined
 
-/** For an action that removes its own control: names the element to focus after the next render. */
+/** For an action that removes its own control: names the element to focus once that control is gone. */
 export function useRefocus(): (find: Find) => void {
-  const [find, setFind] = useState<Find>()
+  const wanted = useRef<{ find: Find; from: Element | null } | null>(null)
+  const [, render] = useState({})
+  // After every render: a newer read can delay the one that removes the control.
   useLayoutEffect(() => {
-    if (isFocusLost()) find?.()?.focus({ preventScroll: true })
-  }, [find])
-  return next => setFind(() => next)
+    if (!wanted.current) return
+    const { find, from } = wanted.current
+    if (!isFocusLost() && document.activeElement === from) return
+    wanted.current = null
+    if (isFocusLost()) find()?.focus({ preventScroll: true })
+  })
+  return find => {
+    wanted.current = { find, from: document.activeElement }
+    render({})
+  }
 }
