@@ -6,10 +6,10 @@ import { dayStart, type EventStart, localDay, repeatDay } from './days.ts'
 import { DAYS, dayOfMonth, lastWeekdayCode, nthWeekdayCode, repeatRule } from './repeat-rule.ts'
 
 /** No lines for null: the event stops repeating. */
-export function toRecurrence(spec: RepeatSpec | null, event: EventStart, zone: string): string[] {
-  if (spec === null) return []
-  const rule = repeatRule(spec, repeatDay(event, zone))
-  return [spec.until === undefined ? rule : `${rule};UNTIL=${untilValue(spec.until, event.allDay, zone)}`]
+export function toRecurrence(repeat: RepeatSpec | null, event: EventStart, zone: string): string[] {
+  if (repeat === null) return []
+  const rule = repeatRule(repeat, repeatDay(event, zone))
+  return [repeat.until === undefined ? rule : `${rule};UNTIL=${untilValue(repeat.until, event.allDay, zone)}`]
 }
 
 /** Only every second week, or fewer, needs to know where a week begins, and only with several weekdays. */
@@ -21,9 +21,9 @@ export function fromRecurrence(lines: string[], event: EventStart, zone: string)
   try {
     const [rule, ...more] = lines.filter(isRule)
     const parts = rule && more.length === 0 ? ruleParts(rule) : null
-    const spec = parts && specOf(parts, event, zone)
-    if (spec) repeatRule(spec, repeatDay(event, zone))
-    return spec
+    const repeat = parts && repeatOf(parts, event, zone)
+    if (repeat) repeatRule(repeat, repeatDay(event, zone))
+    return repeat
   } catch {
     return null
   }
@@ -84,7 +84,7 @@ function ruleParts(rule: string): RuleParts | null {
 }
 
 /** The result is not checked yet: `repeatRule` does that. */
-function specOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec | null {
+function repeatOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec | null {
   const { INTERVAL = '1', BYDAY, BYMONTHDAY, BYMONTH, WKST = 'MO', COUNT, UNTIL } = parts
   const anchor = repeatDay(event, zone)
   // A day of the month without a month means every month of the year.
@@ -95,20 +95,20 @@ function specOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec |
   const hasMonthDay = FREQ === 'MONTHLY' || FREQ === 'YEARLY'
   if (BYMONTHDAY && (!hasMonthDay || BYDAY || Number(BYMONTHDAY) !== dayOfMonth(anchor))) return null
 
-  const spec: RepeatSpec = { frequency: FREQ as RepeatSpec['frequency'], interval: Number(INTERVAL) }
-  if (COUNT) spec.count = Number(COUNT)
+  const repeat: RepeatSpec = { frequency: FREQ as RepeatSpec['frequency'], interval: Number(INTERVAL) }
+  if (COUNT) repeat.count = Number(COUNT)
   if (UNTIL) {
     const until = untilDay(UNTIL, event, zone)
     if (!until) return null
-    spec.until = until
+    repeat.until = until
   }
 
-  if (!BYDAY) return spec
+  if (!BYDAY) return repeat
   if (FREQ === 'WEEKLY') {
-    spec.weekdays = BYDAY.split(',').map(code => DAYS.indexOf(code))
-    return WKST === 'MO' || !dependsOnWeekStart(spec) ? spec : null
+    repeat.weekdays = BYDAY.split(',').map(code => DAYS.indexOf(code))
+    return WKST === 'MO' || !dependsOnWeekStart(repeat) ? repeat : null
   }
-  if (FREQ === 'MONTHLY' && BYDAY === lastWeekdayCode(anchor)) return { ...spec, monthly: 'lastWeekday' }
-  if (FREQ === 'MONTHLY' && BYDAY === nthWeekdayCode(anchor)) return { ...spec, monthly: 'weekday' }
+  if (FREQ === 'MONTHLY' && BYDAY === lastWeekdayCode(anchor)) return { ...repeat, monthly: 'lastWeekday' }
+  if (FREQ === 'MONTHLY' && BYDAY === nthWeekdayCode(anchor)) return { ...repeat, monthly: 'weekday' }
   return null
 }

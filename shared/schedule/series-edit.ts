@@ -4,6 +4,8 @@ import { isoDay } from './days.ts'
 import { seriesGuests } from './guests.ts'
 import { type SeriesMove, seriesMove } from './series-move.ts'
 
+type Texts = Pick<CalendarEntry, 'title' | 'description' | 'location'>
+
 /** Carries an edit made on one occurrence over to the whole series: what the edit left alone stays as the master has it. */
 export function seriesEdit(
   master: CalendarEntry,
@@ -11,20 +13,26 @@ export function seriesEdit(
   edit: EventInput,
   move = seriesMove(master, null, occurrence, edit),
 ): EventInput {
-  const text = (field: 'title' | 'description' | 'location') =>
-    edit[field] === occurrence[field] ? master[field] : edit[field]
   const { allDay, start, end } = move ? movedTimes(master, move) : master
   return {
     ...edit,
-    title: text('title'),
-    description: text('description'),
-    location: text('location'),
+    ...editedTexts<Texts>(edit, occurrence, master),
     allDay,
     start,
     end,
     timeZone: master.timeZone ?? 'UTC',
     guests: seriesGuests(master, occurrence, edit.guests),
   }
+}
+
+/** An event's texts as they are `now`, but for those that `edit` has changed from what was `seen`. */
+export function editedTexts<Event extends Texts>(
+  edit: Event,
+  seen: Event,
+  now: Event,
+): Pick<Event, keyof Texts> {
+  const text = <Field extends keyof Texts>(field: Field) => (edit[field] === seen[field] ? now : edit)[field]
+  return { title: text('title'), description: text('description'), location: text('location') }
 }
 
 function movedTimes(event: CalendarEntry, { anchor, allDay, time, length }: SeriesMove) {

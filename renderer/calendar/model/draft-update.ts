@@ -6,6 +6,7 @@ import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
 import { dayStart } from '#shared/schedule/days.ts'
 import { seriesGuests } from '#shared/schedule/guests.ts'
+import { editedTexts } from '#shared/schedule/series-edit.ts'
 import { monthRange, shiftMonth } from '../entries/days.ts'
 import { startDay, zoneOfEntry } from '../entries/entry.ts'
 import { taskEntry } from '../entries/task-entry.ts'
@@ -109,8 +110,6 @@ export function updatedDraft(draft: EditorState, current: Current, pageZone: str
 
   const before = editForm(former, zoneOfEntry(former, pageZone))
   const now = editForm(entry, zoneOfEntry(entry, pageZone))
-  const text = (field: 'title' | 'description' | 'location') =>
-    form[field] === before[field] ? now[field] : form[field]
   const movedHere = form.allDay !== before.allDay || form.start !== before.start || form.end !== before.end
   const { allDay, start, end } = movedHere ? form : now
   const guests = seriesGuests(entry, former, form.guests)
@@ -118,9 +117,7 @@ export function updatedDraft(draft: EditorState, current: Current, pageZone: str
     ...updated,
     form: {
       ...form,
-      title: text('title'),
-      description: text('description'),
-      location: text('location'),
+      ...editedTexts(form, before, now),
       allDay,
       start,
       end,
