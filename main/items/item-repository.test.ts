@@ -81,6 +81,17 @@ test('instants that come back with six decimals read as they were sent', async (
   expect(await app.items.saveTimebox({ ...block, end, seen: seen! })).toMatchObject({ end })
 })
 
+test('an edit sends no tick that it has not changed: another device may have ticked the next round off', async () => {
+  const { id } = await app.addTask('보고서')
+  const completedAt = '2026-03-12T09:00:00.123000+00:00'
+  await app.db.execute('UPDATE items SET completed_at = ? WHERE id = ?', [completedAt, id])
+  const item = await app.stored(id)
+  await app.repo.update({ ...item, title: '긴 보고서' })
+  expect(await app.rows('items')).toMatchObject([{ title: '긴 보고서', completed_at: completedAt }])
+  await app.repo.update({ ...item, completedAt: null })
+  expect(await app.rows('items')).toMatchObject([{ completed_at: null }])
+})
+
 test('an update that names neither state nor tags keeps both, and never the origin or the creation', async () => {
   const noteOrigin = {
     version: 1,

@@ -173,8 +173,8 @@ export class SqliteItemRepo {
 
   /** Rewrites a live or deleted row; its id, creation and note origin never change. */
   async update(item: ItemWrite): Promise<void> {
-    const stored = await this.db.getOptional<Pick<ItemRow, 'state_id' | 'tag_ids'>>(
-      'SELECT state_id, tag_ids FROM items WHERE id = ?',
+    const stored = await this.db.getOptional<Pick<ItemRow, 'state_id' | 'tag_ids' | 'completed_at'>>(
+      'SELECT state_id, tag_ids, completed_at FROM items WHERE id = ?',
       [item.id],
     )
     if (!stored) return
@@ -189,7 +189,7 @@ export class SqliteItemRepo {
       [
         item.stateId === undefined ? stored.state_id : item.stateId,
         tagIdsToStore(stored.tag_ids, item.tagIds),
-        ...editedValues(item),
+        ...editedValues({ ...item, completedAt: instantToStore(stored.completed_at, item.completedAt) }),
         item.id,
       ],
     )
@@ -490,6 +490,10 @@ export function toItem(row: ItemRow): Item {
   if (noteOrigin) item.noteOrigin = noteOrigin
   return item
 }
+
+/** An unchanged instant keeps its stored spelling, too: sent anew, it would undo what another device has ticked off. */
+const instantToStore = (stored: string | null, instant: string | null): string | null =>
+  stored && canonicalInstant(stored) === instant ? stored : instant
 
 /** An unchanged list keeps its stored spelling: another one would be sent to every device as a change. */
 function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {

@@ -43,8 +43,8 @@ export interface WorkspaceListProps {
   onOpenItems: (kind: 'task' | 'note', itemId?: string) => void
   onOpenTrash: () => void
   onSelect: (id: string) => void
-  /** True once it was made; otherwise the typed name stays. */
   newVeskRequests: number
+  /** True once it was made; otherwise the typed name stays. */
   onCreate: (name: string) => Promise<boolean>
   onCreateGroup: (name: string) => Promise<boolean>
   onAssign: (workspaceId: string, groupId: string | null) => Promise<unknown>

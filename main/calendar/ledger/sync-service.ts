@@ -47,7 +47,8 @@ export class SyncService implements CalendarLedger {
       try {
         const { row, error } = await this.takeTurn(sessionId)
         states.push(row)
-        if (error && endsSweep(error)) return [...states, ...rows.slice(at + 1)]
+        if (error && !(error instanceof NothingToSync) && endsSweep(error))
+          return [...states, ...rows.slice(at + 1)]
       } catch (error) {
         if (error instanceof SweepOver) return [...states, ...rows.slice(at)]
         if (!(error instanceof NothingToSync)) throw error

@@ -61,7 +61,8 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
   const { entry, form, calendarId, requestId } = draft
   const zone = zoneOf(model.state)
   const day = entry ? startDay(entry, zone) : form.start.slice(0, 10)
-  const days = [day, form.start.slice(0, 10)]
+  // On the day that a single occurrence was moved to, there may be another one.
+  const days = draft.scope === 'all' || draft.scope === 'following' ? [day, form.start.slice(0, 10)] : [day]
   const created = createdEventId(requestId)
   const isCreated = (row: CalendarEntry) => row.id === created || row.seriesId === created
   const isSame = (row: CalendarEntry) => row.id === entry?.id

@@ -301,6 +301,17 @@ test('changes to an event that was deleted elsewhere are saved as a new event', 
   expect(world.events).toMatchObject([{ title: 'mine', start: march(12, '09:00') }])
 })
 
+test('one that was to move to the day of another occurrence leaves that one alone', async () => {
+  const { model, edit, world } = await opened({ events: weekly() })
+  await edit('on 12')
+  model.editor.edit({ title: 'mine', start: '2026-03-19T14:00', end: '2026-03-19T15:00' })
+  world.events.splice(1, 1)
+  await model.writer.save()
+  await model.writer.save()
+  expect(world.events.map(({ title }) => title).filter(title => title === 'mine')).toHaveLength(1)
+  expect(world.events.find(({ id }) => id === 'on 19')?.title).not.toBe('mine')
+})
+
 test('unsaved changes to an unfinished split are kept while it is finished', async () => {
   const { model, edit } = await opened({ events: weekly({ pendingSplit: true }) })
   await edit('on 12')
