@@ -1,4 +1,4 @@
-/** Both processes have one, though this folder has the types of neither. */
+/** Both processes have a console, but this folder includes the types of neither. */
 declare const console: { error(...parts: unknown[]): void }
 
 /** Logs an unexpected failure that the user needn't see: `sweep().catch(logFailure('trash sweep'))`. */

@@ -13,7 +13,7 @@ export const CAPTURE_REQUEST_BYTES = 48_000
 export const CAPTURE_MODEL = 'jev-1.13.0'
 const CAPTURE_INPUT_BYTES = 24_000
 
-/** All that is sent of an offer, and that the window shows for consent. */
+/** The only part of an offer that is sent, and that the window shows for consent. */
 export const captureInput = ({ text, kind, destinations }: CaptureClassificationInput) => ({
   text,
   kind,
@@ -86,7 +86,7 @@ function isDestination(value: unknown): value is CaptureDestination {
 
 const areDistinct = (texts: string[]) => new Set(texts).size === texts.length
 
-/** What the server asks its model; built here only to be measured. */
+/** The server's request to its model; built here only to measure its size. */
 const modelRequest = ({ text, kind, destinations }: CaptureClassificationInput) => ({
   model: CAPTURE_MODEL,
   state: { text, kind },

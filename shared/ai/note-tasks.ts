@@ -12,16 +12,25 @@ export const NOTE_TASK_CHANGED = 'theSourceChangedKeepYourDraftTitlesAndCheck'
 
 export const noteRevision = sha256Hex
 
-/** Tells whether an offer was made from this very state of a note; window and main process both compute it. */
+/**
+ * Identifies the state of a note, so that an outdated offer is noticed. Window and main process both compute
+ * it.
+ */
 export const revisionOfNote = ({ id, kind, title, body, workspaceId }: Item): string =>
   noteRevision(JSON.stringify([id, kind, title, body, workspaceId]))
 
-/** All that is sent of a note, and that the window shows for consent: the markdown, with its links' addresses. */
+/**
+ * The only part of a note that is sent, and that the window shows for consent: the markdown, with its links'
+ * addresses.
+ */
 export const noteTaskInput = ({ title, body }: NoteTaskOffer): NoteTaskInput => ({ title, body })
 
 const LINE_PREFIX = /^\s*(?:(?:[-*]|\d+[.)])\s+)?(?:\[[ xX]\]\s*)?/
 
-/** The sentences of a text, without list markers and checkboxes. The server has to split alike. */
+/**
+ * The sentences of a text, without list markers and checkboxes. The server must split the text in the same
+ * way.
+ */
 export function noteCandidates(text: string): NotePassage[] {
   if (utf8Length(text) > NOTE_TASK_STATE_BYTES) throw refusal('selectAShorterPassage')
   const segmenter = new Intl.Segmenter('ko', { granularity: 'sentence' })
@@ -64,6 +73,6 @@ export function noteTaskRequest(note: NoteTaskInput) {
   return { model: NOTE_TASK_MODEL, state, bytes }
 }
 
-/** One question with its key, without the candidate's index, which stands in it twice. */
+/** The size of one question with its key, without the candidate's index, which occurs in it twice. */
 const QUESTION_BYTES = 874
 const FRAME_BYTES = 46

@@ -17,7 +17,7 @@ const KINDS: unknown[] = ['session', 'group_session', 'current_task', 'current_n
 const OPEN_STATUSES: unknown[] = ['todo', 'in_progress', 'waiting']
 const STATUSES = [...OPEN_STATUSES, 'done', 'recurring']
 
-/** All that a resume request sends of a vesk's records, and that the window lists for consent. */
+/** The only part of a vesk's records that a resume request sends, and that the window lists for consent. */
 export const resumeInput = (context: ResumeContext): ResumeInput =>
   readResumeInput({
     workspace: clip(context.workspaceName, 200),

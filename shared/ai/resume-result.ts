@@ -10,7 +10,7 @@ export const explanationKinds: Record<ResumeNote['kind'], ResumeEvidence['kind']
   reference: ['activity', 'excerpt'],
 }
 
-/** The server's answer, provided it speaks of nothing but what was sent. */
+/** Reads the server's answer, and refuses one that refers to anything but what was sent. */
 export function readResumeResult(value: unknown, action: ResumeAction, input: ResumeInput): ResumeResult {
   const { action: answered, taskId, notes } = fieldsOf(value)
   if (answered !== action) throw refusal('couldNotVerifyTheResumeResponse')

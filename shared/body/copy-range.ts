@@ -45,14 +45,17 @@ export function copyRange(copy: string, source: string, range: CopyRange): CopyR
   return { start: movedStart, end: movedEnd }
 }
 
-/** Where a place in the document stands in its copy; `path` leads to a paragraph or heading by child indexes. */
+/**
+ * The offset in its copy of a position in the document; `path` leads to a paragraph or heading by child
+ * indexes.
+ */
 export function copyOffset(doc: BodyDocument, path: readonly number[], offset: number): number {
   const copy = docToMarkdown(doc)
   const line = splitLines(copy)[textBlocks(doc).indexOf(nodeAt(doc, path) as never)]
   return line ? line.textStart + sourceOffset(line.chars, offset) : copy.length
 }
 
-/** Where a visible offset of a line stands in its source: in front of opening delimiters, behind closing ones. */
+/** The offset in a line's markdown of a visible offset: before opening delimiters, after closing ones. */
 export function sourceOffset(chars: readonly LineChar[], visible: number): number {
   let left = Math.max(visible, 0)
   for (const { char, at, from } of chars) {

@@ -43,7 +43,7 @@ describe('a stored body', () => {
     }
   })
 
-  it('has no envelope when it is large and its copy says it all', () => {
+  it('has no envelope when it is large and its copy loses nothing', () => {
     const longer = (bytes: number) => encode(paragraph(text(`가😀${'a'.repeat(bytes)}`)))
     const most = BODY_DOC_MAX_BYTES - utf8Length(longer(0).bodyDoc!)
     expect(longer(most).bodyDoc).not.toBeNull()
@@ -79,7 +79,7 @@ describe('a copy that was edited elsewhere', () => {
     expect(decoded.key.includes('green')).toBe(keepsGreen)
   })
 
-  it('takes the colour of an untouched line that had to be escaped, and says so', () => {
+  it('loses the colour of an untouched line that had to be escaped, and is marked as lossy', () => {
     const escaped = encode(paragraph(text('a_b '), text('c', 'green')), paragraph(text('x')))
     const { state, key } = decide(`${escaped.body}!`, escaped.bodyDoc)
     expect([state, key.includes('yellow')]).toEqual(['lossy', true])
@@ -149,7 +149,7 @@ describe('the cache', () => {
     expect(read('cache 1')).not.toBe(second)
   })
 
-  it('keeps a body that fills it alone, until another is read', () => {
+  it('keeps a body larger than its limit until another is read', () => {
     const huge = { body: 'a'.repeat(4_000_001) }
     const first = decodeBody(huge)
     expect(decodeBody(huge) === first).toBe(true)

@@ -26,7 +26,7 @@ export type BodyRow = { readonly [column in keyof BodyPair]?: string | null }
 const CACHE_LIMIT = 300
 const CACHE_CHARS = 4_000_000
 
-/** The least recently used entry stands first. */
+/** The least recently used entry is first. */
 const cache = new Map<string, DecodedBody>()
 let cachedChars = 0
 

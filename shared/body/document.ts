@@ -70,7 +70,7 @@ export const emptyDoc = (): BodyDocument => ({ type: 'doc', content: [] })
 
 /**
  * Reads any JSON value as a document. What can be mended without losing text is mended: ids, levels, starts,
- * colours, links to other schemes. A node or mark that the body doesn't know refuses the whole document.
+ * colours, links to other schemes. The whole document is refused if it has an unknown node or mark.
  */
 export function canonicalDoc(value: unknown): BodyDocument {
   const doc = record(value)
@@ -95,7 +95,7 @@ export function storedDoc(doc: BodyDocument): BodyDocument {
 
 export const isEmptyDoc = (doc: BodyDocument): boolean => doc.content.every(isBlankParagraph)
 
-/** The text in which windows and services pass a document around; empty for an empty document. */
+/** A document as text, as windows and services exchange it; empty for an empty document. */
 export const docKey = (doc: BodyDocument): string => (isEmptyDoc(doc) ? '' : JSON.stringify(doc))
 
 export function parseDocKey(key: string | null | undefined): BodyDocument {
@@ -109,7 +109,7 @@ export function parseDocKey(key: string | null | undefined): BodyDocument {
   return canonicalDoc(value)
 }
 
-/** What a doc key says, whatever its block ids and its trailing blanks. */
+/** The content of a doc key, without block ids and trailing blanks. */
 export function bodyContent(key: string | null | undefined): string {
   const doc = storedDoc(parseDocKey(key))
   return isEmptyDoc(doc) ? '' : withoutIds(doc)
@@ -184,8 +184,8 @@ export const colorOf = (value: unknown): HighlightColor =>
   HIGHLIGHT_COLORS.find(color => color === value) ?? 'yellow'
 
 /**
- * Gives every block an id of its own. A valid id is kept by the first block that claims it; the others wait
- * until all ids are known, so that none of them gets an id that stands further down.
+ * Gives every block a unique id. A valid id is kept by the first block that has it. The other blocks get new
+ * ones once all ids are known, so that no new id equals that of a later block.
  */
 export class Ids {
   #taken = new Set<string>()
@@ -307,7 +307,7 @@ export const sameMarks = (a: readonly Mark[], b: readonly Mark[]): boolean =>
 
 const isBlankParagraph = (block: Block): boolean => block.type === 'paragraph' && isBlank(blockText(block))
 
-/** Spaces at the end go, but inline code keeps its own. */
+/** Removes spaces at the end, except in inline code. */
 function withTrimmedEnd<T extends Paragraph | Heading>(block: T): T {
   const content = [...(block.content ?? [])]
   while (content.length) {

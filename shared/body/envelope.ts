@@ -15,7 +15,7 @@ const emptyBody: BodyPair = { body: null, bodyDoc: null }
 
 export const BODY_DOC_VERSION = 1
 
-/** What the text in `bodyDoc` holds, in this order. */
+/** The JSON in `bodyDoc`, with its keys in this order. */
 export interface BodyEnvelope {
   v: typeof BODY_DOC_VERSION
   doc: BodyDocument
@@ -34,7 +34,7 @@ export function encodeBody(value: unknown): BodyPair {
   const body = docToMarkdown(doc, new InlineReader({ hasEnvelope }))
   if (hasEnvelope) return { body, bodyDoc: envelope(docJson, sha256Hex(body)) }
 
-  // Too large for an envelope, which is no loss when the copy alone says it all.
+  // Too large for an envelope. The copy is enough if it loses nothing.
   if (withoutIds(storedDoc(markdownToDoc(body))) === withoutIds(doc)) return { body, bodyDoc: null }
   throw refusal('bodyTooLong')
 }

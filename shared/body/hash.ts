@@ -4,7 +4,7 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 /** Synchronous in both processes, since bodies are decoded while windows draw. */
 export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes(text)))
 
-/** 32-bit FNV-1a in base 36: a short name for a text, not a proof. */
+/** 32-bit FNV-1a in base 36: a short name for a text, not a cryptographic hash. */
 export function shortHash(text: string): string {
   const bytes = utf8ToBytes(text)
   let hash = 2166136261 | 0

@@ -12,7 +12,7 @@ const BODY_BUDGET = 150_000
 const CALL = 20
 const CHARACTER = 0.5
 const DELIMITER = 8
-/** A delimiter looks for its partner among all others. */
+/** The parser compares a delimiter with all others to find its partner. */
 const DELIMITER_PAIR = 0.02
 /** Each possible start of an address is read to the end of its word. */
 const ADDRESS_CHARACTER = 0.1
@@ -41,7 +41,7 @@ export function parseCost(text: string): number {
 /** About what a paragraph, and each run of text in it, takes in an envelope. */
 const PARAGRAPH_BYTES = 50
 const RUN_BYTES = 50
-/** More runs in a line earn nothing, so that dense markup can't pay for itself. */
+/** Further runs in a line don't raise the budget: dense markup must not pay for its own parsing. */
 const EARNING_RUNS = 12
 /** Ordinary formatting costs less than this for each byte of the document that it yields. */
 const UNITS_PER_BYTE = 0.5
@@ -67,7 +67,7 @@ export class BodyBudget {
     this.#spent += cost
   }
 
-  /** For a line that was parsed into these runs. */
+  /** Raises the budget for a line that was parsed into these runs. */
   earn(line: string, runs: readonly TextNode[]): void {
     if (!this.#grows || !runs.some(run => run.marks)) return
     const bytes = PARAGRAPH_BYTES + utf8Length(line) + RUN_BYTES * Math.min(runs.length, EARNING_RUNS)

@@ -31,8 +31,8 @@ export function inlineChars(line: string): LineChar[] {
 export const parseInlineLine = (line: string): readonly TextNode[] => new InlineReader().read(line)
 
 /**
- * Reads the lines of one body, each of them once: a merge meets most lines three times. A line beyond its own budget
- * is plain text, and so are those that follow once the body's is used up.
+ * Reads the lines of one body and caches them, since a merge reads most lines three times. A line beyond its
+ * own budget is plain text, and so is every line after the body's budget is used up.
  */
 export class InlineReader {
   #known = new Map<string, readonly TextNode[]>()
@@ -87,15 +87,15 @@ export class InlineReader {
 
 const lineCost = (line: string) => parseCost(line.slice(...markedWords(line)))
 
-/** Each call of the parser has a price of its own, but with much markup it gets slower for each line. */
+/** Parsing lines together saves calls, but with much markup each line then takes longer. */
 const COST_AT_ONCE = 2000
 
 /** Text without anything that could be markup or a link: most lines, which need no parser. */
 const isPlain = (text: string) => !MARKUP.test(text)
 
-/** An underscore inside a word is none. */
+/** An underscore inside a word is no markup. */
 const MARKUP = /[\\`*<@\0\r\n]|(?<![a-z\d])_|_(?![a-z\d])|\]\(|==|:\/\/|www\./i
-/** Also the two ends of a link, which are no markup without its middle, and every underscore. */
+/** Also every underscore and the two ends of a link, which are markup only together with its middle. */
 const MAY_BE_MARKUP = new RegExp(`${MARKUP.source}|[[)_]`, 'gi')
 
 /** Characters with the same marks that follow each other in the source; `from` and `to` as for one of them. */
@@ -133,8 +133,8 @@ const HIGHLIGHT: Mark = { type: 'highlight', attrs: { color: 'yellow' } }
 const HIGHLIGHT_MARKER = /(?<![\\=])==(?!=)/g
 
 /**
- * A line on its way through the parser. The parser doesn't know highlights: each marker goes through it as one
- * placeholder character, and the pairs are found afterwards.
+ * A line while it is parsed. The parser doesn't know highlights: each marker is replaced with one placeholder
+ * character, and the pairs are found afterwards.
  */
 class MarkedLine {
   /** What the parser is given. */
@@ -201,7 +201,7 @@ class MarkedLine {
   }
 
   #pushText(value: string, start: number, end: number, marks: readonly Mark[]): void {
-    // Only text with escapes has to be looked for character by character.
+    // Only text with escapes has to be searched character by character.
     const parts = value.length === end - start ? this.#aroundMarkers(value) : value
     let from = start
     for (const part of parts) {
@@ -254,7 +254,7 @@ class MarkedLine {
   }
 }
 
-/** The stretch of a line from the first to the last word that may hold markup: the rest is spared the parser. */
+/** The part of a line from the first to the last word that may hold markup: only this part is parsed. */
 function markedWords(line: string): [start: number, end: number] {
   const firstMark = line.search(MAY_BE_MARKUP)
   let lastMark = firstMark
@@ -266,7 +266,7 @@ function markedWords(line: string): [start: number, end: number] {
   return [first < 0 ? line.search(/[^ \t\ufeff]/) : first, end]
 }
 
-/** Highlights what stands between two markers that touch it, and takes those markers out. */
+/** Highlights the text between two markers that touch it, and removes those markers. */
 function applyHighlights(pieces: readonly Piece[]): Piece[] {
   const paired = new Set<Piece>()
   let opened = -1
@@ -287,7 +287,7 @@ function applyHighlights(pieces: readonly Piece[]): Piece[] {
   return pieces.filter(piece => !paired.has(piece))
 }
 
-/** One of the 32 characters that Unicode keeps free for uses like this, and that the line doesn't hold. */
+/** One of Unicode's 32 noncharacters that the line doesn't contain. */
 function unusedCharacter(text: string): string {
   let code = 0xfdd0
   while (code < 0xfdef && text.includes(String.fromCharCode(code))) code++

@@ -9,6 +9,7 @@ export function safeHref(value: unknown): string | null {
   if (typeof value !== 'string' || !value || value.length > LONGEST_ADDRESS) return null
   const url = URL.parse(value)
   if (!url || !LINK_PROTOCOLS.includes(url.protocol)) return null
-  // Chromium lets spaces into a host, against the standard: a window would take a link that saving then drops.
+  // Chromium accepts spaces in a host, against the standard: a window would accept a link that saving then
+  // drops.
   return url.host.includes('%20') ? null : value
 }

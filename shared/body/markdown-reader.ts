@@ -43,7 +43,7 @@ class LineReader {
   #prefix: string
   #inline: InlineReader
   #count = 0
-  /** The items that a further indented line can still join, outermost first. */
+  /** The list items that a more indented line can still join, outermost first. */
   #open: { item: RawItem; contentIndent: number }[] = []
   #afterListLine = false
 

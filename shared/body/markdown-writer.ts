@@ -63,11 +63,11 @@ function guardParagraph(text: string): string {
   return `${text.slice(0, end)}\\${text.slice(end)}`
 }
 
-/** Writes text as it stands where that reads back the same, so that plain copies stay plain; else escaped. */
+/** Writes text unescaped where it reads back the same, so that plain copies stay plain. */
 function inlineLine(nodes: readonly TextNode[], reader: InlineReader): string {
   const minimal = inlineMarkdown(nodes, 0)
   const read = reader.read(minimal)
-  // Escapes would not be read either, and would show as backslashes.
+  // The reader takes this line as plain text, so escapes would show as backslashes.
   if (reader.skipped(minimal)) return minimal
   const same = sameNodes(read, nodes) || looseKey(read) === looseKey(nodes)
   return same ? minimal : inlineMarkdown(nodes, 1)
@@ -122,7 +122,7 @@ export function inlineMarkdown(nodes: readonly TextNode[], level: 0 | 1): string
     }
   }
 
-  /** A link whose text is its address stands in the copy as that text alone. */
+  /** A link whose text is its address is written as that text alone. */
   function isBare(mark: Mark, from: number, to: number) {
     if (mark.type !== 'link' || level !== 0) return false
     if (effective.slice(from, to).some(marks => marks.length > 1)) return false

@@ -6,7 +6,7 @@ export const docToPlain = (doc: BodyDocument): string => textBlocks(doc).map(blo
 
 export const plainBody = (row: BodyRow): string => docToPlain(decodeBody(row).doc)
 
-/** The first line that says something, or null. */
+/** The first line that isn't blank, or null. */
 export function firstPlainLine(row: BodyRow): string | null {
   for (const line of plainBody(row).split('\n')) {
     const trimmed = line.trim()

@@ -17,7 +17,7 @@ const LARGEST_TABLE = 4_000_000
 
 /**
  * Merges a copy that was edited elsewhere into the stored document: blocks whose markdown is still there keep
- * their ids and all formatting, the others come from the copy. `lossy` when that cost formatting.
+ * their ids and all formatting, the others come from the copy. `lossy` when formatting was lost.
  */
 export function reconcileDoc(old: BodyDocument, copy: string): { doc: BodyDocument; lossy: boolean } {
   const oldJson = JSON.stringify(old)
@@ -42,7 +42,7 @@ export function reconcileDoc(old: BodyDocument, copy: string): { doc: BodyDocume
   return { doc: storedDoc(canonicalDoc({ type: 'doc', content: merged })), lossy }
 }
 
-/** Whether the markdown of a block says all that the block holds. */
+/** Whether a block can be written as markdown without loss. */
 export function representable(block: Block, reader = new InlineReader()): boolean {
   const { content } = markdownToDoc(blockMarkdown(block, reader), 'l', reader)
   return content.length === 1 && withoutIds(looseBlock(content[0]!)) === withoutIds(looseBlock(block))

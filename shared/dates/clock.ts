@@ -1,6 +1,6 @@
 import { twoDigits } from './date-key.ts'
 
-/** A time of day as it was read. `spoken` says that the phrase itself settled which half of the day it means. */
+/** A time of day as it was read. `spoken`: the phrase itself says whether it is AM or PM. */
 export interface ClockReading {
   hour: number
   minute: number
@@ -13,7 +13,7 @@ export const hhmm = ({ hour, minute }: Time): string => `${twoDigits(hour)}:${tw
 
 const NOON: ClockReading = { hour: 12, minute: 0, spoken: true }
 
-/** Reads 오후 3시 반, 15:30 or 정오. Without a word for the half of the day, the hour is one of 24. */
+/** Reads 오후 3시 반, 15:30 or 정오. Without a word for AM or PM, the hour is one of 24. */
 export function readClock(text: string): ClockReading | null {
   const phrase = text.trim()
   if (phrase === '정오') return { ...NOON }
@@ -52,7 +52,7 @@ export function readEnglishClock(text: string, bare: boolean): ClockReading | nu
   return valid({ hour: (hour % 12) + (half === 'pm' ? 12 : 0), minute, spoken })
 }
 
-/** Where a range ends: 10시~2시 closes in the afternoon, since its end left the half of the day open. */
+/** The end of a range: 10시~2시 ends in the afternoon, since its end doesn't say AM or PM. */
 export function closeRange(start: Time, end: ClockReading): Time {
   const from = start.hour * 60 + start.minute
   const to = end.hour * 60 + end.minute

@@ -57,7 +57,7 @@ test.each([
   expect(horizonKey(rung as 'week', start)).toBe(stepHorizon(key, 0))
 })
 
-test('no other text has a rung', () => {
+test('no other text is a horizon', () => {
   const texts = ['2026-13', '2026-00', '2026-W00', '2026-W54', '2026-9', '26', '2026-09-09', '2026\n', '']
   expect(texts.map(horizonRung)).toEqual(texts.map(() => null))
 })

@@ -1,16 +1,16 @@
 import { addDays, clampToMonth, mondayOf, spanDays, twoDigits } from './date-key.ts'
 
-/** The rungs above a date: an ISO week such as `2026-W36`, a month such as `2026-09`, or a year. */
+/** The kinds of horizon: an ISO week such as `2026-W36`, a month such as `2026-09`, or a year. */
 export type Rung = 'week' | 'month' | 'year'
 
-/** The rung that a text names, or null when it is no horizon. */
+/** The kind of horizon that a text names, or null when it names none. */
 export function horizonRung(key: string): Rung | null {
   if (/^\d{4}-W(0[1-9]|[1-4]\d|5[0-3])$/.test(key)) return 'week'
   if (/^\d{4}-(0[1-9]|1[0-2])$/.test(key)) return 'month'
   return /^\d{4}$/.test(key) ? 'year' : null
 }
 
-/** The horizon of that rung in which a day lies. */
+/** The week, month or year that contains a day. */
 export function horizonKey(rung: Rung, day: string): string {
   if (rung === 'week') return weekKey(day)
   return day.slice(0, rung === 'month' ? 7 : 4)

@@ -9,14 +9,14 @@ import {
 import type { Rung } from './horizon.ts'
 import { parseRecur, WEEKDAY, WEEKDAY_LETTERS, WEEKDAY_LIST, weekdayNamed } from './recur.ts'
 
-/** A day as a phrase names it, before anyone asks which day is today. Weekdays run from 0 for Sunday to 6. */
+/** A day as a phrase names it, not yet resolved to a date. Weekdays run from 0 for Sunday to 6. */
 export type DateSpec =
   | { kind: 'offset'; days: number }
   | { kind: 'weekday'; weekday: number; week: 'upcoming' | 'this' | 'next' }
   | { kind: 'monthDay'; month: number; day: number }
   | { kind: 'day'; day: number }
 
-/** What phrases say, by the field that each fills. */
+/** The values that phrases give, by the field that each fills. */
 export interface QuickAddPiece {
   date?: DateSpec
   horizon?: { rung: Rung; ahead: number }
@@ -170,7 +170,7 @@ export const TOKENS: readonly QuickAddToken[] = [
   }),
 ]
 
-// Most lines have no phrase at one of their ends or at both: one look spares them the trial of every token.
+// Most lines have no phrase at one or both of their ends: one combined pattern saves trying every token.
 const anyPhrase = TOKENS.map(({ pattern }) => pattern).join('|')
 export const anyHead = atHead(anyPhrase)
 export const anyTail = atTail(anyPhrase)
@@ -185,14 +185,14 @@ function readKoreanClock(text = ''): ClockReading | null {
 function readEnglishRange(phrase: string, from = '', to = '') {
   const start = readEnglishClock(from, true)
   const end = readEnglishClock(to, true)
-  // Bare figures are left to the last token, which knows 9:30-11:00.
+  // Digits alone are left to the last token, which reads 9:30-11:00.
   if (!start || !end || !/[a-z]/i.test(phrase) || !(start.spoken || end.spoken)) return null
-  // In a range, 1:30 leaves the half of the day as open as 1 does.
+  // In a range, 1:30 says no more about AM or PM than 1 does.
   const saysHalf = (text: string) => /[a-z]/i.test(text)
   return range({ ...start, spoken: saysHalf(from) }, { ...end, spoken: saysHalf(to) })
 }
 
-/** An end that leaves the half of the day open takes the one in which the range is shorter: 3-5pm, 밤 10시~12시. */
+/** An end that doesn't say AM or PM takes the one that makes the range shorter: 3-5pm, 밤 10시~12시. */
 function range(start: ClockReading, end: ClockReading) {
   const from = !start.spoken && end.spoken && lasts(otherHalf(start), end) < lasts(start, end)
   const first = from ? otherHalf(start) : start
@@ -200,7 +200,7 @@ function range(start: ClockReading, end: ClockReading) {
   return { start: first, end: midnight ? otherHalf(end) : closeRange(first, end) }
 }
 
-/** 13:00 and 0:30 are hours of 24 and have no other half. */
+/** 13:00 and 0:30 are 24-hour times and can't be AM or PM. */
 const otherHalf = (clock: ClockReading): ClockReading =>
   clock.hour >= 1 && clock.hour <= 12 ? { ...clock, hour: (clock.hour + 12) % 24 } : clock
 

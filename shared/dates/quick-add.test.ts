@@ -63,7 +63,7 @@ describe('a line gives its title and', () => {
     ['noon call', 'call', on('2026-09-09', '12:00')],
     ['call 12am', 'call', on('2026-09-10', '00:00')],
 
-    // ranges, whose ends share the half of the day or run past midnight
+    // ranges, whose ends share AM or PM or run past midnight
     ['보고서 내일 오후 3시~5시', '보고서', on('2026-09-10', '15:00', '17:00')],
     ['10시~2시 워크숍', '워크숍', on('2026-09-10', '10:00', '14:00')],
     ['오후 11시 – 1시 배포', '배포', on('2026-09-09', '23:00', '01:00')],
@@ -91,7 +91,7 @@ describe('a line gives its title and', () => {
     ['낮 11시 회의', '회의', on('2026-09-09', '11:00')],
     ['낮 6시 회의', '회의', on('2026-09-09', '18:00')],
 
-    // repeats, from their first round on
+    // repeats, from their first occurrence on
     ['물 주기 매일', '물 주기', { ...on('2026-09-09'), recur: '매일' }],
     ['daily walk', 'walk', { ...on('2026-09-09'), recur: 'daily' }],
     ['walk every day at 7am', 'walk', { ...on('2026-09-09', '07:00'), recur: 'every day' }],
@@ -137,7 +137,7 @@ describe('a line gives its title and', () => {
     '',
   ])('nothing else: %s', line => expectLine(line, line, {}))
 
-  test('a sentence that ended takes its repeat with it', () => {
+  test('a repeat in an earlier sentence stays in the title', () => {
     expectLine('I run every weekday. Dentist tomorrow', 'I run every weekday. Dentist', on('2026-09-10'))
   })
 })
@@ -156,7 +156,7 @@ test.each<[now: Date, line: string, dueDate: string]>([
   expect(parseQuickAdd(line, now).dueDate).toBe(dueDate)
 })
 
-test('a year of 53 weeks keeps its last', () => {
+test('the last week of a year with 53 is read', () => {
   const horizonOf = (line: string, now: Date) => parseQuickAdd(line, now).horizon
   expect(horizonOf('다음 주 정리', new Date(2026, 11, 27))).toBe('2026-W53')
   expect(horizonOf('tidy this week', new Date(2027, 0, 3))).toBe('2026-W53')

@@ -47,7 +47,10 @@ export function parseQuickAdd(line: string, now: Date): QuickAddResult {
   }
 }
 
-/** What may no longer be read once a field is filled: nothing joins a horizon, and no field is filled twice. */
+/**
+ * The fields that can't be filled any more once one is: nothing joins a horizon, and no field is filled
+ * twice.
+ */
 const closedBy: Record<Field, readonly Field[]> = {
   date: ['date', 'horizon'],
   horizon: ['horizon', 'date', 'time', 'recur'],
@@ -87,7 +90,7 @@ export function strip(token: QuickAddToken, line: string, ends = phraseEnds(line
   return piece && { piece, rest: before.trim() }
 }
 
-/** At which ends of a line any phrase stands, and from where on to look for one at its end. */
+/** The ends of a line that have a phrase, and where to start looking for one at its end. */
 interface Ends {
   head: boolean
   tail: boolean

@@ -50,12 +50,12 @@ test('a rule for the 31st keeps to the last day of short months and never drifts
   expect(rounds.slice(1)).toEqual(['2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-05-31'])
 })
 
-test('a rule that counts from completion begins today and comes back its days later', () => {
+test('a rule that counts from completion begins today and repeats its number of days later', () => {
   expect(firstDue(after(90), '2026-09-09')).toBe('2026-09-09')
   expect(nextDue(after(90), '2026-09-09')).toBe('2026-12-08')
 })
 
-test('rounds agree with a walk through the calendar', () => {
+test('occurrences agree with a day-by-day search', () => {
   const random = seeded(20260909)
   for (let run = 0; run < 4000; run++) {
     const start = new Date(2024, 0, 1 + random(3000))

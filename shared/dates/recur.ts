@@ -1,6 +1,6 @@
 import { addDays, clampToMonth, weekdayOf } from './date-key.ts'
 
-/** When a task comes round again. Weekdays run from 0 for Sunday to 6 for Saturday, in ascending order. */
+/** When a task repeats. Weekdays run from 0 for Sunday to 6 for Saturday, in ascending order. */
 export type RecurRule =
   | { kind: 'daily' }
   | { kind: 'weekly'; weekdays: number[] }
@@ -13,7 +13,7 @@ export function parseRecur(text: string | null | undefined): RecurRule | null {
   return readKorean(phrase) ?? readEnglish(phrase)
 }
 
-/** The first round after `from`. */
+/** The first occurrence after `from`. */
 export function nextDue(rule: RecurRule, from: string): string {
   switch (rule.kind) {
     case 'daily':
@@ -33,7 +33,7 @@ export function nextDue(rule: RecurRule, from: string): string {
   }
 }
 
-/** The first round today or later. A rule that counts from a completion begins at once. */
+/** The first occurrence today or later. A rule that counts from a completion begins today. */
 export const firstDue = (rule: RecurRule, today: string): string =>
   rule.kind === 'after' ? today : nextDue(rule, addDays(today, -1))
 

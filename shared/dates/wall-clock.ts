@@ -20,12 +20,12 @@ export function localInput(instant: string | Date, zone = DEVICE_ZONE): string {
 }
 
 /**
- * The instant at which a clock in the zone shows a time; the first one where clocks go back and show it twice.
- * Where they go forward past it there is none: then `shiftGap` moves the time on by the length of the gap.
+ * The instant at which a clock in the zone shows a time; the first one where clocks go back and show it
+ * twice. A time that the clocks skip has no instant: then `shiftGap` moves it on by the length of the gap.
  */
 export function inputInstant(text: string, zone = DEVICE_ZONE, shiftGap = false): string {
   const wall = asUtc(text)
-  // An offset that holds around the time holds a day before or after it.
+  // The zone's offset at this time is the same as a day earlier or a day later.
   const candidates = [-DAY_MS, 0, DAY_MS]
     .map(shift => wall - (asUtc(shownAt(wall + shift, zone)) - (wall + shift)))
     .sort((a, b) => a - b)
@@ -39,7 +39,7 @@ export function inputInstant(text: string, zone = DEVICE_ZONE, shiftGap = false)
 const DAY_MS = 86_400_000
 
 function asUtc(text: string): number {
-  // What isn't in this form, a browser reads in a way of its own.
+  // Browsers read other forms in ways of their own.
   const ms = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(text) ? Date.parse(`${text}:00Z`) : Number.NaN
   if (Number.isNaN(ms)) throw refusal('thisDateOrTimeDoesNotExistInThe')
   return ms

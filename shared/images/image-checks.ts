@@ -50,7 +50,7 @@ export function imageBytesMatch(bytes: Uint8Array, mime: string): boolean {
   return mime === 'image/webp' && ascii(bytes, 0, 'RIFF') && ascii(bytes, 8, 'WEBP')
 }
 
-/** The row that the server answered for the picture `expected`. The server sends no tags. */
+/** Reads the server's row for the picture `expected`. The server sends no tags. */
 export function readImage(raw: unknown, expected: string): Image {
   const { id, workspaceId, storageAttempt, name, mime, width, height, bytes } = fieldsOf(raw)
   const { createdAt, updatedAt, deletedAt } = fieldsOf(raw)

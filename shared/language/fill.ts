@@ -1,8 +1,8 @@
 export type Params = Readonly<Record<string, string | number>>
 
 /**
- * Puts the values in the place of a text's placeholders. One without a value stays. Of "을(를)" behind a value, the
- * particle stays that fits its last sound.
+ * Replaces a text's placeholders with values. A placeholder without a value stays. "을(를)" after a value
+ * becomes the particle that fits the value's last sound.
  */
 export const fill = (template: string, params: Params = {}): string =>
   template.replace(/\{(\w+)\}(?:(’?)을\(를\))?/g, (placeholder, name, quote?: string) => {
@@ -13,7 +13,7 @@ export const fill = (template: string, params: Params = {}): string =>
 
 function objectParticle(value: string): string {
   const last = value.trimEnd().at(-1) ?? ''
-  // The syllables come in rows of 28, which begin with the one that ends in a vowel.
+  // Unicode lists the syllables in groups of 28, of which only the first ends in a vowel.
   if (/[가-힣]/.test(last)) return (last.charCodeAt(0) - 0xac00) % 28 > 0 ? '을' : '를'
   if (/\d/.test(last)) return '013678'.includes(last) ? '을' : '를'
   return '을(를)'

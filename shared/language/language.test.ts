@@ -89,14 +89,14 @@ describe('a text', () => {
 })
 
 describe('a refusal', () => {
-  test('is read in English under the same entry it was thrown from', () => {
+  test('is translated by the catalogue entry it was thrown from', () => {
     const { message } = refusal('couldNotFindTheVesk')
     for (const text of [message, `Error: ${message}`])
       expect(translateError(text, 'en-GB')).toBe('Could not find the Vesk.')
     expect(translateError(`Error: ${message}`)).toBe('Error: 베스크를 찾을 수 없습니다')
   })
 
-  test('has a sentence of its own, so that English finds the right entry', () => {
+  test('has a unique Korean sentence, by which its English one is found', () => {
     const sentences = Object.entries(ko).filter(([key]) => key.startsWith('errors.'))
     for (const [key, sentence] of sentences)
       expect(translateError(sentence, 'en')).toBe(en[key as 'errors.cardNotFound'])

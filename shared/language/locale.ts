@@ -14,7 +14,7 @@ export const languageOptions = languages.map(({ code, label }) => ({ value: code
 export const isUiLanguage = (value: unknown): value is UiLanguage =>
   languages.some(({ code }) => code === value)
 
-/** The interface language nearest to any language tag; Korean for whatever is no tag or no language of ours. */
+/** The interface language nearest to a language tag; Korean for any other value. */
 export function resolveLocale(value: unknown): UiLanguage {
   if (isUiLanguage(value)) return value
   const tag = canonicalTag(value)
@@ -41,7 +41,7 @@ export function setUiLocale(value: unknown): void {
 
 /** The language this process speaks: that of its page in a window, that of the launch elsewhere. */
 export function uiLocale(): UiLanguage {
-  // Node has a `navigator` as well, so only a document tells a window.
+  // Node has a `navigator` as well, so only `document` identifies a window.
   return here.document ? resolveLocale(here.navigator?.language) : (launchLocale ?? defaultLocale)
 }
 

@@ -13,7 +13,7 @@ export interface AccountStatus {
   configured: boolean
   phase: 'idle' | 'preparing' | 'authorizing' | 'deleting' | 'restarting'
   error?: string
-  /** The server no longer knows the deletion: signing out gives the device back. */
+  /** The server no longer knows the deletion: the user can sign out to use the device again. */
   deletionRecoverable?: true
   deletionEnabled: boolean
 }

@@ -5,7 +5,7 @@ export interface AiUsage {
   used: number
   reserved: number
   cost: number
-  /** Stands for this price and balance; the paid request repeats it. */
+  /** Identifies this price and balance; the paid request sends it back. */
   quote: string
   resetsAt: string
   reason: string | null
@@ -36,7 +36,7 @@ export interface BackgroundDraft extends BackgroundGeneration {
 
 /** What a vesk's recent records say, to help take work up again. */
 export interface ResumeContext {
-  /** Differs as soon as anything that was read differs. */
+  /** Changes whenever any of the data that was read changes. */
   revision: string
   workspaceId: string
   workspaceName: string

@@ -1,7 +1,7 @@
-/** What this device owes the calendar for one finished session. Device-only. */
+/** What this device still has to write to the calendar for one finished session. Device-only. */
 export interface CalendarSyncState {
   sessionId: string
-  /** `synced` with `deleteOwed`: nothing waits to be written, but the event must still be taken down. */
+  /** `synced` with `deleteOwed`: nothing is left to write, but the event must still be deleted. */
   status: 'pending' | 'synced' | 'failed'
   calendarEventId: string | null
   attempts: number

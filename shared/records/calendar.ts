@@ -1,11 +1,11 @@
-/** How this profile stands with Google Calendar. */
+/** This profile's connection to Google Calendar. */
 export interface CalendarStatus {
   /** `no-credentials`: the build has no Google client; `not-connected`: no grant is held. */
   state: 'connected' | 'not-connected' | 'no-credentials'
   /** The grant may read and write the user's own events. */
   eventsAccess?: true
   timeZone?: string
-  /** Who writes the calendar, where the account has a calendar server. */
+  /** Who writes the calendar, if the account has a calendar server. */
   mode?: 'local' | 'server'
   canMigrate?: boolean
   migrationUnavailableReason?: string
@@ -37,7 +37,7 @@ export interface CalendarSource {
   kind: 'ledger' | 'plan' | 'calendar'
 }
 
-/** Stands for the title of an event without one, and is never saved as a title. Windows show it in their language. */
+/** The placeholder title of an event without one; never saved as a title. Windows translate it. */
 export const UNTITLED_EVENT = '제목 없는 일정'
 
 /** One event or occurrence. All-day events hold days, the end exclusive; timed ones RFC 3339 texts with an offset. */
@@ -128,14 +128,14 @@ export interface EventInput {
 
 export interface AttendanceReply {
   status: 'accepted' | 'tentative' | 'declined'
-  /** Both are given to answer for the whole series. */
+  /** Both are given to answer the invitation for the whole series. */
   masterId?: string
   masterEtag?: string
 }
 
 export interface SeriesInfo {
   master: CalendarEntry
-  /** Null when the stored rule has no form here. */
+  /** Null when a `RepeatSpec` can't express the stored rule. */
   repeat: RepeatSpec | null
 }
 
@@ -157,7 +157,7 @@ export interface PlanRuleInput {
   endTime: string
 }
 
-/** A weekly stretch of time meant for one vesk. */
+/** A weekly block of time planned for one vesk. */
 export interface PlanRule {
   id: string
   workspaceId: string | null
@@ -167,7 +167,7 @@ export interface PlanRule {
   endTime: string
 }
 
-/** One stretch of the plan calendar: a rule's occurrence, or a task with a time. */
+/** One block in the plan calendar: a rule's occurrence, or a task with a time. */
 export interface PlanBlock {
   eventId: string
   workspaceId: string | null

@@ -6,7 +6,7 @@ export interface Conflict {
   /** The device that uploaded the losing write. */
   deviceId: string
   fields: string[]
-  /** The whole row as the other side left it; null when there was none. */
+  /** The whole row as the other device left it; null when there was none. */
   theirs: Record<string, unknown> | null
   /** The columns of the losing write, and the kind of write in `op`. */
   mine: Record<string, unknown>

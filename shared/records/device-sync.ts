@@ -1,4 +1,4 @@
-/** How the profile's rows travel between the user's devices. */
+/** The state of the sync between the user's devices. */
 export interface SyncStatus {
   configured: boolean
   connected: boolean

@@ -1,4 +1,4 @@
-/** Gathers vesks under one name; which vesks belong to it is written on the vesks. */
+/** A named group of vesks; each vesk stores which group it belongs to. */
 export interface Group {
   id: string
   name: string

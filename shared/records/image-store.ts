@@ -13,7 +13,7 @@ export interface PreparedImage {
 
 export type ImageVariant = 'original' | 'display' | 'thumb'
 
-/** `pending-sync`: the store has the picture, this device couldn't note it yet. */
+/** `pending-sync`: the store has the picture, but this device couldn't save its row yet. */
 export type ImageUploadResult =
   | { state: 'ready'; image: Image }
   | { state: 'pending-sync'; image: Image; retryToken: string; error: string }
@@ -25,7 +25,7 @@ export interface TrashedImage extends Image {
   pendingPurge: boolean
 }
 
-/** A binned picture that the user has deleted for good, with the deletion time that they saw. */
+/** A picture in the trash that the user has deleted for good, with the deletion time that they saw. */
 export interface PurgeEntry {
   id: string
   seenDeletedAt: string

@@ -18,10 +18,10 @@ export type ItemScope =
 /** One-off tasks that have a date or a timebox, finished ones included: on some days, or containing some words. */
 export type CalendarScope = ({ of: 'days' } & DayRange) | { of: 'search'; query: string }
 
-/** How far a kept list has read. A window only hands it back. */
+/** The state of the data at a kept list's last read. A window passes it back unchanged. */
 export interface ItemCursor {
   revision: number
-  /** The start of the day of the read: on another day the same rows make another list. */
+  /** The start of the day of the read: on another day, the same rows make another list. */
   midnight: string
 }
 

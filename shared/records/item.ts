@@ -26,7 +26,7 @@ export interface Item {
   title: string
   /** The markdown copy of the body; null when it is empty. */
   body: string | null
-  /** The stored document of the body, which the markdown copy can only approach. */
+  /** The stored document of the body; the markdown copy can lack some of its formatting. */
   bodyDoc?: string
   noteOrigin?: NoteOrigin
   workspaceId: string | null
@@ -41,18 +41,18 @@ export interface Item {
   endTime: string | null
   /** The repeat rule as the user typed it. */
   recur: string | null
-  /** The earlier form of a task's state: carried along for old rows, null on every new one. */
+  /** A task's state as older versions stored it; null on every new row. */
   progress: 'in_progress' | 'waiting' | null
   priority: TaskPriority | null
   calendarEventId: string | null
-  /** The item's event in the plan calendar is behind the row; never leaves the device. */
+  /** The item's event in the plan calendar is outdated; never leaves the device. */
   calendarDirty: boolean
   createdAt: string
   updatedAt: string
   deletedAt: string | null
 }
 
-/** What an item is before anyone gives it anything: a title, a kind and its times make it whole. */
+/** The defaults of a new item; only its title, kind and times are missing. */
 export const BLANK_ITEM = {
   noteCategory: null,
   body: null,
@@ -77,7 +77,7 @@ export const BLANK_ITEM = {
 /** The title of an item that has neither a title nor a first line to take it from. */
 export const UNTITLED = '제목 없음'
 
-/** Whether the calendar owes the item an event: it does for a live one-off task with a date. */
+/** Whether the item has an event in the plan calendar: a live one-off task with a date does. */
 export const projectable = (item: Pick<Item, 'deletedAt' | 'kind' | 'recur' | 'dueDate'>): boolean =>
   item.deletedAt === null && item.kind === 'task' && item.recur === null && item.dueDate !== null
 
@@ -113,7 +113,7 @@ export function readNoteOrigin(raw: unknown): NoteOrigin | null {
   return readable ? { version, noteId, bodyRevision, start, end, quote } : null
 }
 
-/** One check of a task; `round` is the local date on which it was made. */
+/** One completion of a task; `round` is the local date on which it was made. */
 export interface Completion {
   id: string
   itemId: string
@@ -148,7 +148,7 @@ export interface ScheduleChange {
   seen: Pick<Item, 'dueDate' | 'startTime' | 'endTime' | 'horizon' | 'recur'>
 }
 
-/** What a status change compares with the task as it stands now. */
+/** The fields that a status change compares with the current task. */
 export const STATUS_SEEN = [
   'kind',
   'workspaceId',
@@ -176,7 +176,7 @@ export interface ItemSave {
   seen: { title: string; body: string | null; bodyDoc?: string | null }
 }
 
-/** A save on a stale view is an answer, not an error: the editor merges `current` and saves again. */
+/** Saving an outdated view isn't an error: the editor merges `current` and saves again. */
 export type SaveResult = { ok: true; item: Item } | { ok: false; current: Item }
 
 export interface TrashedItem extends Item {

@@ -7,6 +7,9 @@ export type LeaveResult =
   | {
       ok: false
       reason: string
-      /** Nothing to settle: work hasn't ended, or a window doesn't answer. The user may leave all the same. */
+      /**
+       * The user can't resolve this: work hasn't ended, or a window doesn't answer. They may leave all the
+       * same.
+       */
       unfinished?: boolean
     }

@@ -1,6 +1,6 @@
-// The small steps with which the readers of stored and received records begin.
+// Small checks that the readers of stored and received records share.
 
-/** Text that isn't JSON reads as nothing, for the reader of the value to refuse or to pass over. */
+/** The parsed value, or undefined for text that isn't JSON. */
 export function parseJson(text: string | null): unknown {
   try {
     return text === null ? undefined : JSON.parse(text)
@@ -9,7 +9,7 @@ export function parseJson(text: string | null): unknown {
   }
 }
 
-/** The fields of a value; what is no object has none. */
+/** The fields of an object; none for any other value. */
 export const fieldsOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 

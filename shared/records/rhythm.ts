@@ -8,7 +8,7 @@ export interface Beat {
   rest: boolean
 }
 
-/** A set of beats: work and rest by the clock, beside a session. */
+/** A set of beats: timed work and breaks beside a session. */
 export interface Rhythm {
   id: string
   name: string
@@ -59,7 +59,7 @@ export const RHYTHM_PRESETS: readonly Rhythm[] = [
   preset('90-20', '90/20', [work(90), rest(20)]),
 ]
 
-/** Admits a set from outside, with trimmed names and without keys it does not know. */
+/** Checks a set from outside, trims its names and drops unknown keys. */
 export function readRhythm(value: unknown): RhythmInput {
   const { name, beats, repeat, advance } = fieldsOf(value)
   if (

@@ -56,7 +56,7 @@ export function readNoteViewConfig(value: unknown): NoteViewConfig {
   return { layout, where, group, category, sort }
 }
 
-/** A stored view, of which a newer version may have written parts that mean nothing here. */
+/** A stored view; settings that a newer version wrote and this one doesn't know get their usual value. */
 export const restoreTaskView = (value: unknown): TaskViewConfig => restoreConfig(value, TASK_VIEW)
 export const restoreNoteView = (value: unknown): NoteViewConfig => restoreConfig(value, NOTE_VIEW)
 

@@ -58,7 +58,7 @@ export interface TaskWorkEntry extends TaskInterval {
 }
 
 export interface TrashedSession extends Session {
-  /** When it goes for good. */
+  /** When it is deleted for good. */
   purgeAt: string
 }
 

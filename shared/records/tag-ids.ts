@@ -10,7 +10,7 @@ export function readTagIds(raw: unknown): string[] {
   return [...new Set(list.filter(entry => typeof entry === 'string'))]
 }
 
-/** Whether two lists name one tag alike. Another device may have written its ids in capitals. */
+/** Whether two lists share a tag. Another device may have written its ids in capitals. */
 export const shareTag = (ids: readonly string[], others: readonly string[]): boolean =>
   ids.some(id => others.some(other => other.toLowerCase() === id.toLowerCase()))
 

@@ -1,4 +1,4 @@
-/** A place between a vesk's to-do and done ends at which its tasks can stand. */
+/** A state that a vesk defines for its tasks, between to-do and done. */
 export interface TaskState {
   id: string
   workspaceId: string
@@ -16,7 +16,7 @@ export const HIDEABLE_FIELDS = ['schedule', 'deadline', 'recur', 'section', 'pri
 
 export type HideableField = (typeof HIDEABLE_FIELDS)[number]
 
-/** What of an item decides where it stands. */
+/** The fields of an item that decide its state. */
 export interface Stated {
   kind: 'task' | 'note'
   workspaceId: string | null

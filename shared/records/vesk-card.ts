@@ -9,7 +9,7 @@ export interface VeskCard {
   kind: VeskCardKind
   /** What the card shows; null for the task list. */
   refId: string | null
-  /** False while the card still stands in the automatic order. */
+  /** False while the card is still in the automatic order. */
   placed: boolean
 }
 

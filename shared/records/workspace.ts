@@ -4,7 +4,7 @@ export interface Workspace {
   name: string
   sortOrder: number
   groupId?: string
-  /** The vesk's own names for the two ends of its task states; null stands for the usual ones. */
+  /** The vesk's own names for to-do and done; null for the usual ones. */
   todoLabel: string | null
   doneLabel: string | null
   /** JSON list of the task fields that this vesk hides. */
@@ -30,7 +30,7 @@ export interface Resource {
   originOs: ResourceOs
   originDeviceId: string
   args?: string
-  /** What stands for the resource on this device; both fields never leave it. */
+  /** Used in place of the resource's own address and arguments on this device; never leave it. */
   localTarget?: string
   localArgs?: string
 }

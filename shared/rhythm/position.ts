@@ -10,7 +10,7 @@ export interface RhythmPosition {
   overrunMs: number
   /** The current beat's time is used up. */
   expired: boolean
-  /** The clock has run the whole set through. */
+  /** The last beat is over, in a set that the clock advances. */
   ended: boolean
 }
 

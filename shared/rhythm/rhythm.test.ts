@@ -63,7 +63,7 @@ test('the bell rings once for each beat that ends or begins', () => {
   expect(bellFor({ run: manual, position: positionAt(manual, START) }, expired)).toBeNull()
 })
 
-test('sets are told in one line', () => {
+test('sets are summarised in one line', () => {
   expect(RHYTHM_PRESETS.map(set => summarize(set))).toEqual([
     '25분 4번, 사이 쉼 5분, 긴 쉼 15분 · 한 세트 2시간 10분',
     '작업 50분 · 쉼 10분 · 한 세트 1시간',

@@ -4,7 +4,7 @@ import type { EventInput } from '#shared/records/calendar.ts'
 
 export const DAY_MS = 86_400_000
 
-/** What an `EventInput` and a `CalendarEntry` both say about when they begin. */
+/** The fields that say when an `EventInput` or a `CalendarEntry` begins. */
 export interface EventStart {
   start: string
   allDay: boolean

@@ -19,7 +19,10 @@ type Attended = Pick<CalendarEntry, 'attendees'>
 export const guestEmails = (entry?: Attended | null): string[] =>
   (entry?.attendees ?? []).filter(guest => !guest.organizer).map(guest => guest.email.toLowerCase())
 
-/** The series' guests after those of one occurrence were changed to `desired`. Guests of the master alone stay. */
+/**
+ * The series' guests after those of one occurrence were changed to `desired`. Guests who are only on the
+ * master stay.
+ */
 export function seriesGuests(
   master: Attended,
   occurrence: Attended,

@@ -3,11 +3,14 @@ import type { RepeatSpec } from '#shared/records/calendar.ts'
 import { monthOf, repeatDays, repeatsOn, sameDayInMonth } from './repeat-days.ts'
 import { dayOfMonth, isInLastWeekOfMonth } from './repeat-rule.ts'
 
-/** A whole repeat after one of its occurrences was put on another day. */
+/** A repeat rule after one of its occurrences was moved to another day. */
 export interface MovedRepeat {
   spec: RepeatSpec
   anchor: string
-  /** Where a day of the former repeat went, or one added or cancelled by hand; null in a month that lacks such a day. */
+  /**
+   * The new day for a day of the former repeat, or for one added or cancelled by hand; null in a month that
+   * lacks it.
+   */
   dayOf(day: string): string | null
 }
 
@@ -21,7 +24,8 @@ export function movedRepeat(spec: RepeatSpec, anchor: string, from: string, to: 
   const { weekdays, until, interval } = spec
   const moved = { ...spec, ...(until && { until: dayOf(until) }) }
   if (weekdays) {
-    // All rules count their weeks from Monday, so the weekdays of every second week have to stay in one week.
+    // All rules count their weeks from Monday, so the weekdays of a rule that skips weeks have to stay in one
+    // week.
     const weeks = new Set(weekdays.map(day => Math.floor((((day + 6) % 7) + days) / 7)))
     if (interval > 1 && weeks.size > 1) return null
     moved.weekdays = weekdays.map(day => (((day + days) % 7) + 7) % 7)
@@ -47,7 +51,7 @@ function movedMonths(spec: RepeatSpec, anchor: string, from: string, to: string)
   const { until, ...endless } = { ...spec, ...(monthly && { monthly }) }
   const moved: RepeatSpec = endless
   if (until) {
-    // By as many days, unless that lets in or cuts off an occurrence.
+    // Moves the end by as many days, unless that adds or cuts off an occurrence.
     const end = addDays(until, spanDays(from, to))
     const last = repeatDays(spec, anchor, from, addDays(until, 1))
       .flatMap(day => dayOf(day) ?? [])
@@ -60,6 +64,6 @@ function movedMonths(spec: RepeatSpec, anchor: string, from: string, to: string)
 function patternAt(day: string, former: RepeatSpec['monthly'], from: string): RepeatSpec['monthly'] {
   const isFifth = (day: string) => dayOfMonth(day) > 28
   if (former === 'lastWeekday' && !isInLastWeekOfMonth(day)) return 'weekday'
-  // Few months have a fifth one.
+  // Few months have a weekday five times, so a fifth one counts as the last.
   return former === 'weekday' && isFifth(day) && !isFifth(from) ? 'lastWeekday' : former
 }

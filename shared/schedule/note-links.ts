@@ -6,7 +6,7 @@ export function noteLinks(notes: string): string[] {
   return [...new Set(found)].filter(address => safeHref(address))
 }
 
-/** The end of a sentence belongs to no address, nor does a bracket that was opened before it. */
+/** Removes punctuation after the address, and a closing bracket that was opened before it. */
 function withoutPunctuation(address: string): string {
   const trimmed = address.replace(/[.,;:!?'”’。」]+$/, '')
   const opened = trimmed.split('(').length

@@ -12,7 +12,7 @@ export function toRecurrence(repeat: RepeatSpec | null, event: EventStart, zone:
   return [repeat.until === undefined ? rule : `${rule};UNTIL=${untilValue(repeat.until, event.allDay, zone)}`]
 }
 
-/** Only every second week, or fewer, needs to know where a week begins, and only with several weekdays. */
+/** The first day of the week matters only to a rule that skips weeks and has several weekdays. */
 export const dependsOnWeekStart = ({ frequency, interval, weekdays }: RepeatSpec): boolean =>
   frequency === 'WEEKLY' && interval > 1 && new Set(weekdays).size > 1
 

@@ -23,7 +23,10 @@ export const repeatsOn = (spec: RepeatSpec, anchor: string, day: string): boolea
 /** Months are counted from the year 0. */
 export const monthOf = (day: string): number => Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7)) - 1
 
-/** The day that a monthly rule which falls on `like` takes in another month; null where that month has none. */
+/**
+ * The day in another month on which a monthly rule falls that also falls on `like`; null where that month has
+ * none.
+ */
 export function sameDayInMonth(monthly: RepeatSpec['monthly'], like: string, month: number): string | null {
   const first = firstOfMonth(month)
   const length = spanDays(first, firstOfMonth(month + 1))
@@ -34,7 +37,7 @@ export function sameDayInMonth(monthly: RepeatSpec['monthly'], like: string, mon
   return days < length ? addDays(first, days) : null
 }
 
-/** All days in order. Without a count, those before `first` are skipped as far as that saves time. */
+/** All days in order. Without a count, it starts near `first` to save time. */
 function* daysNear(spec: RepeatSpec, anchor: string, first: string): Generator<string> {
   const { interval, until = '9999-12-31', count = Number.POSITIVE_INFINITY } = spec
   const passed = spec.count === undefined && first > anchor ? periodsBetween(spec, anchor, first) : 0

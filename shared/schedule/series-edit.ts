@@ -25,7 +25,7 @@ export function seriesEdit(
   }
 }
 
-/** An event's texts as they are `now`, but for those that `edit` has changed from what was `seen`. */
+/** An event's texts: those that `edit` changed from what was `seen`, and the others as they are `now`. */
 export function editedTexts<Event extends Texts>(
   edit: Event,
   seen: Event,

@@ -42,7 +42,10 @@ export function followingRepeat(
   return moved.spec
 }
 
-/** Those that the form shows, who may be invited to this occurrence alone. Absent when the series has the same. */
+/**
+ * The guests that the form shows, some of whom may be invited to this occurrence alone. Absent when the
+ * series has the same.
+ */
 function followingGuests(master: CalendarEntry, occurrence: CalendarEntry, { guests }: EventInput) {
   if (guests) return normalizeGuests(guests)
   const shown = guestEmails(occurrence)

@@ -15,7 +15,10 @@ export interface SeriesMove extends Pick<MovedRepeat, 'anchor' | 'dayOf'> {
   length: number
 }
 
-/** Null when the edit left the times of the occurrence alone: even if they are its own, the series keeps the others. */
+/**
+ * Null when the edit didn't change the occurrence's times: even if they differ from the series', the series
+ * keeps its own.
+ */
 export function seriesMove(
   master: CalendarEntry,
   spec: RepeatSpec | null,
