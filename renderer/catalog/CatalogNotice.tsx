@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { Notice } from '../ui/Notice.tsx'
 import type { Catalog } from './catalog.ts'
 
-/** Why task states and tags can't be used yet, with a way to read them again. Nothing while they can. */
+/** While task states and tags aren't available: shows why, with a button to read them again. */
 export const CatalogNotice = ({ catalog }: { catalog: Catalog }) =>
   !catalog.ready && (
     <Notice wrong={catalog.error !== null}>

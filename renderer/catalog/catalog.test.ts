@@ -6,7 +6,7 @@ import { CatalogStore } from './catalog.ts'
 
 type Read = PromiseWithResolvers<ReturnType<typeof tag>[]>
 
-/** A window whose tags are answered by hand; the task states come at once. */
+/** A catalog whose reads of tags are resolved by the test. Task states arrive at once. */
 function openCatalog() {
   const reads: Read[] = []
   const followers = new Set<(change: DataChange) => void>()
@@ -38,7 +38,7 @@ function openCatalog() {
 
 const settle = () => new Promise(done => setImmediate(done))
 
-test('reading again keeps the lists in place and ready, and only the newest answer counts', async () => {
+test('the lists stay ready while they are read again, and only the newest read is applied', async () => {
   const { catalog, reads, change, names } = openCatalog()
   catalog.subscribe(() => {})
   expect(catalog.getSnapshot()).toMatchObject({ ready: false, loading: true })
@@ -83,7 +83,7 @@ test('a write waits for the newest read, and is refused when that failed', async
   expect(names()).toEqual(['전화'])
 })
 
-test('with no screen left, nothing is followed and a late answer is dropped', async () => {
+test('without subscribers, changes are not followed and a late answer is ignored', async () => {
   const { catalog, reads, followers, names } = openCatalog()
   const leave = catalog.subscribe(() => {})
   leave()

@@ -7,7 +7,7 @@ import { NewestRead } from '../ui/reading.ts'
 import { Store } from '../ui/store.ts'
 
 export interface CatalogSnapshot {
-  /** The task states of all vesks; null until they were read once, and so the tags. */
+  /** The task states of all vesks. Null until the first read, like `tags`. */
   states: TaskState[] | null
   tags: Tag[] | null
   error: string | null
@@ -15,10 +15,10 @@ export interface CatalogSnapshot {
 }
 
 export interface Catalog extends CatalogSnapshot {
-  /** Both lists are there and the last read didn't fail. It stays true while they are read again. */
+  /** True if both lists are loaded and the last read didn't fail. Stays true while they are read again. */
   ready: boolean
   refresh(): Promise<void>
-  /** To be awaited before a write that needs the lists: it waits for a read under way; true when they are ready. */
+  /** Waits for a read in progress, then returns `ready`. Await it before a write that needs the lists. */
   settled(): Promise<boolean>
 }
 
@@ -28,10 +28,10 @@ export const useCatalog = (): Catalog => {
   return useSyncExternalStore(catalog.subscribe, catalog.getSnapshot)
 }
 
-/** Ends with the read; a failure stands in the snapshot. */
+/** Resolves after the read. If that fails, the snapshot has the error. */
 export const refreshCatalog = (): Promise<void> => windowCatalog().refresh()
 
-/** The tags for a write that goes by them: a read under way is waited for, and one that failed refuses the write. */
+/** The tags for a write that depends on them. Waits for a read in progress, and throws if it failed. */
 export async function settledTags(): Promise<Tag[]> {
   const catalog = windowCatalog()
   await catalog.settled()

@@ -5,7 +5,7 @@ import { Notice } from '../ui/Notice.tsx'
 import { leaveRefusal } from './leave.ts'
 import './drafts.css'
 
-/** Says why the window couldn't be left. It lies over open dialogs, and goes with the next click, edit or Escape. */
+/** Shows why the window couldn't be left, above open dialogs, until the next click, edit or Escape. */
 export function LeaveNotice() {
   const reason = useSyncExternalStore(leaveRefusal.subscribe, leaveRefusal.get)
   const layer = useRef<HTMLDivElement>(null)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { contentText } from './content-text.ts'
 
-test('the words of a draft, without what only programs read', () => {
+test('the readable text of a draft, without ids and other internal fields', () => {
   const draft = {
     itemId: '1f',
     title: '주간 회의',

@@ -23,7 +23,7 @@ function store() {
   return { rows, writes, writer, type }
 }
 
-test('a draft follows its editor and goes when nothing is unsaved', async () => {
+test('a draft is updated with its editor and deleted when nothing is unsaved', async () => {
   const { rows, writes, type } = store()
   await type(null)
   expect(writes).toEqual([])
@@ -35,7 +35,7 @@ test('a draft follows its editor and goes when nothing is unsaved', async () => 
   expect(writes).toEqual(['"보고서"', null])
 })
 
-test('a long draft is asked for only when it is written', async () => {
+test('a draft given as a function is serialised only when it is written', async () => {
   const { rows, writer } = store()
   const asked: string[] = []
   const ask = (text: string) => () => {
@@ -58,7 +58,7 @@ test('a sealed draft stays, whatever its editor does afterwards', async () => {
   expect([...rows.values()]).toEqual(['"하나"'])
 })
 
-test('flushes keep their order, and one that failed is made up for by the next', async () => {
+test('flushes run in order, and after a failed one the next writes the latest input', async () => {
   const written: (string | null)[] = []
   let full = true
   const writer = new DraftWriter(async (_id, _label, content) => {
@@ -74,7 +74,7 @@ test('flushes keep their order, and one that failed is made up for by the next',
   expect(written).toEqual(['2'])
 })
 
-test('a leave writes the drafts, then stops at the first objection', async () => {
+test('a leave writes the drafts, then runs the checks until one refuses', async () => {
   const asked: string[] = []
   const check = (name: string, reason: string | null) => () => {
     asked.push(name)
@@ -94,7 +94,7 @@ test('a leave writes the drafts, then stops at the first objection', async () =>
   expect(asked).toEqual(['draft'])
 })
 
-test('a draft that cannot be written holds the window up until the user gives it up, and never an export or a change of account', async () => {
+test('if a draft cannot be written, the user may close the window anyway, but not export or change the account', async () => {
   const full = async () => {
     throw new Error('디스크가 가득 찼습니다')
   }

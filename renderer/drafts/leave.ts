@@ -54,10 +54,10 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
   return null
 }
 
-/** Deletes the drafts of what the checks have just saved: the window may be gone before their editors would. */
+/** Deletes the drafts of input that the checks have just saved. The window may close before the editors do it. */
 async function forgetSaved(): Promise<void> {
   await rendered()
-  // A draft that stays is a nuisance, not a reason to stay.
+  // Failures are ignored: a leftover draft is no reason to refuse the leave.
   await Promise.allSettled([...liveDrafts].map(flush => flush(false)))
 }
 

@@ -120,7 +120,7 @@ test.each([1, 2, 3])('kept lists equal a full read whatever happens in between (
   expect(dateKey(clock.now()) > '2026-03-03', 'several midnights have passed').toBe(true)
 })
 
-test('only a changed item travels, and the others stay the same objects', async () => {
+test('only changed items are sent, and the others stay the same objects', async () => {
   const app = await openTestItems()
   for (const title of ['a', 'b', 'c']) await app.addTask(title)
   const window = openWindow(app)
@@ -133,7 +133,7 @@ test('only a changed item travels, and the others stay the same objects', async 
   expect([b === first[1], c === first[2], window.traffic.received]).toEqual([true, true, 4])
 })
 
-test('a search finds words as they are shown, not as they are stored, and the next search finds its own', async () => {
+test('a search matches the displayed text, not its Markdown, and returns nothing of the previous search', async () => {
   const app = await openTestItems()
   await app.addTask('marked', {
     dueDate: '2020-01-01',
@@ -160,7 +160,7 @@ test('a read that fails loses no change', async () => {
   expect((await window.readItems()).map(({ title }) => title)).toEqual(['renamed', 'b'])
 })
 
-test('a vesk that another device removes for good takes its list along, and leaves its items without a vesk', async () => {
+test('when another device purges a vesk, its list is empty and its items have no vesk', async () => {
   const account = await openTestAccount()
   onTestFinished(account.end)
   const app = await openTestItems(account.db)
@@ -181,7 +181,7 @@ test('a vesk that another device removes for good takes its list along, and leav
   expect(await window.readItems()).toMatchObject([{ title: '보고서', workspaceId: null }])
 })
 
-test('an item stands nowhere once its section and its vesk are deleted elsewhere, though its row stays', async () => {
+test('an item has no vesk or section once these are deleted elsewhere, though its row is unchanged', async () => {
   const account = await openTestAccount()
   onTestFinished(account.end)
   const app = await openTestItems(account.db)

@@ -3,10 +3,10 @@ import { createContext } from 'react'
 /** Saves a screen's pending input. Returns false if the screen can't be left yet; the screen then shows why. */
 export type Flush = () => boolean | Promise<boolean>
 
-/** Where a screen stands in the main window: it is asked in this order, and with `item` also before an item opens. */
+/** A screen's place in the main window. Flushes run in this order; before another item opens, only those of `item`. */
 export type Place = 'item' | 'page' | 'board'
 
-/** What would interrupt running uploads: opening another vesk, changing the account, or an export. */
+/** An action that would interrupt running uploads: opening another vesk, changing the account, or an export. */
 export type ImageLeave = 'vesk' | 'profile' | 'export'
 
 /** Whether uploads that are running may be interrupted. The board asks the user. */
@@ -39,7 +39,7 @@ function added<Check>(checks: Set<Check>, check: Check): () => void {
   return () => void checks.delete(check)
 }
 
-/** Asks one after another, up to the first that refuses. */
+/** Runs the checks one after another until one refuses. */
 async function allow<Args extends unknown[]>(
   checks: ReadonlySet<(...args: Args) => boolean | Promise<boolean>>,
   ...args: Args

@@ -14,7 +14,7 @@ const visiting = (...stops: Partial<Route>[]): History => stops.reduce(pushVisit
 
 const items = { mainView: 'items', openItemId: 'a' } as const
 
-test('back and forward lead through the visits, and a new place ends the way forward', () => {
+test('back and forward move through the visits, and a new visit drops the forward ones', () => {
   const there = visiting({ selectedId: 'v1' }, items, { mainView: 'trash' })
   const back = moveVisit(moveVisit(there, -1), -1)
   expect(currentVisit(back).route.selectedId).toBe('v1')
@@ -49,11 +49,11 @@ test.each<[string, Partial<Route>, Partial<Route>, boolean]>([
   const after = pushVisit(before, patch)
   expect(currentVisit(after).id !== currentVisit(before).id).toBe(own)
   expect(currentVisit(after).route).toMatchObject(patch)
-  // A change in place keeps the way forward.
+  // A change of the same visit keeps the forward ones.
   expect(after.entries.length - after.index).toBe(own ? 1 : 2)
 })
 
-test('a visit begins with what the last one remembered and then keeps its own', () => {
+test('a visit starts with a copy of the previous one’s memory', () => {
   const first = visiting(items)
   currentVisit(first).memory.set('scroll:list', { top: 40, left: 0 })
   const second = pushVisit(first, { openItemId: 'b' })
@@ -63,7 +63,7 @@ test('a visit begins with what the last one remembered and then keeps its own', 
   expect(currentVisit(replaceRoute(second, { openItemId: null })).memory).toBe(currentVisit(second).memory)
 })
 
-test('a window in which thousands of items were opened remembers a hundred visits, each with its own item', () => {
+test('after thousands of visits, the last hundred remain, each with the scroll position of its own item only', () => {
   let history = createHistory()
   for (let at = 0; at < 300; at++) {
     history = pushVisit(history, { mainView: 'items', openItemId: `item-${at}` })
@@ -77,7 +77,7 @@ test('a window in which thousands of items were opened remembers a hundred visit
   expect([...next]).toEqual([['scroll:items:all', { top: 299, left: 0 }]])
 })
 
-test('a step stays on the page while the page remembers the same', () => {
+test('two visits are on the same page if its view is the same in both', () => {
   const same = (history: History, key: string, value: unknown) => {
     const [a, b] = history.entries.slice(-2)
     const before = samePageContext(a!, b!)

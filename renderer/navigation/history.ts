@@ -65,7 +65,7 @@ export function replaceRoute(history: History, patch: Partial<Route>): History {
   return { ...history, entries: history.entries.with(history.index, patched) }
 }
 
-/** Enough for going back, few enough for a window that stays open for weeks. */
+/** Limits the memory used by a window that stays open for weeks. */
 const MAX_VISITS = 100
 
 /** Adds a visit with a copy of the current one's memory, and drops the forward entries. */
@@ -77,7 +77,7 @@ export function pushVisit(history: History, patch: Partial<Route>): History {
   return { entries: [...behind, visit(route, memoryFor(route, memory))], index: behind.length }
 }
 
-/** A copy without the positions of closed items, which would grow with every item that is opened. */
+/** A copy without the scroll positions of closed items, which would otherwise accumulate. */
 function memoryFor({ openItemId }: Route, memory: VisitMemory): VisitMemory {
   const kept = [...memory].filter(([key]) => {
     const item = /^scroll:detail(?:-body)?:(.+)$/.exec(key)?.[1]

@@ -4,11 +4,11 @@ import { useLatest } from '../ui/use-latest.ts'
 import { ChecksContext, type Flush, type Place } from './checks.ts'
 
 interface LeaveOptions {
-  /** Where the screen stands. With it, the screen is also asked before the main window navigates. */
+  /** The screen's place. If given, the check also runs before the main window navigates. */
   place?: Place | undefined
-  /** Asked before a navigation in place of `check`, where the two differ. */
+  /** Runs before a navigation instead of `check`. */
   flush?: Flush
-  /** Asked before an export in place of `check`. Without it the screen doesn't hold up an export. */
+  /** Runs before an export instead of `check`. If omitted, the screen never refuses an export. */
   preserve?: LeaveCheck
 }
 
@@ -17,10 +17,10 @@ interface LeaveOptions {
  * and with a `place` before a navigation too. It saves what it can and returns null, or returns the reason to stay.
  * The callbacks may be new on every render.
  *
- * An input that refuses locks the user in until it is settled. So:
- * - The check ends: it waits for writes, never for a read or for the user, whose answer starts a leave anew.
- * - What it refuses for is in sight, or is brought there by the check.
- * - Input whose subject was deleted elsewhere no longer refuses, and stays as a draft.
+ * A check that keeps refusing locks the user in. So:
+ * - It may wait for writes, but never for a read or for the user, whose answer starts a new leave.
+ * - The unsaved input that it refuses for is visible, or the check scrolls to it.
+ * - Input for a record that was deleted elsewhere doesn't refuse, and stays as a draft.
  */
 export function useLeaveCheck(check: LeaveCheck, { place, flush, preserve }: LeaveOptions = {}): void {
   const checks = useContext(ChecksContext)

@@ -9,7 +9,7 @@ interface CheckProps {
 
 /** A task's checkbox. Ignores key repeat. */
 export const Check = ({ label, checked, disabled, onToggle }: CheckProps) => (
-  // biome-ignore lint/a11y/useSemanticElements: the drawn box is a button, so that it can be pressed only once
+  // biome-ignore lint/a11y/useSemanticElements: a native checkbox can't ignore key repeat
   <button
     type="button"
     className="check"

@@ -31,7 +31,7 @@ export const icons = [
 
 export type IconName = (typeof icons)[number]
 
-/** Decoration beside a text or inside a button that has its own name, never a text's stand-in. */
+/** Decorative and hidden from screen readers: give the button beside or around it a name. */
 export const Icon = ({ name, className = '' }: { name: IconName; className?: string }) => (
   <span className={`ui-icon i-${name} ${className}`} aria-hidden="true" />
 )

@@ -1,6 +1,6 @@
 /**
- * The records just read, with those kept that haven't changed since the last time: what is drawn from them needn't
- * be drawn again. The last list itself when nothing has changed.
+ * Returns `now`, but with the old objects for unchanged records, so that memoised components don't render again. If
+ * nothing has changed, returns `before` itself.
  */
 export function keepSame<Row extends { id: string }>(before: Row[], now: Row[]): Row[] {
   const known = new Map(before.map(row => [row.id, row]))

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { CONTROLS } from './focus.ts'
 
-/** A key handler for a panel that lies over the page: Tab goes round in it, and not on to what it covers. */
+/** A key handler for a panel that covers the page: Tab cycles through its controls. */
 export function keepTabInside(press: KeyboardEvent<HTMLElement>): void {
   if (press.key !== 'Tab' || press.defaultPrevented) return
   const controls = [...press.currentTarget.querySelectorAll<HTMLElement>(CONTROLS)].filter(isTabStop)

@@ -4,13 +4,13 @@ import { SerialQueue } from '#shared/serial-queue.ts'
 interface LineField<Line> {
   isEmpty(): boolean
   show(line: Line): void
-  /** Gets all lines that are not stored yet, whenever one comes or goes, for the local draft. */
+  /** Called whenever the unstored lines change, with all of them, for the local draft. */
   keep(lines: Line[]): void
 }
 
 /**
- * Stores typed lines one after another while the field is free for the next one. A refused line comes back to the
- * field as soon as that is empty and nothing else waits.
+ * Stores typed lines one after another while the user types the next one. A refused line returns to the field once
+ * the field and the queue are empty.
  */
 export class LineQueue<Line> {
   readonly #store: (line: Line) => Promise<boolean>
@@ -19,7 +19,7 @@ export class LineQueue<Line> {
   readonly #waiting: Line[] = []
   readonly #refused: Line[] = []
 
-  /** `store` answers false for a line that has to come back. */
+  /** `store` returns false for a refused line. */
   constructor(store: (line: Line) => Promise<boolean>, field: LineField<Line>) {
     this.#store = store
     this.#field = field
@@ -29,7 +29,7 @@ export class LineQueue<Line> {
     return this.#waiting.length > 0
   }
 
-  /** Whether a refused line waits for room in the field. */
+  /** Whether a refused line waits for the field to be empty. */
   get refused(): boolean {
     return this.#refused.length > 0
   }
@@ -38,7 +38,7 @@ export class LineQueue<Line> {
     return this.#waiting.includes(line)
   }
 
-  /** Ends when nothing waits any more. */
+  /** Resolves when the queue is empty. */
   add(line: Line): Promise<void> {
     this.#waiting.push(line)
     this.#keep()
@@ -52,7 +52,7 @@ export class LineQueue<Line> {
     return this.idle()
   }
 
-  /** Shows the next refused line, if there is room for it. */
+  /** Shows the next refused line if the field is empty. */
   offer(): void {
     if (!this.refused || !this.#field.isEmpty()) return
     this.#field.show(this.#refused.shift()!)

@@ -13,7 +13,7 @@ function release(): void {
 if (typeof window !== 'undefined') {
   window.addEventListener('pointerdown', () => (press ??= Promise.withResolvers()), true)
   for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, true)
-  // Not while capturing: each press takes the focus from a field, whose own event would count.
+  // Without `capture`, which would also report the blur of each field.
   window.addEventListener('blur', release)
 }
 
@@ -22,6 +22,6 @@ export async function pointerReleased(): Promise<void> {
   const waited = press
   if (!waited) return
   await Promise.race([waited.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
-  // Else everything would wait as long again, until the next press.
+  // After a time-out, forget the press, or every later call would wait for it again.
   if (press === waited) press = null
 }

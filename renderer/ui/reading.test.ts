@@ -16,7 +16,7 @@ function setUp() {
   return { reads, reported, start }
 }
 
-test('an older read is ignored, whether it answers or fails, early or late', async () => {
+test('only the newest read reports its answer or its failure', async () => {
   const { reported, start } = setUp()
   const [early, late, failing, newest] = [start(), start(), start(), start()]
   early.resolve('early')
@@ -28,7 +28,7 @@ test('an older read is ignored, whether it answers or fails, early or late', asy
   expect(reported).toEqual(['newest'])
 })
 
-test('a cancelled read reports nothing; the failure of the next one comes as a sentence', async () => {
+test('a cancelled read reports nothing; a failed one reports its error without Electron’s prefix', async () => {
   const { reads, reported, start } = setUp()
   const cancelled = start()
   reads.cancel()
@@ -40,7 +40,7 @@ test('a cancelled read reports nothing; the failure of the next one comes as a s
   expect(reported).toEqual(['error: disk full'])
 })
 
-test('a read that falls into a leave is made up for when the windows stay', async () => {
+test('a read refused during a change of account is repeated when the account stays', async () => {
   const { reads, reported, start } = setUp()
   let tell = (_account: { phase: string }) => {}
   const onChanged = (listener: typeof tell) => {

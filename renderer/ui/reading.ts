@@ -2,7 +2,7 @@ import { refusalText } from '#shared/language/refusal.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import { failureText } from './ipc-error.ts'
 
-/** Orders reads that overlap: only the newest one counts, whichever answers last. Components use `useRead`. */
+/** For overlapping reads: only the newest one's answer is used. Components use `useRead`. */
 export class NewestRead {
   #newest = 0
 
@@ -14,7 +14,7 @@ export class NewestRead {
 
   /**
    * Reads, and calls one of the two handlers unless a newer read has started or `cancel` was called meanwhile. A read
-   * that is refused because the windows are being left is made up for when that has come to nothing.
+   * that is refused because the windows are being left is repeated if they stay open.
    */
   async run<Answer>(
     read: () => Promise<Answer>,
@@ -44,18 +44,18 @@ export class NewestRead {
   }
 }
 
-/** What makes data worth reading again. */
+/** When to read again. */
 export interface ReadTriggers {
   /** A `data:changed` event that names one of these tables. */
   tables?: readonly TableName[]
-  /** The window getting the focus. */
+  /** Also when the window gets the focus. */
   onFocus?: boolean
 }
 
 /** Calls `listener` on each of the triggers. Returns the function that unsubscribes. */
 export function followChanges({ tables = [], onFocus }: ReadTriggers, listener: () => unknown): () => void {
   const notify = () => void listener()
-  // Each of a board's hundreds of pictures is a read without tables.
+  // No listener without tables: each of a board's hundreds of pictures has such a read.
   const unsubscribe =
     tables.length > 0
       ? orvanel.data.onChanged(change => tables.some(table => change.tables.includes(table)) && notify())

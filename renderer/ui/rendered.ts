@@ -1,4 +1,4 @@
-/** Lets React draw what has changed. It doesn't wait for a frame, which a hidden window never gets. */
+/** Waits until React has rendered pending changes. Not by an animation frame, which a hidden window never gets. */
 export const rendered = (): Promise<void> =>
   new Promise(done => {
     const { port1, port2 } = new MessageChannel()

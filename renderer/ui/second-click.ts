@@ -1,19 +1,19 @@
-/** Between two windows the system counts no double click, and its usual limits apply. */
+/** The system's usual limits for a double click. It doesn't count one across two windows, so this file does. */
 const DOUBLE_CLICK_MS = 500
 const DOUBLE_CLICK_PX = 4
 
 type Press = Pick<MouseEvent, 'screenX' | 'screenY'>
 
 /**
- * Makes the second click of a double click do nothing, in the whole window. By then, the first may have brought another
- * button under the pointer, or given the same one another meaning. A control that people click several times in a row,
- * such as "next week", is marked `data-repeatable`: there, every click counts if the first one hit it, too.
+ * Ignores the second click of a double click, in the whole window: the first one may have put another button under the
+ * pointer, or changed what the button does. A control that people click several times in a row, such as "next week",
+ * is marked `data-repeatable`; there, every click counts if the first one hit the same control.
  */
 export function ignoreSecondClicks(): void {
   let first: EventTarget | null = null
   let startedElsewhere = false
 
-  // A click that closes a small window is followed by one in the window below, where the count begins anew.
+  // If the first click closes a small window, the second one hits the window below, which counts it as a first click.
   let elsewhere: (Press & { at: number }) | null = null
   const presses = new BroadcastChannel('presses')
   presses.onmessage = ({ data }: MessageEvent<Press>) => {
@@ -34,7 +34,7 @@ export function ignoreSecondClicks(): void {
       presses.postMessage({ screenX: press.screenX, screenY: press.screenY })
     }
     if (counts(press)) return
-    // It would take the focus from what the first click has opened. In a text, it selects a word.
+    // Keep the focus on what the first click has opened. In text the press is allowed, since it selects a word.
     const target = press.target as Element
     if (startedElsewhere || target !== first || target.closest('button')) press.preventDefault()
   }
@@ -52,7 +52,7 @@ export function ignoreSecondClicks(): void {
     if ((press.target as Element).closest('button:disabled')) press.preventDefault()
   }
 
-  // Before any other listener.
+  // Capturing, to run before any other listener.
   addEventListener('pointerdown', onPointerDown, true)
   addEventListener('mousedown', onMouseDown, true)
   addEventListener('click', onClick, true)

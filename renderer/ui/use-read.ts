@@ -5,7 +5,7 @@ import { useLatest } from './use-latest.ts'
 interface ReadOptions extends ReadTriggers {
   /** While false, nothing is read and the last value stays. */
   enabled?: boolean
-  /** Also told of a failure: for a screen that has one error line for reads and writes. */
+  /** Also called with the error, for a screen that shows one error line for reads and writes. */
   onError?: (error: string) => void
 }
 
@@ -18,20 +18,20 @@ export interface Read<Value> {
   loading: boolean
   /** Reads again, as after this window's own write. Never rejects. */
   reload: () => Promise<void>
-  /** Changes the value without reading, as with what a write returned. */
+  /** Sets the value without reading, such as to a write's result. */
   setValue: (next: Value | ((previous: Value | null) => Value | null)) => void
 }
 
 /**
- * Reads on mount, when one of `deps` changes, and on each of the triggers. Only the newest read counts, and none
- * after unmount. `read` and the options may be new on every render; the triggers are taken when `deps` change.
+ * Reads on mount, when one of `deps` changes, and on each of the triggers. Only the newest read is applied, and none
+ * after unmount. `read` and the options may be new on every render; new triggers take effect when `deps` change.
  */
 export function useRead<Value>(
   read: () => Promise<Value>,
   deps: readonly unknown[],
   { enabled = true, onError, ...triggers }: ReadOptions = {},
 ): Read<Value> {
-  // A new object marks each change of what is read.
+  // The object's identity tells whether an answer is for the current `deps`.
   const query = useMemo(() => ({ enabled }), [enabled, ...deps])
   const [state, setState] = useState({ value: null as Value | null, error: '', query: {} })
   const [reads] = useState(() => new NewestRead())

@@ -7,7 +7,7 @@ type Find = () => HTMLElement | null | undefined
 export function useRefocus(): (find: Find) => void {
   const wanted = useRef<{ find: Find; from: Element | null } | null>(null)
   const [, render] = useState({})
-  // After every render: a newer read can delay the one that removes the control.
+  // Checked after every render, since the control may be removed only after several.
   useLayoutEffect(() => {
     if (!wanted.current) return
     const { find, from } = wanted.current

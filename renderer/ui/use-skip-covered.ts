@@ -20,11 +20,11 @@ export function useSkipCovered(pane: RefObject<HTMLElement | null>, under: strin
 
 function isCovered(control: HTMLElement, paneLeft: number): boolean {
   if (control.tabIndex < 0 || control.getBoundingClientRect().left + VISIBLE_PX < paneLeft) return false
-  // These lie above the pane.
+  // These are drawn above the pane.
   return !control.closest('[popover], dialog, .sess-box')
 }
 
-/** The browser moves the focus before the timer runs. */
+/** Removes a control from the tab order until the browser has moved the focus, which it does before the timer runs. */
 function skipOnce(control: HTMLElement): void {
   const own = control.getAttribute('tabindex')
   control.tabIndex = -1

@@ -16,7 +16,7 @@ export interface BoardColumn {
   items: Item[]
 }
 
-/** Every column with its tasks, empty ones too. */
+/** All columns with their tasks, including empty ones. */
 export function boardColumns(items: readonly Item[], now = new Date()): BoardColumn[] {
   const columnOf = columnsAt(now)
   const found = Map.groupBy([...items].sort(byWhen), columnOf)
@@ -48,11 +48,11 @@ function columnsAt(now: Date): (item: Scheduled) => ColumnId {
   }
 }
 
-/** Open tasks before done ones, the unscheduled first and then by date. */
+/** Open tasks before done ones, then unscheduled tasks first, then by date. */
 export const byWhen = (a: Item, b: Item): number =>
   Number(a.done) - Number(b.done) || byText(whenKey(a), whenKey(b)) || byText(a.createdAt, b.createdAt)
 
-/** The schedule that a task takes on in a column. */
+/** The schedule that a task gets when it is moved to a column. */
 export function columnDefaults(id: ColumnId, now = new Date()): Scheduled {
   const today = dateKey(now)
   if (id === 'someday') return { dueDate: null, horizon: null }
@@ -61,6 +61,6 @@ export function columnDefaults(id: ColumnId, now = new Date()): Scheduled {
     : { dueDate: null, horizon: horizonKey(id, today) }
 }
 
-/** The schedule of a task written into a list that shows only today or this week. */
+/** The schedule of a task added to a list that shows only today or this week. */
 export const rangeDefaults = (range: TaskViewConfig['range'], now = new Date()): Scheduled =>
   columnDefaults(range === 'all' ? 'someday' : range, now)

@@ -1,6 +1,6 @@
 import { uiLocale } from '#shared/language/locale.ts'
 
-/** A formatter in the window's language. Making one costs more than a row of a list may, so each is kept. */
+/** A formatter in the window's language. Its `Intl` object is cached, since creating one for each row is slow. */
 export function dateFormat(options: Intl.DateTimeFormatOptions): (at: Date) => string {
   const formats = new Map<string, Intl.DateTimeFormat>()
   return at => {

@@ -24,7 +24,7 @@ export const localDate = (iso: string): string => numericDate(new Date(iso))
 
 export const when = (iso: string): string => dayAndTime(new Date(iso))
 
-/** A day by its distance while that is the shorter way to say it. */
+/** "Today", "Tomorrow", "In 2 days", or the date. */
 export function dayLabel(key: string, now = new Date()): string {
   const days = daysUntil(key, now)
   if (days === 0) return t('common.today')

@@ -45,7 +45,7 @@ describe('a list is grouped', () => {
   ]
   const unfiled = task({ title: 'unfiled', workspaceId: 'work', sectionId: 'gone', dueDate: '2026-09-09' })
 
-  test('by section, with every section of a vesk and the rest only when there is any', () => {
+  test('by section, with empty sections but without an empty group for the rest', () => {
     const groups = (all: Item[], where: string) =>
       drawn(listGroups(all, 'section', [work, home], NOW, sections, where))
     expect(groups(items, 'all')).toEqual([
@@ -74,7 +74,7 @@ describe('a list is grouped', () => {
     ])
   })
 
-  test('by status, under the names of the one vesk it shows', () => {
+  test('by status, with the status names of the vesk if it shows only one', () => {
     const states = [
       state('b', 'work', { sortOrder: 2 }),
       state('a', 'work', { sortOrder: 1 }),
@@ -109,7 +109,7 @@ test('a task dropped on a column goes to a state of its own vesk', () => {
     expect(destination(id)).toEqual(to)
 })
 
-test('notes come in the order of their view, with the vesk it stands on even when empty', () => {
+test('notes are sorted and grouped as their view says, with the selected vesk even when it is empty', () => {
   const notes = [
     note({ id: '1', title: '나', workspaceId: 'work', updatedAt: '2026-01-02', createdAt: '2026-01-01' }),
     note({ id: '2', title: '', body: '가', updatedAt: '2026-01-01', createdAt: '2026-01-03' }),

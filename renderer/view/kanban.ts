@@ -7,7 +7,7 @@ import { listOrder } from './task-order.ts'
 import type { TaskViewConfig } from './task-view.ts'
 import { displayTaskStatus, stateRefKey, type TaskStatus } from './vocabulary.ts'
 
-/** One place at which the tasks of a vesk can stand. */
+/** A state that a vesk's tasks can have. */
 export interface StatusChoice {
   /** "todo", "done", or "state:" with a state's id. */
   id: string
@@ -15,7 +15,7 @@ export interface StatusChoice {
   label: string
 }
 
-/** A column is a choice of one vesk, or a status that all vesks share. */
+/** A column for a state of one vesk, or for a status that all vesks share. */
 export interface KanbanColumn {
   id: string
   status: TaskStatus
@@ -26,7 +26,7 @@ export interface KanbanColumn {
 
 export type KanbanScope = 'all' | { workspace: Workspace; states: readonly TaskState[] }
 
-/** The places of a vesk in their order, under its own names for the two ends. */
+/** A vesk's states in order, from "to do" to "done", with the vesk's own names for these two. */
 export function stateChoices(
   workspace: Pick<Workspace, 'id' | 'todoLabel' | 'doneLabel'> | null | undefined,
   states: readonly TaskState[],
@@ -63,7 +63,7 @@ export function kanbanColumns(
   }))
 }
 
-/** Where a task goes that is dropped on a column; refuses when its vesk has no such place. */
+/** The state that a task gets when it is dropped on a column. Throws if its vesk has no such state. */
 export function statusDestination(item: Item, column: string, states: readonly TaskState[]): StateRef {
   if (column === 'todo' || column === 'done') return { kind: column }
   if (column.startsWith('state:')) return { kind: 'state', id: column.slice('state:'.length) }
@@ -72,7 +72,7 @@ export function statusDestination(item: Item, column: string, states: readonly T
   return { kind: 'state', id: state.id }
 }
 
-/** The states of one vesk between its two ends, in their order. */
+/** A vesk's own states, between "to do" and "done", in order. */
 export const statesOf = (workspaceId: string | null | undefined, states: readonly TaskState[]) =>
   states
     .filter(state => state.workspaceId === workspaceId && state.deletedAt === null)

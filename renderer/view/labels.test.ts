@@ -36,7 +36,7 @@ describe('a task says when it is due', () => {
     expect(inBoth(() => dueLabel(task(fields), NOW))).toEqual([korean, english])
   })
 
-  test('as far as its vesk shows it', () => {
+  test('without the fields that its vesk hides', () => {
     const item = task({ dueDate: '2026-09-12', recur: '매일' })
     const label = (...hidden: string[]) =>
       taskScheduleLabel(item, vesk('v1', { hiddenFields: JSON.stringify(hidden) }), NOW)
@@ -60,7 +60,7 @@ test.each([
   expect(inBoth(() => horizonLabel(key, NOW))).toEqual([korean, english])
 })
 
-test('the menu of horizons keeps a choice that is none of its own', () => {
+test('the menu of horizons also offers the current one', () => {
   const values = (current: string | null) => horizonChoices(current, NOW).map(({ value }) => value)
   const offered = ['2026-W37', '2026-W38', '2026-09', '2026-10', '2026', '2027']
   expect(values('2026-10')).toEqual(offered)
@@ -104,11 +104,11 @@ describe('the date board', () => {
     ['month', { horizon: '2026-10' }],
     ['someday', { horizon: '2026-13' }],
     ['someday', {}],
-  ])('puts into "%s" what has %j', (column, fields) => {
+  ])('shows in column "%s" a task with %j', (column, fields) => {
     expect(columnOf(task(fields), NOW)).toBe(column)
   })
 
-  test('keeps a task in the column whose schedule it takes on', () => {
+  test('gives a moved task a schedule that belongs to its new column', () => {
     for (const { id } of boardColumns([], NOW)) expect(columnOf(columnDefaults(id, NOW), NOW)).toBe(id)
   })
 
@@ -135,12 +135,12 @@ describe('the plan of a day', () => {
     ...fields,
   })
 
-  test('holds what falls on the day, up to midnight', () => {
+  test('clips its blocks at midnight', () => {
     const blocks = clipToDay([block(-5, -1), block(-2, 1), block(22, 26)], NOW.getTime())
     expect(blocks.map(timeRange)).toEqual(['00:00–01:00', '22:00–24:00'])
   })
 
-  test('joins what touches, each vesk and task for itself', () => {
+  test('joins adjacent blocks of the same vesk or task', () => {
     const blocks = [
       block(11, 12),
       block(9, 11),
@@ -177,7 +177,7 @@ test('a note is called by its title or its first line, and previews the rest', (
   expect([noteLabel(empty), notePreview(empty)]).toEqual(['빈 노트', null])
 })
 
-test('a task that has lost its title is still called something', () => {
+test('a task without a title is named by its first line', () => {
   const untitled = { title: '', body: '\n첫 줄\n둘째' }
   expect([taskLabel(task(untitled)), taskLabel(task({ title: '' }))]).toEqual(['첫 줄', '제목 없음'])
 })

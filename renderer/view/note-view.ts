@@ -5,7 +5,7 @@ import {
 } from '#shared/records/saved-view.ts'
 import { remember, remembered } from './window-storage.ts'
 
-/** What the notes page shows, as the window keeps it. Saved views carry no tag. */
+/** What the notes page shows, as this window stores it. Saved views have no tag. */
 export type NoteViewConfig = SavedNoteView & { tag?: string }
 
 export const DEFAULT_NOTE_VIEW: NoteViewConfig = {
@@ -16,14 +16,14 @@ export const DEFAULT_NOTE_VIEW: NoteViewConfig = {
   sort: 'created',
 }
 
-/** The view without what older versions filtered and grouped by: categories are read, but never applied. */
+/** The view without categories, by which older versions filtered and grouped. */
 export const visibleNoteView = (view: NoteViewConfig): NoteViewConfig => ({
   ...view,
   category: 'all',
   group: view.group === 'category' ? 'none' : view.group,
 })
 
-/** The visible view; notes without a category, last edited first, used to be a preset and now are all notes. */
+/** The visible view. An old preset, notes without a category by last edit, becomes the one for all notes. */
 export function visibleNoteSelection(view: NoteViewConfig): NoteViewConfig {
   const oldPreset = view.where === 'all' && view.category === 'none' && view.sort === 'updated'
   return { ...visibleNoteView(view), ...(oldPreset && { sort: 'created' }) }
@@ -47,11 +47,11 @@ export function saveNoteView(view: NoteViewConfig): void {
     const stored = JSON.parse(noteViewConfig(shown))
     remember(STORED, JSON.stringify({ ...stored, ...(tag && { tag }) }))
   } catch {
-    // A view that couldn't be read back keeps the last one that can.
+    // An invalid view isn't stored; the last valid one stays.
   }
 }
 
-/** Equal for views that show the same. */
+/** Equal for views that show the same notes in the same way. */
 export function noteViewFingerprint(view: NoteViewConfig): string {
   const { layout, where, group, sort, tag = '' } = visibleNoteView(view)
   return JSON.stringify([layout, where, group, sort, tag])

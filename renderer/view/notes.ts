@@ -7,10 +7,10 @@ import { byText } from './order.ts'
 import { type ListGroup, veskGroups } from './task-groups.ts'
 import { byTitle, newest } from './task-order.ts'
 
-/** What a note is called: its title, or the first line that says something. */
+/** A note's title, or else its first line with text. */
 export const noteLabel = (note: Item): string => note.title || bodyLines(note)[0] || t('format.emptyNote')
 
-/** What a task is called. One device can empty a note's title while another makes a task of it. */
+/** The same for a task: one device can clear a note's title while another converts the note to a task. */
 export const taskLabel = (task: Item): string => task.title || bodyLines(task)[0] || t('common.untitled')
 
 /** The lines under a note's label, or null when there are none. */
@@ -19,7 +19,7 @@ export function notePreview(note: Item, count = 2): string | null {
   return lines.slice(0, count).join('\n') || null
 }
 
-// A list draws its notes again and again, and reading a body costs more than drawing its row.
+// Cached for lists, which render often: parsing a body takes longer than rendering its row.
 const known = new WeakMap<Item, string[]>()
 
 function bodyLines(note: Item): string[] {
@@ -32,7 +32,7 @@ function bodyLines(note: Item): string[] {
   return lines
 }
 
-/** The notes of a view in its order, under one heading for each vesk if it asks for them. */
+/** A view's notes, sorted and grouped as it says. */
 export function noteGroups(
   items: readonly Item[],
   view: NoteViewConfig,

@@ -3,12 +3,12 @@ import type { Item } from '#shared/records/item.ts'
 
 export const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
-/** The first day on which a task could be due: its date, or the beginning of its horizon; '' without either. */
+/** The sort key of a task's schedule: its due date, or the first day of its horizon, or ''. */
 export function whenKey({ dueDate, horizon }: Pick<Item, 'dueDate' | 'horizon'>): string {
   return dueDate ?? (horizon ? startOf(horizon) : '')
 }
 
-// A list compares each task many times, and all its horizons are a few dozen.
+// Cached: sorting a list asks for the same few horizons many times.
 const starts = new Map<string, string>()
 
 function startOf(horizon: string): string {

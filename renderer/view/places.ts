@@ -4,8 +4,8 @@ import { type NoteViewConfig, visibleNoteSelection, visibleNoteView } from './no
 import type { Choice, TaskViewConfig } from './task-view.ts'
 
 /**
- * The entries of the items sidebar. A place key names the one that a view stands on: "preset:", "tag:" or
- * "vesk:" with its id, and "vesk:none" for what belongs to no vesk.
+ * The entries of the items sidebar. A place key names the entry that a view belongs to: "preset:", "tag:" or "vesk:"
+ * with its id, or "vesk:none" for items without a vesk.
  */
 export const TASK_PRESETS: (Choice & Required<Pick<TaskViewConfig, 'range'>> & { priority: Priority })[] = [
   { id: 'all', label: t('taskViews.allTasks'), range: 'all', priority: 'all' },
@@ -21,7 +21,7 @@ export const NOTE_PRESETS: (Choice & Pick<NoteViewConfig, 'category' | 'sort'>)[
 
 type Priority = TaskPriority | 'none' | 'all'
 
-/** The view that an entry of the sidebar opens; how it is grouped and sorted stays. */
+/** The view that an entry of the sidebar opens. Grouping and sorting stay as they are. */
 export function taskPlaceView(
   { priority: _priority, tag: _tag, ...view }: TaskViewConfig,
   where: string,
@@ -34,7 +34,7 @@ export function taskPlaceView(
     range,
     status: 'all',
     ...(priority !== 'all' && { priority }),
-    // The date board shows every date, so a range needs the list.
+    // The date board can't be limited to a range.
     layout: view.layout === 'board' && range !== 'all' ? 'list' : view.layout,
   }
 }

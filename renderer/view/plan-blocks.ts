@@ -6,7 +6,7 @@ import { timeHM } from './days.ts'
 
 type Span = Pick<PlanBlock, 'start' | 'end'>
 
-/** A block that lasts until midnight ends at 24:00. */
+/** Such as 09:00–10:30. Midnight at the end is 24:00. */
 export function timeRange({ start, end }: Span): string {
   const until = timeHM(end)
   return `${timeHM(start)}–${until === '00:00' ? '24:00' : until}`
@@ -15,7 +15,7 @@ export function timeRange({ start, end }: Span): string {
 export const isNow = ({ start, end }: Span, now = Date.now()): boolean =>
   Date.parse(start) <= now && now < Date.parse(end)
 
-/** What of the blocks falls on today. */
+/** The blocks' parts that fall on today. */
 export function clipToDay(blocks: readonly PlanBlock[], now = Date.now()): PlanBlock[] {
   const today = dateKey(new Date(now))
   const midnight = toDate(today).getTime()
@@ -28,7 +28,7 @@ export function clipToDay(blocks: readonly PlanBlock[], now = Date.now()): PlanB
   })
 }
 
-/** Blocks of the same thing that touch or overlap become one; the result is in the order of the day. */
+/** Joins adjacent and overlapping blocks of the same task or vesk, and sorts the result by start. */
 export function mergeBlocks(blocks: readonly PlanBlock[]): PlanBlock[] {
   const runs: PlanBlock[] = []
   for (const group of Map.groupBy(blocks, identity).values()) {
@@ -53,7 +53,7 @@ const identity = ({ itemId, workspaceId, title }: PlanBlock) =>
 
 const byStart = (a: Span, b: Span) => Date.parse(a.start) - Date.parse(b.start)
 
-/** How long a vesk is planned for; the tasks planned beside it don't count. */
+/** The total length of the blocks, without those of tasks. */
 export function plannedLabel(blocks: readonly PlanBlock[]): string {
   const own = blocks.filter(block => !block.itemId)
   const total = own.reduce((sum, { start, end }) => sum + Date.parse(end) - Date.parse(start), 0)

@@ -1,4 +1,4 @@
-/** Addresses are stored percent-encoded, which makes a Korean file name unreadable. */
+/** Decodes an address for display: Korean is unreadable when percent-encoded. */
 export function readableAddress(url: string): string {
   try {
     return decodeURI(url)

@@ -10,7 +10,7 @@ import { hiddenFields } from './vocabulary.ts'
 
 type Scheduled = Pick<Item, 'dueDate' | 'horizon' | 'startTime' | 'recur'>
 
-/** When a task is due, in a few words; null when it has no schedule. */
+/** A task's schedule as a short label, or null if it has none. */
 export function dueLabel(item: Scheduled, now = new Date()): string | null {
   if (!item.dueDate) return item.recur ?? horizonLabel(item.horizon, now)
   const days = daysUntil(item.dueDate, now)
@@ -24,7 +24,7 @@ export function dueLabel(item: Scheduled, now = new Date()): string | null {
   return t('format.onDate', { date: (isThisYear(due, now) ? longDay : longDate)(due), time })
 }
 
-/** The same, without what the task's vesk hides. */
+/** The same, without the fields that the task's vesk hides. */
 export function taskScheduleLabel(
   item: Scheduled,
   workspace?: Pick<Workspace, 'hiddenFields'> | null,
@@ -40,7 +40,7 @@ const longDate = dateFormat({ year: 'numeric', month: 'long', day: 'numeric' })
 
 const isThisYear = (day: Date, now: Date) => day.getFullYear() === now.getFullYear()
 
-/** A week, month or year by its name while it is this or the next one; null for what is no horizon. */
+/** A label such as "This week", "Next month" or "2030"; null for an invalid horizon. */
 export function horizonLabel(key: string | null | undefined, now = new Date()): string | null {
   const rung = key ? horizonRung(key) : null
   if (!key || !rung) return null
@@ -71,7 +71,7 @@ const dated = {
   },
 }
 
-/** What the menu of horizons offers, with the current one first when it is none of these. */
+/** The entries of the horizon menu. If the current horizon isn't among the usual ones, it comes first. */
 export function horizonChoices(
   current: string | null | undefined,
   now = new Date(),
@@ -85,7 +85,7 @@ export function horizonChoices(
   return keys.map(value => ({ value, label: horizonLabel(value, now) ?? value }))
 }
 
-/** One thing that a typed line will set. */
+/** A field that quick add recognises in a typed line. */
 export interface HintPart {
   kind: 'day' | 'time' | 'repeat'
   label: string
@@ -102,7 +102,7 @@ export function quickHintParts(line: string, now = new Date()): HintPart[] {
   return parts.filter((part): part is HintPart => part.label !== null)
 }
 
-/** What a typed line will set, such as "→ 내일 15:00–17:00"; null when it is only a title. */
+/** The fields recognised in a typed line, such as "→ 내일 15:00–17:00"; null if it is only a title. */
 export function quickHint(line: string, now = new Date()): string | null {
   const parts = quickHintParts(line, now).map(({ label }) => label)
   return parts.length > 0 ? `→ ${parts.join(' ')}` : null

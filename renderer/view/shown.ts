@@ -7,7 +7,7 @@ import { statusOf, type TaskState } from '#shared/records/task-state.ts'
 import type { NoteViewConfig } from './note-view.ts'
 import type { TaskViewConfig } from './task-view.ts'
 
-/** The tasks that a view shows, in the order given. A list inside a vesk passes that vesk as `where`. */
+/** The tasks that a view shows, in the given order. A list inside a vesk passes that vesk as `where`. */
 export function taskShown(
   items: readonly Item[],
   view: TaskViewConfig,
@@ -30,7 +30,7 @@ export function taskShown(
   )
 }
 
-/** The notes that a view shows, in the order given. */
+/** The notes that a view shows, in the given order. */
 export function noteShown(
   items: readonly Item[],
   view: NoteViewConfig,
@@ -47,7 +47,7 @@ export const inWhere = (item: Pick<Item, 'workspaceId'>, where: string): boolean
 export const inRange = (item: Item, range: TaskViewConfig['range'], now = new Date()): boolean =>
   rangeTest(range, now)(item)
 
-/** What was done today belongs to today and to this week, whenever it was due; what was done before to neither. */
+/** Tasks done today match today and this week, whatever their due date. Tasks done earlier match neither. */
 function rangeTest(range: TaskViewConfig['range'], now: Date): (item: Item) => boolean {
   if (range === 'all') return () => true
   const today = dateKey(now)
@@ -88,7 +88,7 @@ function tagTest(key: string | undefined, tags: readonly Tag[]): (item: Pick<Ite
 
 export type ReleasedFilter = 'vesk' | 'date' | 'status' | 'priority' | 'tag'
 
-/** Gives up the filters that hide a task, and names them. */
+/** Clears the filters that hide a task, and returns their names. */
 export function revealTask(
   view: TaskViewConfig,
   item: Item,

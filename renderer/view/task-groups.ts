@@ -9,19 +9,19 @@ import { listOrder } from './task-order.ts'
 import type { TaskViewConfig } from './task-view.ts'
 import type { TaskStatus } from './vocabulary.ts'
 
-/** One group of a list. Its id also names the line at its end in which a new item is written. */
+/** One group of a list. Its id also identifies the add field at its end. */
 export interface ListGroup {
   id: string
   /** Null for a group without a heading. */
   label: string | null
   items: Item[]
   section?: Section
-  /** The vesk of a group that has one; null where it gathers what has none. */
+  /** The vesk of the group's items; null in a group for items without a vesk. */
   workspaceId?: string | null
   status?: TaskStatus
 }
 
-/** The periods of a list; the date board begins with "someday" instead. */
+/** The order of periods in a list. The date board has "someday" first. */
 export const PERIOD_ORDER: ColumnId[] = ['today', 'week', 'month', 'year', 'someday']
 
 type Sort = TaskViewConfig['sort']
@@ -72,7 +72,7 @@ function periodGroups(items: readonly Item[], now: Date, sort: Sort): ListGroup[
   })
 }
 
-/** A group for each vesk in the order of the vesks, and one for what is in none of them. */
+/** A group for each vesk, in the given order, and one for items without a vesk. */
 export function veskGroups(ordered: readonly Item[], workspaces: readonly Workspace[]): ListGroup[] {
   const { byVesk, loose } = divide(ordered, workspaces)
   return [
@@ -130,7 +130,7 @@ function sectionsOfVesk(
   ]
 }
 
-/** Items by vesk; one whose vesk isn't among the given ones is loose, as is one without. */
+/** Items by vesk. Those without a vesk, or with one that isn't given, are `loose`. */
 function divide(items: readonly Item[], workspaces: readonly Workspace[]) {
   const known = new Set(workspaces.map(({ id }) => id))
   const byVesk = Map.groupBy(items, ({ workspaceId }) =>

@@ -31,7 +31,7 @@ const nextDeadline: Order = (a, b) => blankLast(a.deadlineDate ?? '', b.deadline
 
 const lastCompleted: Order = (a, b) => byText(b.completedAt ?? '', a.completedAt ?? '') || byText(a.id, b.id)
 
-/** By a title as readers of the window's language sort it. */
+/** Sorts by title, by the rules of the window's language. */
 export function byTitle(titleOf: (item: Item) => string): Order {
   const { compare } = new Intl.Collator(uiLocale())
   return (a, b) => compare(titleOf(a), titleOf(b)) || byText(a.id, b.id)

@@ -5,8 +5,8 @@ import { displayTaskPriority, displayTaskStatus } from './vocabulary.ts'
 import { remember, remembered } from './window-storage.ts'
 
 /**
- * What the tasks page shows, as the window keeps it: `where` is "all", "none" (no vesk) or a vesk's id. What is
- * absent filters nothing and sorts by schedule. Saved views carry neither priority nor tag.
+ * What the tasks page shows, as this window stores it. `where` is "all", "none" (no vesk) or a vesk's id. Absent
+ * fields filter nothing and sort by schedule. Saved views have neither priority nor tag.
  */
 export type TaskViewConfig = Omit<SavedTaskView, 'sort' | 'status'> &
   Partial<Pick<SavedTaskView, 'sort' | 'status'>> & { priority?: TaskPriority | 'none'; tag?: string }
@@ -71,7 +71,7 @@ export function saveTaskView({ priority, ...view }: TaskViewConfig): void {
   remember(STORED, JSON.stringify({ version: 1, ...view, status, priority }))
 }
 
-/** The task view in a stored text. One field that can't be read gives up the whole text. */
+/** Reads a stored task view. If any field is invalid, returns the default view. */
 export function decodeTaskView(text: string | null | undefined): TaskViewConfig {
   if (!text || text.length > 1000) return DEFAULT_TASK_VIEW
   try {
@@ -118,7 +118,7 @@ const isText = (value: unknown, longest: number): value is string =>
 
 const current = (status: SavedTaskView['status']) => (status === 'waiting' ? 'in_progress' : status)
 
-/** Equal for views that show the same. */
+/** Equal for views that show the same tasks in the same way. */
 export const taskViewFingerprint = (view: TaskViewConfig): string =>
   JSON.stringify([
     view.layout,
@@ -131,7 +131,7 @@ export const taskViewFingerprint = (view: TaskViewConfig): string =>
     view.tag ?? '',
   ])
 
-/** The key under which the items page remembers how far a screen of tasks was scrolled. */
+/** The key under which the items page stores this view's scroll position. */
 export function viewKey(view: TaskViewConfig): string {
   const filters = [view.status ?? 'all', view.sort ?? 'schedule', view.priority ?? 'all']
   if (view.tag) filters.push(`tag:${view.tag}`)

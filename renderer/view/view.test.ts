@@ -36,7 +36,7 @@ beforeEach(() => {
 })
 
 describe('the window remembers', () => {
-  test('the last task view, with "waiting" as the status it became', () => {
+  test('the last task view, with the old status "waiting" as "in progress"', () => {
     expect(readTaskView()).toEqual(DEFAULT_TASK_VIEW)
     const last = view({ where: 'v1', layout: 'kanban', sort: 'title', priority: 'none', tag: 'work' })
     saveTaskView({ ...last, status: 'waiting' })
@@ -51,7 +51,7 @@ describe('the window remembers', () => {
     expect(readNoteView()).toEqual(notes({ sort: 'title', tag: 'work' }))
   })
 
-  test('nothing when its storage refuses', () => {
+  test('nothing if localStorage fails', () => {
     vi.stubGlobal('localStorage', undefined)
     saveTaskView(view({ layout: 'board' }))
     expect([readTaskView(), readNoteView()]).toEqual([DEFAULT_TASK_VIEW, DEFAULT_NOTE_VIEW])
@@ -60,22 +60,22 @@ describe('the window remembers', () => {
   test.each<[string, object]>([
     ['another version', { version: 2 }],
     ['an unknown layout', { layout: 'grid' }],
-    ['a priority that is no condition', { priority: 'all' }],
+    ['an invalid priority', { priority: 'all' }],
     ['an empty tag', { tag: '' }],
     ['no place', { where: undefined }],
-  ])('no task view with %s', (_, fault) => {
+  ])('no task view that has %s', (_, fault) => {
     const stored = { version: 1, ...view({ layout: 'board', sort: 'title' }) }
     expect(decodeTaskView(JSON.stringify(stored)).layout).toBe('board')
     expect(decodeTaskView(JSON.stringify({ ...stored, ...fault }))).toEqual(DEFAULT_TASK_VIEW)
   })
 
-  test('no text that is no view, or too long', () => {
+  test('no invalid or overlong text', () => {
     const long = JSON.stringify({ version: 1, ...view({ layout: 'board' }), more: 'x'.repeat(1000) })
     for (const text of [null, '', '{', '[]', 'null', long])
       expect(decodeTaskView(text)).toEqual(DEFAULT_TASK_VIEW)
   })
 
-  test('a note view without the tag it cannot read, and none with a key too many', () => {
+  test('a note view without its tag if that is invalid, and none with an unknown key', () => {
     const stored = { version: 1, ...notes({ sort: 'title' }) }
     const read = (value: object) => {
       storage.set('orvanel.noteView.v1', JSON.stringify(value))
@@ -94,7 +94,7 @@ test('views that show the same have the same fingerprint', () => {
   expect(viewKey(view({ where: 'v1', tag: 'a' }))).toBe('list|v1|all|none|all|schedule|all|tag:a')
 })
 
-describe('a task is shown', () => {
+describe('tasks are filtered', () => {
   test.each([
     ['due today', { dueDate: '2026-09-09' }, true, true],
     ['overdue', { dueDate: '2026-01-01' }, true, true],
@@ -119,7 +119,7 @@ describe('a task is shown', () => {
     expect([inRange(task(fields), 'today', NOW), inRange(task(fields), 'week', NOW)]).toEqual([today, week])
   })
 
-  test('as to do when its state is gone or belongs to another vesk', () => {
+  test('by status, which is "to do" if the state is deleted or belongs to another vesk', () => {
     const states = [state('doing', 'v1'), state('old', 'v1', { deletedAt: 'x' }), state('other', 'v2')]
     const standing = (stateId: string) => {
       const item = task({ workspaceId: 'v1', stateId })
@@ -134,14 +134,14 @@ describe('a task is shown', () => {
     expect(standing('other')).toEqual([false, true, null])
   })
 
-  test('by a tag, whichever of its twins the task carries, in whichever case', () => {
+  test('by tag, where tags with the same name count as one, ignoring case', () => {
     const tags = [tag('b', 'work ', '2026-09-02'), tag('a', 'Work', '2026-09-01'), tag('c', 'home')]
     const item = task({ tagIds: ['B'] })
     expect(tagsFor(item, tags)).toEqual([{ key: 'work', name: 'Work', ids: ['a', 'b'] }])
     expect(['work', 'home', 'gone'].map(key => inTag(item, key, tags))).toEqual([true, false, false])
   })
 
-  test('when it passes every filter; the date board has no range', () => {
+  test('by all filters at once; the date board ignores the range', () => {
     const items = [
       task({ title: 'mine', workspaceId: 'v1', priority: 'high', dueDate: '2026-09-09' }),
       task({ title: 'later', workspaceId: 'v1', priority: 'high', dueDate: '2027-01-01' }),
@@ -157,7 +157,7 @@ describe('a task is shown', () => {
     expect(noteShown(items, notes({ where: 'v1', category: 'plan' }))).toEqual([items[4]])
   })
 
-  test('once the filters that hide it are released', () => {
+  test('until the filters that hide a task are cleared', () => {
     const hiding = view({
       where: 'v1',
       range: 'today',
@@ -176,7 +176,7 @@ describe('a task is shown', () => {
 })
 
 describe('the sidebar', () => {
-  test('marks the entry that a view came from', () => {
+  test('marks the entry that opened the current view', () => {
     for (const { id, range, priority } of TASK_PRESETS)
       expect(taskPlace(taskPlaceView(view({ layout: 'board', tag: 'a' }), 'all', range, priority))).toBe(
         `preset:${id}`,
@@ -188,7 +188,7 @@ describe('the sidebar', () => {
     expect([taskPlace(view({ tag: 'a' })), notePlace(notes({ tag: 'a' }))]).toEqual(['tag:a', 'tag:a'])
   })
 
-  test('marks none for a view of the user’s own making', () => {
+  test('marks no entry once the user has changed the view', () => {
     const own = [
       view({ layout: 'board', range: 'today' }),
       view({ where: 'v1', status: 'open' }),
@@ -200,7 +200,7 @@ describe('the sidebar', () => {
   })
 })
 
-test('a vesk hides the fields it lists, and none when its list is damaged', () => {
+test('a vesk hides the fields in its list, or none if the list is invalid', () => {
   const hidden = (text: string | null) => [...hiddenFields(vesk('v1', { hiddenFields: text }))]
   expect(hidden('["priority","colour","schedule"]')).toEqual(['schedule', 'priority'])
   expect([null, '{}', '["priority",1]', '['].map(hidden)).toEqual([[], [], [], []])

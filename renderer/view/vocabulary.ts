@@ -11,10 +11,10 @@ import {
 } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 
-/** Where a task stands, as filters and boards across vesks see it: every state between the ends is one. */
+/** A task's status for filters and boards across vesks: all of a vesk's own states count as "in progress". */
 export type TaskStatus = 'todo' | 'in_progress' | 'done'
 
-/** "waiting" comes from views that were saved when it was a status of its own. */
+/** "waiting" occurs only in old saved views. */
 export const displayTaskStatus = (status: TaskStatus | 'waiting'): string => t(`taskStatus.${status}`)
 
 export const displayTaskPriority = (priority: TaskPriority | 'none' | null): string =>
@@ -25,12 +25,12 @@ export const stateRefKey = (ref: StateRef): string => (ref.kind === 'state' ? `s
 export const progressLabel = (item: Item, states: readonly TaskState[]): string | null =>
   liveState(item, states)?.name ?? null
 
-/** A repeating task that is done today can't be taken back: its next round has begun. */
+/** A repeating task that is done can't be reopened: its next occurrence has begun. */
 export const statusLocked = (item: Pick<Item, 'done' | 'recur'>): boolean => item.done && item.recur !== null
 
 export const RECUR_LOCKED = t('taskViews.todaySCompletionOfARecurringTaskCannotBe')
 
-/** The task as the user saw it, which a status change is checked against. */
+/** The displayed fields, sent with a status change so that a conflicting change is detected. */
 export const statusSeen = (item: Item) => ({
   kind: item.kind,
   workspaceId: item.workspaceId,
@@ -44,7 +44,7 @@ export const statusSeen = (item: Item) => ({
 export const tagsFor = (item: Pick<Item, 'tagIds'>, tags: readonly Tag[]): TagGroup[] =>
   tagGroups(tags).filter(({ ids }) => shareTag(ids, item.tagIds))
 
-/** The task fields that a vesk hides; a text that can't be read hides nothing. */
+/** The task fields that a vesk hides. An invalid list hides nothing. */
 export function hiddenFields(workspace?: Pick<Workspace, 'hiddenFields'> | null): Set<HideableField> {
   try {
     const names: unknown = JSON.parse(workspace?.hiddenFields ?? '[]')

@@ -1,4 +1,4 @@
-/** What this window remembers under a key, or null, also when its storage refuses. */
+/** Reads a value from localStorage; null if there is none or localStorage fails. */
 export function remembered(key: string): string | null {
   try {
     return localStorage.getItem(key)
@@ -7,11 +7,11 @@ export function remembered(key: string): string | null {
   }
 }
 
-/** Remembers a text for the next launch; without storage the current launch goes on as it is. */
+/** Stores a value in localStorage for the next launch. */
 export function remember(key: string, text: string): void {
   try {
     localStorage.setItem(key, text)
   } catch {
-    // Nothing on screen depends on it.
+    // Ignored: the current launch doesn't need the stored value.
   }
 }
