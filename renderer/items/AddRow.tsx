@@ -7,13 +7,13 @@ import { useItemsPage, useItemsState } from './page-context.ts'
 import type { LineHint } from './slots.ts'
 
 interface AddRowProps {
-  /** Where the new item is to stand: it gets its vesk, date or state from there. */
+  /** The id of the group or column. It decides the new item's vesk, date or state. */
   slot: string
   label?: string
   group?: LinePlace['group']
 }
 
-/** The place at the end of a group where one writes the next item. */
+/** The button at the end of a group that opens an add field there, or that open field. */
 export function AddRow({ slot, label = t('itemsView.addHere'), group }: AddRowProps) {
   const { model, canAdd } = useItemsPage()
   const open = useItemsState(model, ({ adding }) => adding?.at.slot === slot)
@@ -27,7 +27,7 @@ export function AddRow({ slot, label = t('itemsView.addHere'), group }: AddRowPr
   )
 }
 
-/** The line that is being written, with what it will set. */
+/** The open add field, with a hint of the fields recognised in its text. */
 export function AddField({ className = 'addline' }: { className?: string }) {
   const { model, kind } = useItemsPage()
   const line = useItemsState(model, state => state.adding)
@@ -60,7 +60,7 @@ export function AddField({ className = 'addline' }: { className?: string }) {
 
 const icons = { day: 'calendar', time: 'clock', repeat: 'repeat' } as const
 
-/** The same as the hint's text, which is what is read aloud. */
+/** The hint as chips. Screen readers get its text instead. */
 const Chips = ({ hint: { text, parts, outside } }: { hint: LineHint }) => (
   <>
     <span className="hide">{text}</span>

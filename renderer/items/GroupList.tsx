@@ -9,14 +9,14 @@ import { Rows } from './Rows.tsx'
 
 const NO_TASKS: ListGroup[] = [{ id: 'list', label: null, items: [] }]
 
-/** The tasks of a list, group by group, each with a line to write the next one. */
+/** The tasks of a list by group, each group with an add field at its end. */
 export function GroupList({ groups }: { groups: ListGroup[] }) {
   const isEmpty = groups.every(({ id, items }) => id === 'list' && items.length === 0)
   let before = 0
   return (
     <div className="list">
       {isEmpty && <p className="empty">{t('itemsView.noTasksToShow')}</p>}
-      {/* The same line before and after the first task: a new field would break off the syllable being typed. */}
+      {/* The add field must not be remounted when the first task appears: that would abort IME composition. */}
       {(isEmpty ? NO_TASKS : groups).map((group, index) => {
         const above = before
         before += group.items.length
@@ -31,7 +31,7 @@ interface GroupProps {
   index: number
   before?: number
   className?: string
-  /** What makes it a place to drop a task on. */
+  /** The handlers that make it a drop target. */
   target?: { onDragOver: (event: DragEvent) => void; onDrop: (event: DragEvent) => void }
 }
 

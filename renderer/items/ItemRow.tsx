@@ -14,20 +14,20 @@ import { noteLabel, notePreview, taskLabel } from '../view/notes.ts'
 import { taskScheduleLabel } from '../view/schedule.ts'
 import { displayTaskPriority, hiddenFields, progressLabel } from '../view/vocabulary.ts'
 
-/** What all rows of a list share, worked out once for all of them. */
+/** What all rows of a list have in common, computed once per list. */
 export interface RowLook {
   vesks: ReadonlyMap<string, Workspace>
   tags: readonly TagGroup[]
   states: readonly TaskState[]
   now: Date
-  /** Left out where the list already tells it. */
+  /** False if the list shows it already, as in a heading. */
   showVesk: boolean
   showState: boolean
   hideDeadline?: boolean
   previewLines: number
-  /** Rows are dragged whole. */
+  /** Whether the whole row can be dragged. */
   draggable: boolean
-  /** Moves a task from one column to another; stands before its facts. */
+  /** A control that moves a task to another column, shown before the row's details. */
   Handle?: ComponentType<{ item: Item }>
 }
 
@@ -47,7 +47,7 @@ interface ItemRowProps {
   dragged: boolean
 }
 
-/** A task or a note in a list, with the few facts that the list doesn't tell by itself. */
+/** A task or a note in a list, with the details that the list doesn't show already. */
 export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragged }: ItemRowProps) {
   const { id, kind, done } = item
   const isTask = kind === 'task'
@@ -93,7 +93,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
             onClick={() => actions.open(id)}
           >
             {preview.split('\n').map((line, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own
+              // biome-ignore lint/suspicious/noArrayIndexKey: lines have no id
               <span key={at}>{line}</span>
             ))}
           </button>
@@ -113,7 +113,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
   )
 })
 
-/** Begins the drag of a task; what is dragged stays in its place, faded, so it may fade only once its picture is taken. */
+/** Starts dragging a task. Its row is faded only after the browser has made the drag image of it. */
 export function startDrag(event: DragEvent, item: Item, { drag, dragEnd }: RowActions): void {
   event.stopPropagation()
   event.dataTransfer.effectAllowed = 'move'
@@ -127,11 +127,11 @@ export function startDrag(event: DragEvent, item: Item, { drag, dragEnd }: RowAc
     dragEnd()
   }
   window.addEventListener('dragend', end, { signal: over.signal })
-  // A row that was drawn anew elsewhere meanwhile reports no end; the pointer's own events come back only after it.
+  // A row that was remounted meanwhile gets no `dragend`. The first `pointermove` also means that the drag is over.
   window.addEventListener('pointermove', ({ buttons }) => buttons === 0 && end(), { signal: over.signal })
 }
 
-/** What a row says of its item beside the title. */
+/** A row's details beside the title. */
 export function rowFacts(item: Item, look: RowLook): ReactNode[] {
   const { vesks, tags, states, now } = look
   const vesk = item.workspaceId ? vesks.get(item.workspaceId) : undefined

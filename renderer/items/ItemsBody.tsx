@@ -14,7 +14,7 @@ import { useItemsPage, useItemsState } from './page-context.ts'
 import { SectionNameForm } from './SectionNameForm.tsx'
 import { useRowFocus } from './use-row-focus.ts'
 
-/** What the page has to say, and then its items. */
+/** The page's notices and errors, then its items. */
 export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string | null }) {
   const { model, kind, embedded, view, where, scopeMismatch, openItemId, body } = useItemsPage()
   const catalog = useCatalog()
@@ -25,7 +25,7 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
   useRowFocus(body, shown)
   const items = useItemsState(model, state => state.items)
 
-  // An open line blocks leaving, so it stays in sight.
+  // An open add field can block leaving, so it stays visible.
   const hidden = !useItemsState(model, ({ adding }) => adding !== null) && !catalog.ready
 
   const isTask = kind === 'task'
@@ -109,8 +109,8 @@ function Notes({ shown }: { shown: Shown }) {
 }
 
 /**
- * The groups, with the one in which a line is open: it stays in its place though it has emptied or was deleted. A line
- * out of sight could be neither saved nor given up, and would keep the page from being left.
+ * Keeps the group with the open add field in its place, even if the group is empty or deleted by now. A hidden field
+ * could neither be saved nor cancelled, but would still block leaving the page.
  */
 function useLineGroup(groups: ListGroup[]): ListGroup[] {
   const line = useItemsState(useItemsPage().model, ({ adding }) => adding?.at ?? null)

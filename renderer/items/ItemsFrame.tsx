@@ -103,7 +103,7 @@ interface PageFrameProps<Config> extends FrameProps {
   menu: ReactNode
 }
 
-/** The page's head, its part of the sidebar, and the line to write a new item in. */
+/** The page's head with its add field, and its part of the sidebar. */
 function Frame<Config>(props: PageFrameProps<Config>) {
   const { groups, loaded, navigationTarget, saved, counts, count, countSaved, summary, menu } = props
   const { model, kind, workspaces, tags, canAdd, body, noteView } = useItemsPage()
@@ -178,7 +178,7 @@ function useCounts(loaded: boolean): Counts | null {
 
 type OfPage = 'beforeSwitch' | 'onFlushReady' | 'seen' | 'onSeen' | 'focusName'
 
-/** The saved views, with what they need of the page they stand in. */
+/** The saved views, connected to this page. */
 function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage>) {
   const { model } = useItemsPage()
   const [seen, setSeen] = useVisitState<SavedView<Config> | null>(`savedView:${input.kind}`, null)

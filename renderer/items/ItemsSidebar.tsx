@@ -13,22 +13,22 @@ import { TagNavigation } from './TagNavigation.tsx'
 interface ItemsSidebarProps {
   groups: Group[]
   noteView: NoteViewConfig
-  /** Null until the lists are there. */
+  /** Null until the lists are loaded. */
   counts: Counts | null
-  /** The entry that the page stands on; null on a saved view, too. */
+  /** The key of the selected entry; null if there is none, or if a saved view is selected. */
   place: string | null
-  /** Forgets the saved view that the page stood on. */
+  /** Deselects the saved view. */
   onPicked: () => void
   savedViews: ReactNode
 }
 
-/** One entry of the sidebar: what it shows of the tasks, or of the notes. */
+/** An entry of the sidebar: the view that it opens for tasks, and for notes. */
 interface Place {
   task: (view: TaskViewConfig) => TaskViewConfig
   note: (view: NoteViewConfig) => NoteViewConfig
 }
 
-/** The places of the items page in the app's sidebar, each with its count. */
+/** The items page's part of the sidebar: its entries with their counts. */
 export function ItemsSidebar({ groups, noteView, counts, place, onPicked, savedViews }: ItemsSidebarProps) {
   const { model, kind, view, workspaces, tags } = useItemsPage()
   const isTask = kind === 'task'

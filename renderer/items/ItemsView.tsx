@@ -37,31 +37,31 @@ export interface ItemsViewProps {
   onView?: (next: TaskViewConfig) => void
   noteView?: NoteViewConfig
   onNoteView?: (next: NoteViewConfig) => void
-  /** Changes whenever items changed somewhere: a reason to read again. */
+  /** Increases with each change of items, and so makes the page read again. */
   itemRev: number
   openItemId: string | null
   onOpenItem: (id: string) => void
-  /** Reports each write of this page. */
+  /** Called after each write of this page. */
   onEdited: () => void
-  /** The window's clock; without one the page reads its own. */
+  /** The window's current time; by default that of the last render. */
   now?: number
   scrollMemory?: ScrollMemory
-  /** Shown in place of the page's own notice. */
+  /** Replaces the page's own notice. */
   notice?: string | null
   onOpenCalendar?: () => void
-  /** Where the page puts its part of the sidebar. */
+  /** The element into which the page renders its part of the sidebar. */
   navigationTarget?: HTMLElement | null
-  /** Inside a card of a board, which shows one vesk only. */
+  /** For a card on a board, which shows one vesk only. */
   embedded?: boolean
   workspaceScope?: string
 }
 
-/** The tasks or the notes, as their view says. */
+/** The page of tasks or notes. */
 export const ItemsView = (props: ItemsViewProps) => (
   <Page key={`${props.kind} ${props.workspaceScope}`} {...props} />
 )
 
-/** What the last page of each scope showed: the next one is drawn at once, and then reads again. */
+/** The last lists of each scope, so that the next page can render before its first read. */
 const known = new Map<string | undefined, KnownLists>()
 
 const NO_STATES: TaskState[] = []
@@ -82,13 +82,13 @@ function Page(props: ItemsViewProps) {
           api: orvanel,
           readItems: () => readItems(workspaceScope),
           released: pointerReleased,
-          focus: field => focusWhenAwake(fieldOf(field)),
+          focus: field => focusOnceActive(fieldOf(field)),
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),
         },
         known.get(workspaceScope),
       ),
   )
-  // Not when the page goes: the next one has begun by then.
+  // Saved on each change and not on unmount, when the next page has already rendered.
   useEffect(
     () =>
       model.subscribe(() => {
@@ -122,7 +122,7 @@ function Page(props: ItemsViewProps) {
   const states = catalog.states ?? NO_STATES
   const tags = catalog.tags ?? NO_TAGS
 
-  // While rendering, since what is drawn below already asks the model.
+  // Set during render, since the components below use the model while they render.
   model.host = {
     kind,
     workspaces,
@@ -166,7 +166,7 @@ function Page(props: ItemsViewProps) {
 
   // ---- Reading
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision or another day is a reason to read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision or a new day makes it read again
   useEffect(() => {
     model.refresh()
     const stop = followChanges({ onFocus: true }, model.refresh)
@@ -209,19 +209,19 @@ function Page(props: ItemsViewProps) {
   )
 }
 
-/** While the window asks whether the page may be left, the page is inert and takes no focus. */
-function focusWhenAwake(field: HTMLElement | null | undefined): void {
-  const still = field?.closest('[inert]')
+/** Focuses a field. While the leave checks run, the page is inert, so this waits until it isn't. */
+function focusOnceActive(field: HTMLElement | null | undefined): void {
+  const inertPart = field?.closest('[inert]')
   field?.focus()
-  if (!still) return
-  const awake = new MutationObserver(() => {
-    awake.disconnect()
-    focusWhenAwake(field)
+  if (!inertPart) return
+  const observer = new MutationObserver(() => {
+    observer.disconnect()
+    focusOnceActive(field)
   })
-  awake.observe(still, { attributeFilter: ['inert'] })
+  observer.observe(inertPart, { attributeFilter: ['inert'] })
 }
 
-/** The value of the last time while it says the same: what is drawn from it stays. */
+/** Returns the previous object while all its fields are the same, so that memoised components don't render again. */
 function useUnchanged<Value extends object>(value: Value): Value {
   const last = useRef(value)
   const fields = Object.keys(value) as (keyof Value)[]
@@ -229,7 +229,7 @@ function useUnchanged<Value extends object>(value: Value): Value {
   return last.current
 }
 
-/** Keeps what is being written as a draft, without drawing the page at each keystroke. */
+/** Stores unsaved input as a draft. A component of its own, so that a keystroke doesn't render the page. */
 function UnsavedInput({ model }: { model: ItemsModel }) {
   const adding = useItemsState(model, state => state.adding)
   const waiting = useItemsState(model, state => state.waiting)

@@ -9,7 +9,7 @@ import { RECUR_LOCKED, stateRefKey, statusLocked } from '../view/vocabulary.ts'
 import { startDrag } from './ItemRow.tsx'
 import { useItemsPage } from './page-context.ts'
 
-/** Moves a task of a kanban: by its grip to another column, or by a menu that offers the same places. */
+/** Moves a kanban task to another column: by dragging its grip, or by a menu of the columns. */
 export function MoveHandle({ item }: { item: Item }) {
   const { model, view } = useItemsPage()
   const bySection = view.group === 'section'

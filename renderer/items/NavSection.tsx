@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** A number beside a name, and the words that speak it. */
+/** A number beside a name, with a label for screen readers. */
 export interface CountBadge {
   value: number
   label: string
@@ -8,12 +8,12 @@ export interface CountBadge {
 
 interface NavSectionProps {
   title: string
-  /** Stands at the end of the heading. */
+  /** A button at the end of the heading. */
   action?: ReactNode
   children: ReactNode
 }
 
-/** One section of the sidebar: a heading over its rows. */
+/** A section of the sidebar: a heading and its rows. */
 export const NavSection = ({ title, action, children }: NavSectionProps) => (
   <section className="nav-section" aria-label={title}>
     <header>
@@ -31,7 +31,7 @@ interface NavRowProps {
   disabled?: boolean
   className?: string
   onSelect: () => void
-  /** Beside the row's button. */
+  /** Shown beside the row's button. */
   children?: ReactNode
 }
 

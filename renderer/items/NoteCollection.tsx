@@ -9,7 +9,7 @@ interface NoteCollectionProps {
   layout: 'list' | 'cards'
 }
 
-/** The notes, as lines or as cards. */
+/** The notes, as rows or as cards. */
 export function NoteCollection({ groups, layout }: NoteCollectionProps) {
   let before = 0
   return (

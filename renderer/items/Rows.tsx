@@ -3,10 +3,10 @@ import type { Item } from '#shared/records/item.ts'
 import { ItemRow, type RowActions, type RowLook } from './ItemRow.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 
-/** Rows are drawn in stretches of this many, the later ones only when they come near. */
+/** Rows are rendered in chunks of this many, each only while it is near the viewport. */
 const STRETCH = 20
 
-/** The rows of one group. `before` counts the rows that stand above it on the page. */
+/** The rows of one group. `before` is the number of rows above it on the page. */
 export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) {
   const { model, embedded, look, openItemId, topItemId } = useItemsPage()
   const dragged = useItemsState(model, state => state.dragging?.item.id ?? null)
@@ -19,7 +19,7 @@ export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) 
   )
   return stretches.map((stretch, at) => (
     <Stretch
-      // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is a place in the list, not what stands there
+      // biome-ignore lint/suspicious/noArrayIndexKey: a chunk is a range of positions, whatever its items
       key={at}
       items={stretch}
       near={before + at * STRETCH < 2 * STRETCH}
@@ -34,9 +34,9 @@ export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) 
 
 interface StretchProps {
   items: Item[]
-  /** Drawn from the start. */
+  /** Rendered from the start. */
   near: boolean
-  /** Drawn even when it is far away. */
+  /** Rendered even when far from the viewport. */
   kept: boolean
   look: RowLook
   actions: RowActions
@@ -48,7 +48,7 @@ const Stretch = memo(function Stretch(props: StretchProps) {
   const { items, near, kept, look, actions, openItemId, dragged } = props
   const [isNear, setNear] = useState(near)
   const drawn = isNear || kept
-  /** As high as it was when it was last drawn. */
+  /** The height when it was last rendered, for its placeholder. */
   const [height, setHeight] = useState<number | null>(null)
   const place = useRef<HTMLUListElement>(null)
   useEffect(() => {
@@ -56,11 +56,11 @@ const Stretch = memo(function Stretch(props: StretchProps) {
     const observer = new IntersectionObserver(
       entries => {
         const { isIntersecting: isNear, boundingClientRect: box } = entries.at(-1)!
-        // Cards flow on from one stretch to the next, which then has no place of its own to be far away.
+        // For cards, the chunks have `display: contents` and thus no box to observe. They stay rendered.
         if (!isNear && box.width === 0) return
-        // What has the focus or is being dragged has to stay.
+        // The focused row and the dragged one must stay in the document.
         if (!isNear && (list.contains(document.activeElement) || list.querySelector('.is-dragged'))) return
-        // Between the frames of the scrolling, not in one of them.
+        // As a transition, so that rendering doesn't block scrolling.
         startTransition(() => {
           if (!isNear) setHeight(box.height)
           setNear(isNear)

@@ -49,7 +49,7 @@ export function SavedViewList<Config>({
   )
 }
 
-/** What can be done with the current view, at the end of the view menu. */
+/** The actions for the current view, at the end of the view menu. */
 export function SavedViewActions<Config>({ saved }: SavedViewsProps<Config>) {
   const { kind, seen, busy, form, saveBlocked } = saved
   const off = busy || form !== null
@@ -78,7 +78,7 @@ export function SavedViewActions<Config>({ saved }: SavedViewsProps<Config>) {
   )
 }
 
-/** Says in the page's head that the saved view isn't what the page shows. */
+/** A mark in the page's head: the view has changed since it was saved. */
 export const SavedViewMark = <Config,>({ saved }: SavedViewsProps<Config>) =>
   saved.modified && (
     <span className="tag" title={t('savedViews.settingsChangedSaveWithEditView')}>
@@ -86,7 +86,7 @@ export const SavedViewMark = <Config,>({ saved }: SavedViewsProps<Config>) =>
     </span>
   )
 
-/** Names a view, and says what has become of the one the page stands on. */
+/** The form for a view's name, with a notice if the selected view was changed or deleted elsewhere. */
 export function SavedViewForm<Config>({ saved }: SavedViewsProps<Config>) {
   const { form, seen, busy, error, saveBlocked } = saved
   const unsavable = busy || !form?.name.trim() || saveBlocked !== null

@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 
-/** Names a new section, or another name for one. */
+/** The form for the name of a new or existing section. */
 export function SectionNameForm() {
   const { model } = useItemsPage()
   const draft = useItemsState(model, state => state.sectionDraft)

@@ -18,11 +18,11 @@ interface TagNavigationProps {
   selected: string | undefined
   count: (key: string) => CountBadge | null
   onSelect: (key: string) => void
-  /** After a rename or a deletion: reads again what shows tags. */
+  /** Called after a rename or a deletion, to read again. */
   onChanged: () => Promise<unknown>
 }
 
-/** The tags in the sidebar: a filter each, to be renamed and deleted for all that carry them. */
+/** The tags in the sidebar. Each filters the page, and can be renamed or deleted for all items. */
 export function TagNavigation({ guard, tags, selected, count, onSelect, onChanged }: TagNavigationProps) {
   const [edit, setEdit] = useState<{ group: TagGroup; seen: Tag[]; text: string } | null>(null)
   const [removal, setRemoval] = useState<{
@@ -39,7 +39,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
     fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
     return false
   }
-  // While the catalog can't be read the form is hidden and can't be cancelled; its text stays as a draft.
+  // While the catalog isn't available, the form is hidden and must not block leaving. Its text stays as a draft.
   const shown = useCatalog().ready
   useGuardAnswer(guard, () => !shown || ready())
 
@@ -60,7 +60,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       await onChanged()
     })
 
-  /** After a refusal, what the list shows now is what the next attempt has seen. */
+  /** After a refused write, the next attempt is based on the tags as the list shows them now. */
   function asSeen<Form extends { group: TagGroup; seen: Tag[] }>(form: Form): Form {
     const group = error && groups.find(({ ids }) => shareTag(ids, form.group.ids))
     return group ? { ...form, group, seen: seenOf(group) } : form
@@ -146,14 +146,14 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
   )
 }
 
-/** What stands under a long list of tags would go unnoticed. */
+/** Scrolls to a row that may be hidden below a long list of tags. */
 function reveal(row: HTMLElement | null): void {
   row?.scrollIntoView({ block: 'nearest' })
 }
 
 interface SaveOrCancelProps {
   label: string
-  /** Before a deletion: the focus goes to the harmless answer, and back from there. */
+  /** For confirming a deletion: Cancel gets the focus, and returns it when it unmounts. */
   asks?: boolean
   busy: boolean
   onSave: () => void
@@ -172,7 +172,7 @@ function SaveOrCancel({ label, asks = false, busy, onSave, onCancel }: SaveOrCan
         type="button"
         ref={cancel}
         {...focus}
-        // biome-ignore lint/a11y/noAutofocus: the question was asked for, and stands far from the menu that asked
+        // biome-ignore lint/a11y/noAutofocus: the user has just chosen Delete, in a menu that is far away
         autoFocus={asks}
         className="btn bare"
         disabled={busy}

@@ -16,11 +16,11 @@ import { useItemsPage } from './page-context.ts'
 
 interface ViewMenuProps {
   onOpenCalendar?: (() => void) | undefined
-  /** What the saved views offer. */
+  /** The actions for saved views. */
   children: ReactNode
 }
 
-/** Every part of the task view, to be chosen one by one. */
+/** The menu for all settings of the task view. */
 export function TaskViewMenu({ onOpenCalendar, children }: ViewMenuProps) {
   const { model, view, where } = useItemsPage()
   const { layout, range, group, status = 'all', priority = 'all', sort = 'schedule' } = view
@@ -109,7 +109,7 @@ export function TaskViewMenu({ onOpenCalendar, children }: ViewMenuProps) {
   )
 }
 
-/** Every part of the note view. */
+/** The same for the note view. */
 export function NoteViewMenu({ children }: { children: ReactNode }) {
   const { model, noteView: view } = useItemsPage()
   const change = model.changeNoteView

@@ -3,20 +3,20 @@ import { LineQueue } from '../ui/line-queue.ts'
 import type { ItemsModel } from './items-model.ts'
 import { type LineHint, lineHint, newItemDefaults, type SlotPage } from './slots.ts'
 
-/** Where the line was opened. */
+/** Where the add field is open. */
 export interface LinePlace {
   slot: string
-  /** The heading it stands under and the group's place, so that it stays there when the group empties. */
+  /** The group's heading and index, so that the field stays there when the group becomes empty. */
   group?: { label: string | null; index: number }
 }
 
-/** The one line of the page in which an item is being written. Each edit makes a new record of the same place. */
+/** The page's open add field. Each edit creates a new object, with the same `at`. */
 export interface OpenLine {
   at: LinePlace
   text: string
 }
 
-/** Writes new items, one at a time, while the next one is typed. */
+/** The add field. It stores new items one after another while the user types the next one. */
 export class AddLine {
   readonly #page: ItemsModel
   readonly #lines = new LineQueue<OpenLine>(line => this.#store(line), {
@@ -29,7 +29,7 @@ export class AddLine {
     this.#page = page
   }
 
-  /** Opens an empty line, unless the one that is open can't be given up. */
+  /** Opens an empty field, unless unsaved text in the open one can't be stored. */
   async open(at: LinePlace): Promise<void> {
     if (this.#lines.busy || this.#line?.text.trim()) {
       if (!(await this.flush())) return
@@ -37,7 +37,7 @@ export class AddLine {
     this.#set({ at, text: '' })
   }
 
-  /** The line under the page's head waits until nothing else is unsaved. */
+  /** Opens the field in the page's head, unless there is other unsaved input. */
   async openHead(): Promise<void> {
     if (await this.flush()) this.#set({ at: { slot: 'head' }, text: '' })
   }
@@ -50,30 +50,30 @@ export class AddLine {
     this.#set(null)
   }
 
-  /** Gives the line up, and what was wrong with it. */
+  /** Closes the field and clears its error. Then shows the next refused text, if there is one. */
   cancel(): void {
     this.#page.set({ adding: null, error: null })
     this.#lines.offer()
   }
 
-  /** The focus has left the line. */
+  /** Called when the field loses the focus. */
   async leave(): Promise<void> {
     const line = this.#line
     if (line?.text.trim()) return this.submit(true)
-    // A refused text comes back to it.
+    // Wait, since a refused text returns to this field.
     await this.#lines.idle()
     await this.#page.deps.released()
     if (line && line === this.#line) this.close()
   }
 
   /**
-   * Creates what the line holds. The line is free for the next item at once; with `fold` it keeps its text until that
-   * is stored, and closes.
+   * Creates the typed item. The field is empty at once, for the next one. With `fold`, it keeps its text until that is
+   * stored, and then closes.
    */
   async submit(fold: boolean): Promise<void> {
     const line = this.#line
     if (!line) return
-    // Neither a second Enter nor leaving the field after it creates anything more.
+    // A second Enter, or leaving the field after Enter, must not create another item.
     if (this.#lines.has(line) || (this.#lines.busy && !line.text.trim())) return this.#lines.idle()
     if (!line.text.trim()) return this.close()
     if (!this.#lines.busy) this.#page.set({ error: null })
@@ -90,12 +90,12 @@ export class AddLine {
         const defaults = newItemDefaults(line.at.slot, this.#slotPage(), catalog.states ?? [])
         await page.deps.api.items.create({ title: line.text.trim(), kind, ...defaults })
       }))
-    // One that was left stands in its field still.
+    // With `fold`, the refused text is still in the field, so it needn't return there.
     if (!created) return line === this.#line
     await page.deps.released()
     if (line === this.#line) this.close()
     await page.refresh()
-    // The new row has pushed the line down, perhaps out of sight.
+    // The new row may have pushed the field out of view.
     if (this.#line?.at === line.at) page.deps.reveal('add')
     page.host.onEdited()
     return true
@@ -105,7 +105,7 @@ export class AddLine {
     return lineHint(at.slot, text, this.#slotPage())
   }
 
-  /** Whether no line, section name or tag name would be lost; otherwise it says so and leads to the field. */
+  /** True if no new item, section name or tag name is unsaved. Otherwise shows an error and focuses the field. */
   readonly flush = async (): Promise<boolean> => {
     const page = this.#page
     if (!(await page.tagGuard.current())) return false
@@ -128,7 +128,7 @@ export class AddLine {
 
   #slotPage(): SlotPage {
     const { host, state } = this.#page
-    // Not the window's clock: that may still say yesterday, just after midnight or after the device has slept.
+    // Not `today` of the page, which may be out of date just after midnight or after sleep.
     return { ...host, sections: state.sections, now: new Date() }
   }
 }

@@ -9,7 +9,7 @@ import { Group } from './GroupList.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 import { Rows } from './Rows.tsx'
 
-/** The ladder from "someday" to today, as columns that a task can be dragged between. */
+/** Columns from "someday" to "this year", between which tasks can be dragged. */
 export function DateBoard({ shown }: { shown: Item[] }) {
   const { model, view, today } = useItemsPage()
   const sort = view.sort ?? 'schedule'
@@ -39,7 +39,7 @@ export function DateBoard({ shown }: { shown: Item[] }) {
   )
 }
 
-/** A column for each status; of one vesk, for each of its own. */
+/** A column for each status, or for one vesk, for each of its states. */
 export function StatusKanban({ groups }: { groups: ListGroup[] }) {
   const { model } = useItemsPage()
   return (
@@ -51,7 +51,7 @@ export function StatusKanban({ groups }: { groups: ListGroup[] }) {
           label={label ?? ''}
           count={items.length}
           accepts={dragged => {
-            // A column without a status is gone, and only stands for the line that is open in it.
+            // A column without a status was deleted, and is only shown for the add field open in it.
             if (!status) return false
             const task = model.state.items.find(item => item.id === dragged.id)
             return !task || !statusLocked(task) || status === 'done'
@@ -106,7 +106,7 @@ function Column({ id, label, count, className = '', accepts = () => true, onTake
   )
 }
 
-/** A column for each section. A task can't leave its vesk by being dragged. */
+/** A column for each section. Tasks can't be dragged to another vesk. */
 export function SectionKanban({ groups }: { groups: ListGroup[] }) {
   const { model } = useItemsPage()
   return (
@@ -134,7 +134,7 @@ export function SectionKanban({ groups }: { groups: ListGroup[] }) {
   )
 }
 
-/** Lets the pointer say whether this column takes the task: only one that was picked up on this page. */
+/** Shows by the cursor whether the column accepts the task. It never accepts one dragged from another page. */
 function offer(event: DragEvent, task: Item | undefined, accepts: (task: Item) => boolean): boolean {
   const taken = task !== undefined && accepts(task)
   event.preventDefault()

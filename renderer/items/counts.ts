@@ -14,7 +14,7 @@ interface Counted {
   today: Date
 }
 
-/** Counts what views show. Each question is answered once for the lists it was made from. */
+/** Counts the items of views, and caches each count. Create a new one when the lists change. */
 export function createCounts({ items, states, tags, today }: Counted) {
   const tasks = items.filter(({ kind }) => kind === 'task')
   const notes = items.filter(({ kind }) => kind === 'note')
@@ -26,7 +26,7 @@ export function createCounts({ items, states, tags, today }: Counted) {
     return badge
   }
   return {
-    /** The open tasks of a view, or the done ones where it shows only those. */
+    /** A view's open tasks, or the done ones if it shows only those. */
     task(view: TaskViewConfig): CountBadge {
       const { layout, where, range, status, priority, tag } = view
       return once(['task', where, layout === 'board' ? 'all' : range, status, priority, tag], () => {

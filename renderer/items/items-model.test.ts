@@ -9,7 +9,7 @@ const unreadable = async () => {
   throw new Error("Error invoking remote method 'items:list': Error: 디스크를 읽지 못했어요")
 }
 
-test('Enter creates one task however often it is pressed, and leaves an empty line', async () => {
+test('pressing Enter twice creates one task and leaves an empty field', async () => {
   const { page, type, titles } = openPage()
   await type('보고서 내일 3시')
   await Promise.all([page.add.submit(false), page.add.submit(false)])
@@ -18,7 +18,7 @@ test('Enter creates one task however often it is pressed, and leaves an empty li
   expect(page.state.items).toHaveLength(2)
 })
 
-test('leaving the line after Enter closes it and creates nothing more', async () => {
+test('leaving the field after Enter closes it and creates no second task', async () => {
   const { page, type, titles } = openPage()
   await type('보고서')
   await Promise.all([page.add.submit(false), page.add.leave()])
@@ -26,7 +26,7 @@ test('leaving the line after Enter closes it and creates nothing more', async ()
   expect(page.state.adding).toBeNull()
 })
 
-test('what is typed while a task is being stored is a task of its own', async () => {
+test('text typed while a task is being stored becomes the next task', async () => {
   const { page, type, titles, server } = openPage()
   const storing = Promise.withResolvers<void>()
   server.create = () => storing.promise
@@ -41,7 +41,7 @@ test('what is typed while a task is being stored is a task of its own', async ()
   expect(page.state.adding).toBeNull()
 })
 
-test('tasks can be typed as fast as one likes, and refused ones come back one by one', async () => {
+test('tasks can be typed while others are being stored, and refused ones return one by one', async () => {
   const { page, type, titles, server } = openPage()
   const storing = Promise.withResolvers<void>()
   server.create = () => storing.promise
@@ -71,7 +71,7 @@ test('tasks can be typed as fast as one likes, and refused ones come back one by
   expect([page.state.adding, await page.flush()]).toEqual([null, true])
 })
 
-test('a task whose list could not be read again is stored all the same, and never twice', async () => {
+test('a task is stored once, even if reading the list afterwards fails', async () => {
   const { page, type, titles, server, edits } = openPage()
   await type('우유')
   server.list = unreadable
@@ -86,7 +86,7 @@ test('a task whose list could not be read again is stored all the same, and neve
   expect(page.state.loadError).toBeNull()
 })
 
-test('what is typed while that reading fails stays in the line', async () => {
+test('text typed while that read fails stays in the field', async () => {
   const { page, type, titles, server } = openPage()
   await type('우유')
   server.list = () => {
@@ -98,7 +98,7 @@ test('what is typed while that reading fails stays in the line', async () => {
   expect(page.state).toMatchObject({ adding: { text: '빵' }, error: null })
 })
 
-test('a refused task keeps its line, which no other line and no other view takes away', async () => {
+test('a refused task stays in its field, and blocks opening another field or view', async () => {
   const { page, type, server, focused } = openPage()
   await type('우유')
   server.create = async () => {
@@ -116,7 +116,7 @@ test('a refused task keeps its line, which no other line and no other view takes
   expect(page.state).toMatchObject({ adding: null, error: null })
 })
 
-test('a click on a row that is being written or read again is not meant for it', async () => {
+test('clicks on a row are ignored until its write and the read after it have finished', async () => {
   const { page, calls, server } = openPage()
   const writing = Promise.withResolvers<void>()
   const reading = Promise.withResolvers<void>()
@@ -128,7 +128,7 @@ test('a click on a row that is being written or read again is not meant for it',
   writing.resolve()
   await settle()
   page.moves.toggle('old')
-  // Another reading takes the place of its own.
+  // A newer read replaces the one after the write.
   const newer = Promise.withResolvers<void>()
   server.list = () => newer.promise
   page.refresh()
@@ -143,7 +143,7 @@ test('a click on a row that is being written or read again is not meant for it',
   expect(calls).toHaveLength(3)
 })
 
-test('a write that worked is reported though the reading after it fails; one that failed is not', async () => {
+test('a write is reported as an edit even if the read after it fails; a failed write is not', async () => {
   const { page, server, edits } = openPage()
   server.list = unreadable
   await page.moves.toggle('old')
@@ -157,7 +157,7 @@ test('a write that worked is reported though the reading after it fails; one tha
   expect(edits()).toBe(1)
 })
 
-test('only the newest reading counts, and what has not changed keeps its record', async () => {
+test('only the newest read is applied, and unchanged items stay the same objects', async () => {
   const { page, server, stored } = openPage()
   await page.load()
   const [old] = page.state.items
@@ -177,7 +177,7 @@ test('only the newest reading counts, and what has not changed keeps its record'
   expect(page.state.items).toBe(items)
 })
 
-test('a reading that fails after a newer one has worked says nothing', async () => {
+test('a failed read shows no error if a newer one has succeeded', async () => {
   const { page, server } = openPage()
   const first = Promise.withResolvers<void>()
   server.list = () => first.promise
@@ -189,7 +189,7 @@ test('a reading that fails after a newer one has worked says nothing', async () 
   expect(page.state.loadError).toBeNull()
 })
 
-test('a task moves to the schedule of its column, once', async () => {
+test('a dropped task gets its column’s schedule, unless it has it already', async () => {
   vi.setSystemTime(new Date(2026, 8, 16, 12))
   const { page, calls, stored } = openPage()
   stored.push(task({ id: 'friday', dueDate: '2026-09-18', startTime: '15:00' }))
@@ -200,13 +200,13 @@ test('a task moves to the schedule of its column, once', async () => {
   expect(calls).toEqual(['place ["friday",null,"2026-W38"]'])
 })
 
-test('a second status move is dropped while one is being written', async () => {
+test('a second status change is ignored while one is being written', async () => {
   const { page, calls } = openPage()
   await Promise.all(['one', 'two'].map(id => page.moves.setStatus(task({ id }), 'done')))
   expect(calls).toEqual([expect.stringContaining('setStatus ["one"')])
 })
 
-test('a status move says what was seen, and nothing where the task already stands', async () => {
+test('a status change is sent with the displayed fields, and not at all if it changes nothing', async () => {
   const { page, calls } = openPage({ workspaces: [vesk('desk')] as ItemsHost['workspaces'] })
   const seen = task({ id: 'old', workspaceId: 'desk' })
   await page.moves.setStatus(seen, 'todo')

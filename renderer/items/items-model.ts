@@ -17,11 +17,11 @@ import type { RowActions } from './ItemRow.tsx'
 import { Moves } from './moves.ts'
 import { type SectionDraft, SectionForm } from './section-form.ts'
 
-/** What the page was last drawn with. */
+/** The page's props and settings as of its last render. */
 export interface ItemsHost {
   kind: ItemKind
   workspaces: WorkspaceView[]
-  /** What both views show, with the vesk of the board around the page in place of their own. */
+  /** The `where` of both views, or the vesk of the board that contains the page. */
   where: string
   view: TaskViewConfig
   noteView: NoteViewConfig
@@ -35,7 +35,7 @@ export interface ItemsHost {
 }
 
 interface Dragging {
-  /** The task as its row showed it when the drag began. */
+  /** The task as it was when the drag began. */
   item: Item
   /** The column under the pointer. */
   over: string | null
@@ -44,17 +44,17 @@ interface Dragging {
 export interface ItemsState {
   items: Item[]
   sections: Section[]
-  /** The revision that the lists belong to; null until they have been read once. */
+  /** The `itemRev` for which the lists were read; null before the first read. */
   loadedAt: number | null
   localView: TaskViewConfig
   localNoteView: NoteViewConfig
   adding: OpenLine | null
-  /** New items that have left their line and aren't stored yet. */
+  /** The texts of submitted items that aren't stored yet. */
   waiting: string[]
   sectionDraft: SectionDraft | null
   dragging: Dragging | null
   error: string | null
-  /** Why the lists couldn't be read again, apart from what a write had to say. */
+  /** The error of the last read. That of a write is in `error`. */
   loadError: string | null
   notice: string | null
 }
@@ -67,9 +67,9 @@ export interface ItemsDeps {
   readItems(): Promise<Item[]>
   /** Moves the focus to a field of this page. */
   focus(field: 'add' | 'section' | 'view'): void
-  /** Scrolls no further than it has to. */
+  /** Scrolls a field into view. */
   reveal(field: 'add'): void
-  /** Waits until rows may move: not under a pressed pointer. */
+  /** Waits until no pointer button is down, so that rows don't move during a click. */
   released(): Promise<void>
 }
 
@@ -88,20 +88,20 @@ const EMPTY: ItemsState = {
   notice: null,
 }
 
-/** The items page behind its screen: its lists, its writes, and what it holds that isn't saved yet. */
+/** The model of the items page: its lists, its writes and its unsaved input. */
 export class ItemsModel extends Model<ItemsState> {
   host!: ItemsHost
   readonly deps: ItemsDeps
   readonly add = new AddLine(this)
   readonly section = new SectionForm(this)
   readonly moves = new Moves(this)
-  /** Asked before the add line: the tag list of the sidebar, which may hold a name. */
+  /** Asks the sidebar's tag list whether a name is unsaved there. Runs before the check of the add field. */
   tagGuard: { current: () => boolean | Promise<boolean> } = { current: () => true }
   #savedViews: Flush | null = null
   readonly #reads = new NewestRead()
   #reading = Promise.resolve()
 
-  /** Begins with the lists that the window knows already, if it does. */
+  /** `known` are the lists that a previous page has read. */
   constructor(deps: ItemsDeps, known: KnownLists = {}) {
     super({ ...EMPTY, ...known })
     this.deps = deps
@@ -110,14 +110,14 @@ export class ItemsModel extends Model<ItemsState> {
     this.rowActions = { ...this.cardActions, remove }
   }
 
-  /** What the rows can do; the same functions for as long as the page is there. */
+  /** The rows' event handlers. Always the same object, so that memoised rows don't render again. */
   readonly rowActions: RowActions
-  /** On a board nothing is deleted in passing. */
+  /** The same without `remove`, for a card on a board. */
   readonly cardActions: RowActions
 
   hasVesk = (id: string | null | undefined): boolean => this.host.workspaces.some(vesk => vesk.id === id)
 
-  /** The page stands on a vesk that was deleted. */
+  /** Whether the selected vesk was deleted. */
   get whereMissing(): boolean {
     const { where } = this.host
     return where !== 'all' && where !== 'none' && !this.hasVesk(where)
@@ -125,14 +125,14 @@ export class ItemsModel extends Model<ItemsState> {
 
   // ---- Reading
 
-  /** Reads the lists; only the newest read has a say, and one that it has replaced ends with it. */
+  /** Reads the lists. Only the newest read is applied; an older call resolves together with it. */
   async load(): Promise<void> {
     let read = this.#read()
     this.#reading = read
     await read
     while (read !== this.#reading) {
       read = this.#reading
-      // Whoever asked for that one hears of its failure.
+      // The caller of that read gets its error.
       await read.catch(() => {})
     }
   }
@@ -158,18 +158,18 @@ export class ItemsModel extends Model<ItemsState> {
     })
   }
 
-  /** Reads the lists and says by itself when that fails. */
+  /** Reads the lists, and shows an error if that fails. */
   readonly refresh = (): Promise<void> =>
     this.load().catch(failure => this.set({ loadError: failureText(failure) }))
 
-  /** Drops the answers that are still under way. */
+  /** Ignores the answers of reads in progress. */
   dropLoads(): void {
     this.#reads.cancel()
   }
 
   // ---- Writing
 
-  /** Runs one write and shows what came of it. True once it is written, whatever the reading after it says. */
+  /** Runs a write and then reads the lists. Returns whether the write succeeded, even if the read fails. */
   async op(write: () => Promise<unknown>): Promise<boolean> {
     this.set({ error: null })
     const written = await this.attempt(write)
@@ -178,7 +178,7 @@ export class ItemsModel extends Model<ItemsState> {
     return written
   }
 
-  /** True when it worked; otherwise the error line says why not. */
+  /** Returns true on success; otherwise shows the error. */
   async attempt(work: () => Promise<unknown>): Promise<boolean> {
     try {
       await work()
@@ -191,7 +191,7 @@ export class ItemsModel extends Model<ItemsState> {
 
   // ---- Leaving and changing the view
 
-  /** Whether nothing unsaved would be lost; otherwise the page says what. */
+  /** True if nothing is unsaved. Otherwise shows what is. */
   readonly flush = async (): Promise<boolean> =>
     (await (this.#savedViews?.() ?? true)) && (await this.add.flush())
 
@@ -202,7 +202,7 @@ export class ItemsModel extends Model<ItemsState> {
     }
   }
 
-  /** Runs a check; false too when the user has moved on to another visit meanwhile. */
+  /** Runs a check. Also false if the user has navigated meanwhile. */
   async settled(gate: Flush): Promise<boolean> {
     const memory = this.host.navigation?.visit.memory
     if (!(await gate())) return false
@@ -224,7 +224,7 @@ export class ItemsModel extends Model<ItemsState> {
 
   applyTaskView(next: TaskViewConfig): void {
     const view = shownTaskView(next)
-    // Whatever follows in the same step already sees the new view.
+    // Set here too, for code that runs before the next render.
     this.host = { ...this.host, view }
     if (this.host.onView) this.host.onView(view)
     else this.set({ localView: view })
@@ -238,12 +238,12 @@ export class ItemsModel extends Model<ItemsState> {
     else this.set({ localNoteView: noteView })
   }
 
-  /** Goes to another view, unless something unsaved would be lost. */
+  /** Changes the view with `go`, unless there is unsaved input. */
   choose(go: () => void): Promise<void> {
     return this.#guarded(go, { sectionDraft: null })
   }
 
-  /** Says why a write has to wait; false while task states and tags can't be read. */
+  /** True if task states and tags are loaded. Otherwise shows why the write can't run yet. */
   async catalogReady(): Promise<boolean> {
     if (await this.host.catalog.settled()) return true
     this.set({ error: this.host.catalog.error ?? t('catalog.loading') })
@@ -251,7 +251,7 @@ export class ItemsModel extends Model<ItemsState> {
   }
 }
 
-/** A view as it is shown and stored: without conditions that are none, and without the status of old views. */
+/** The view without filters that have no effect, and with the current name of an old status. */
 export function shownTaskView({ status, priority, tag, ...view }: TaskViewConfig): TaskViewConfig {
   return {
     ...view,

@@ -6,10 +6,10 @@ import { statusDestination } from '../view/kanban.ts'
 import { stateRefKey, statusSeen } from '../view/vocabulary.ts'
 import type { ItemsModel } from './items-model.ts'
 
-/** What can be done with the items of the page where they stand. */
+/** Checks off, deletes and moves the items of the page. */
 export class Moves {
   readonly #page: ItemsModel
-  /** Items that a write of this page is changing. */
+  /** The ids of items with a write in progress. */
   readonly #busy = new Set<string>()
   #movingStatus = false
 
@@ -17,7 +17,7 @@ export class Moves {
     this.#page = page
   }
 
-  /** Checks a task off or reopens it. Clicks on it while that is under way are not meant for it. */
+  /** Checks a task off or reopens it. Further clicks are ignored until that has finished. */
   readonly toggle = (id: string) => this.#once(id, items => items.toggle(id))
 
   readonly remove = (id: string) =>
@@ -52,7 +52,7 @@ export class Moves {
     if (this.#page.state.dragging) this.#page.set({ dragging: null })
   }
 
-  /** Takes the dragged task; null when the drag didn't begin on this page. */
+  /** Ends the drag and returns its task; null if it didn't start on this page. */
   readonly takeDragged = (): Item | null => {
     const { dragging } = this.#page.state
     this.dragEnd()
@@ -71,7 +71,7 @@ export class Moves {
     await page.op(() => page.deps.api.items.place(id, dueDate, horizon))
   }
 
-  /** Moves a task to a status, as long as it still stands where it was shown. */
+  /** Changes a task's status. Refused if the task has changed since it was displayed. */
   async setStatus(item: Item, column: string): Promise<void> {
     const page = this.#page
     if (!(await page.catalogReady()) || this.#movingStatus) return

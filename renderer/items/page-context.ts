@@ -8,7 +8,7 @@ import type { TaskViewConfig } from '../view/task-view.ts'
 import type { RowLook } from './ItemRow.tsx'
 import type { ItemsModel, ItemsState } from './items-model.ts'
 
-/** What the layouts of the items page draw from. */
+/** The context of the items page's layouts. */
 export interface ItemsPageView {
   model: ItemsModel
   kind: 'task' | 'note'
@@ -20,15 +20,15 @@ export interface ItemsPageView {
   sections: Section[]
   states: TaskState[]
   tags: Tag[]
-  /** The same moment for the whole day: nothing that is drawn depends on the hour. */
+  /** The start of the day, so that nothing renders again until the next one. */
   today: Date
   look: RowLook
   openItemId: string | null
-  /** The item to which the list was scrolled before. */
+  /** The topmost item of the restored scroll position. */
   topItemId: string | null
-  /** Whether new items can be written here. */
+  /** Whether items can be added here. */
   canAdd: boolean
-  /** The view around which the board has made a card belongs to another vesk. */
+  /** For a card on a board: its view belongs to another vesk. */
   scopeMismatch: boolean
   body: RefObject<HTMLDivElement | null>
 }
@@ -37,6 +37,6 @@ export const ItemsPageContext = createContext<ItemsPageView | null>(null)
 
 export const useItemsPage = (): ItemsPageView => useContext(ItemsPageContext)!
 
-/** One part of the page's state: only a change of that part draws the component again. */
+/** Subscribes to a part of the page's state; only a change of that part renders the component. */
 export const useItemsState = <Part>(model: ItemsModel, part: (state: ItemsState) => Part): Part =>
   useSyncExternalStore(model.subscribe, () => part(model.state))

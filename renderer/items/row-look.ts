@@ -8,7 +8,7 @@ type Shown = Pick<
   'kind' | 'view' | 'noteView' | 'where' | 'workspaces' | 'states' | 'tags' | 'today'
 >
 
-/** What the rows of a page show: nothing that its layout, its groups or its filter tell already. */
+/** What the rows of a page show: nothing that is clear from its layout, groups or filters. */
 export function rowLook({ kind, view, noteView, where, workspaces, states, tags, today }: Shown): RowLook {
   const isTask = kind === 'task'
   const { layout, group } = view

@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { ItemsModel } from './items-model.ts'
 
-/** A section's name while it is being written. */
+/** The form for a section's name. */
 export interface SectionDraft {
   /** Null for a new section. */
   section: Section | null
@@ -11,7 +11,7 @@ export interface SectionDraft {
   saving: boolean
 }
 
-/** Makes, names, moves and deletes the sections of a vesk. */
+/** Creates, renames, moves and deletes the sections of a vesk. */
 export class SectionForm {
   readonly #page: ItemsModel
   #running: Promise<void> | null = null
@@ -66,7 +66,7 @@ export class SectionForm {
     else this.#lookAgain()
   }
 
-  /** After a refusal the list shows the section as it is now: that is what the next attempt has seen. */
+  /** After a refused write, the next attempt is based on the section as the list shows it now. */
   #lookAgain(): void {
     const draft = this.#draft
     const section = this.#page.state.sections.find(({ id }) => id === draft?.section?.id)
@@ -94,7 +94,7 @@ export class SectionForm {
     return this.#page.state.sections.filter(section => section.workspaceId === workspaceId)
   }
 
-  /** Whether the form holds no name that isn't saved. */
+  /** True if the form has no unsaved name. */
   async flush(): Promise<boolean> {
     await this.#running
     const draft = this.#draft

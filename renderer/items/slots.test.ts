@@ -16,7 +16,7 @@ const page = (view: Partial<TaskViewConfig> = {}, more: Partial<SlotPage> = {}):
   ...more,
 })
 
-describe('a new task gets from its place', () => {
+describe('a new task’s defaults, by the group or column where it is added', () => {
   const thisWeek = { dueDate: null, horizon: '2026-W38' }
   test.each<[slot: string, SlotPage, defaults: object]>([
     ['head', page(), { workspaceId: null }],
@@ -32,14 +32,14 @@ describe('a new task gets from its place', () => {
   ])('%s', (slot, page, defaults) => expect(slotDefaults(slot, page)).toEqual(defaults))
 })
 
-test('a place that is gone refuses the new item', () => {
+test('an item can’t be added to a deleted vesk or section', () => {
   const notes = page({}, { kind: 'note' })
   expect(slotDefaults('vesk:shop', notes)).toEqual({ workspaceId: 'shop' })
   expect(() => slotDefaults('vesk:gone', notes)).toThrow('베스크가 삭제되었습니다. 입력을 보존했습니다')
   expect(() => slotDefaults('section:gone', page())).toThrow('섹션이 삭제되었습니다. 입력을 보존했습니다')
 })
 
-test("a new task meets the view's filters", () => {
+test('a new task gets the values that the view filters by', () => {
   const states = [state('second', 'desk', { sortOrder: 2 }), state('first', 'desk', { sortOrder: 1 })]
   expect(newItemDefaults('head', page({ priority: 'high' }), states)).toMatchObject({ priority: 'high' })
   expect(newItemDefaults('head', page({ priority: 'none' }), states)).toEqual({ workspaceId: null })
@@ -61,12 +61,12 @@ test.each<[text: string, Partial<TaskViewConfig>, hint: string | null]>([
   expect(lineHint('list', text, page(view))?.text ?? null).toBe(hint)
 })
 
-test('a new note has no tag to be shown by', () => {
+test('a new note is hidden by a tag filter', () => {
   const hint = (tag?: string) => lineHint('note', '생각', page({}, { kind: 'note', noteView: { tag } }))
   expect([hint()?.text, hint('print')?.text]).toEqual([undefined, '현재 필터 밖'])
 })
 
-test('a line whose place gives no schedule says that the view will not show it', () => {
+test('the hint says so when a task without a schedule would be outside the filter', () => {
   expect(lineHint('section:gone', '보고서', page({ range: 'today' }))?.text).toBe(
     '→ 일정 없음 · 현재 필터 밖',
   )

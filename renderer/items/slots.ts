@@ -11,7 +11,7 @@ import { type HintPart, quickHintParts } from '../view/schedule.ts'
 import { inRange } from '../view/shown.ts'
 import type { TaskViewConfig } from '../view/task-view.ts'
 
-/** What a place to write in knows of its page. */
+/** The page state that decides a new item's defaults. */
 export interface SlotPage {
   kind: ItemKind
   view: TaskViewConfig
@@ -25,8 +25,8 @@ export interface SlotPage {
 export type SlotDefaults = Omit<ItemInput, 'title' | 'kind' | 'body' | 'noteCategory'>
 
 /**
- * What a new item gets from the place it was written at, beside its title. A place is named by the id of its group
- * or column: "board:today", "section:…", "vesk:none"; "head" is the line under the page's head.
+ * The default values of an item added in a slot. A slot is the id of a group or column, such as "board:today",
+ * "section:…" or "vesk:none"; "head" is the add field in the page's head.
  */
 export function slotDefaults(slot: string, page: SlotPage): SlotDefaults {
   const { kind, view, where, workspaces, sections, now } = page
@@ -72,7 +72,7 @@ export function slotDefaults(slot: string, page: SlotPage): SlotDefaults {
   }
 }
 
-/** All that a new item gets: its place's defaults, and what the view's filters ask for so that it shows there. */
+/** The slot's defaults, with the values that the view filters by, so that the new item is shown. */
 export function newItemDefaults(slot: string, page: SlotPage, states: readonly TaskState[]): SlotDefaults {
   const { kind, view } = page
   const { priority, status } = view
@@ -88,14 +88,14 @@ export function newItemDefaults(slot: string, page: SlotPage, states: readonly T
   return { ...defaults, stateId: first.id }
 }
 
-/** What the typed line will set, in parts and as one text; `outside` when the view won't show the item then. */
+/** The fields recognised in the typed text. `outside` means that the view's filters will hide the item. */
 export interface LineHint {
   text: string
   parts: HintPart[]
   outside: boolean
 }
 
-/** Null when there is nothing to say. */
+/** The hint for a typed text, or null if there is none. */
 export function lineHint(slot: string, text: string, page: SlotPage): LineHint | null {
   const { kind, view, noteView, now } = page
   if (!text.trim()) return null
@@ -110,10 +110,10 @@ export function lineHint(slot: string, text: string, page: SlotPage): LineHint |
   return { text: (reading ?? t('itemsView.noSchedule')) + outside, parts, outside: true }
 }
 
-/** Said alone where nothing else was read. What is new has no tags yet, so a tag filter hides it. */
+/** "Outside the current filter", without the separator. A new item has no tags, so a tag filter hides it. */
 export const outsideFilter = (): string => t('itemsView.outsideTheCurrentFilter').replace(/^ · /, '')
 
-/** As creating the task will combine what is typed with what its place gives. */
+/** The new task's schedule: the typed one, or else the slot's default. */
 function scheduleOf(slot: string, text: string, page: SlotPage) {
   const typed = parseQuickAdd(text.trim(), page.now)
   const given = defaultsIfAny(slot, page)
@@ -124,7 +124,7 @@ function scheduleOf(slot: string, text: string, page: SlotPage) {
 const isShown = (schedule: Pick<SlotDefaults, 'dueDate' | 'horizon'>, { view, now }: SlotPage) =>
   inRange({ ...schedule, done: false, completedAt: null } as Parameters<typeof inRange>[0], view.range, now)
 
-/** Saving refuses a place that is gone; the preview only goes without its defaults. */
+/** Saving is refused in a deleted vesk or section, but the hint just does without its defaults. */
 function defaultsIfAny(slot: string, page: SlotPage): SlotDefaults {
   try {
     return slotDefaults(slot, page)

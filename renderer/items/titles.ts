@@ -13,7 +13,7 @@ export function whereLabel(where: string, workspaces: readonly WorkspaceView[]):
   return workspaces.find(({ id }) => id === where)?.name ?? t('itemsView.deletedVesk')
 }
 
-/** What a place of the sidebar calls the page. */
+/** The page's title for an entry of the sidebar. */
 export function placeTitle(
   place: string | null,
   kind: 'task' | 'note',

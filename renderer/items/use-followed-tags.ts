@@ -6,7 +6,7 @@ import type { NoteViewConfig } from '../view/note-view.ts'
 import type { TaskViewConfig } from '../view/task-view.ts'
 import type { ItemsModel } from './items-model.ts'
 
-/** Lets the filters on a tag go along with its new name, and says when a deleted one has to be given up. */
+/** Updates the tag filters when their tag is renamed. When it is deleted, removes them with a notice. */
 export function useFollowedTags(
   model: ItemsModel,
   view: TaskViewConfig,

@@ -6,30 +6,32 @@ import {
   useVisitScroll,
 } from '../navigation/navigation.ts'
 
-/** Rows far from the view have guessed heights, so an offset leads to the right row only with the row's own id. */
+/**
+ * Rows far from the viewport have estimated heights, so the offset alone isn't enough: the topmost item is kept too.
+ */
 export interface ListPlace extends ScrollPlace {
-  /** The topmost visible item, and how far below the upper edge it begins. */
+  /** The topmost visible item, and the distance of its top from the list's. */
   row?: string
   below?: number
 }
 
-/** Where each list was scrolled to, by screen; kept as long as the window. */
+/** The scroll positions by screen, kept while the window is open. */
 export type ScrollMemory = Map<string, ListPlace>
 
 interface ItemsScroll {
   body: RefObject<HTMLElement | null>
-  /** Names what is shown: each screen has a position of its own. */
+  /** The key of the displayed view. Each has its own scroll position. */
   screen: string
   scope: string
   memory: ScrollMemory | undefined
   loaded: boolean
-  /** The lists belong to the window's present revision. */
+  /** Whether the lists are up to date with the window's `itemRev`. */
   current: boolean
 }
 
 /**
- * Keeps the place of each screen: for as long as the window lives, and within the visit that one goes back to. Returns
- * the item to which the list will be scrolled, which has to be drawn from the start.
+ * Restores the scroll position of each screen: the last one, or that of the visit when going back. Returns the item
+ * at the top of that position, which must be rendered at once.
  */
 export function useItemsScroll({ body, screen, scope, memory, loaded, current }: ItemsScroll): string | null {
   const restored = useRef('')

@@ -3,9 +3,9 @@ import { isFocusLost } from '../ui/focus.ts'
 
 interface Place {
   item: string | undefined
-  /** Which of the row's buttons. */
+  /** The index among the row's buttons. */
   control: number
-  /** Which of the rows on the page. */
+  /** The index among the page's rows. */
   at: number
 }
 
@@ -13,8 +13,8 @@ const rowsIn = (page: HTMLElement) => [...page.querySelectorAll<HTMLElement>('li
 const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('button')]
 
 /**
- * Whoever goes through the rows by keyboard keeps their place when the list changes: with a row that has moved, and
- * at the next one when it is gone. A key that deleted a row and is still held down must not delete that one too.
+ * Restores the keyboard focus after the list has changed: to the same row if it has moved, or to the next one if it is
+ * gone. Then never to its delete button, since the key that deleted the row may still be held down.
  */
 export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown): void {
   const last = useRef<Place | null>(null)
@@ -37,7 +37,7 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
     return () => listening.abort()
   }, [page])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another list can take the focus away
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the focus is lost only when the list changes
   useLayoutEffect(() => {
     const place = last.current
     if (!place || !page.current || !isFocusLost()) return

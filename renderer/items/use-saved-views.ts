@@ -8,7 +8,7 @@ import { type Navigation, useNavigation } from '../navigation/navigation.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { followChanges, NewestRead } from '../ui/reading.ts'
 
-/** The views of one kind as the main process keeps them. */
+/** The API for the saved views of tasks or of notes. */
 interface SavedViewStore<Config> {
   list(): Promise<SavedView<Config>[]>
   save(
@@ -28,20 +28,20 @@ export interface SavedViewsInput<Config> {
   saveBlocked: string | null
   view: Config
   onView: (config: Config) => void
-  /** Whether nothing unsaved would be lost. */
+  /** Returns false if there is unsaved input. */
   beforeSwitch: Flush
   /** Returns the function that unregisters it. */
   onFlushReady: (flush: Flush) => () => void
-  /** The saved view that the page stands on. */
+  /** The selected saved view, as it was when it was selected. */
   seen: SavedView<Config> | null
   onSeen: (view: SavedView<Config> | null) => void
   focusName: () => void
 }
 
-/** What was listed last, by kind: the sidebar stands at once when its page comes back. */
+/** The last list of each kind, so that the sidebar can render before the first read. */
 const known = new Map<ItemKind, unknown>()
 
-/** Lists the saved views, applies them, and saves the current one under a name; each write knows what the user saw. */
+/** Lists, applies and saves views. Each write is sent with the displayed version, so that conflicts are detected. */
 export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
   const { kind, store, compareKey, saveBlocked, view, beforeSwitch, onFlushReady, seen, onSeen } = input
   const [rows, setRows] = useState(() => (known.get(kind) as SavedView<Config>[] | undefined) ?? null)
@@ -90,7 +90,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
   })
   useEffect(() => onFlushReady(() => flush()), [onFlushReady])
 
-  /** One at a time; the form stays when it is refused. */
+  /** Runs one write at a time. The form stays open if it is refused. */
   async function write(work: () => Promise<SavedView<Config> | null>): Promise<void> {
     if (running.current) return
     const run = async () => {
@@ -98,7 +98,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
       setError('')
       try {
         const saved = await work()
-        // Listed at once: until the list is read again it would pass for one that was changed elsewhere.
+        // Listed at once; otherwise it would count as changed elsewhere until the next read.
         if (saved) setRows(listed => withRow(listed ?? [], saved))
         onSeen(saved)
         setForm(null)
@@ -122,10 +122,10 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
     busy,
     seen,
     saveBlocked,
-    /** The saved view has another name or other settings now, or is gone. */
+    /** The saved view was changed or deleted since it was selected. */
     changed: seen !== null && rows !== null && !isSame(rows.find(({ id }) => id === seen.id)),
     listed: seen !== null && rows?.some(({ id }) => id === seen.id),
-    /** The page shows something else than the saved view says. */
+    /** The current view differs from the saved one. */
     modified: seen !== null && compareKey(seen.config) !== compareKey(view),
 
     async pick(id: string): Promise<void> {
@@ -145,7 +145,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
       setForm({ name: asNew ? '' : seen.name, fresh: asNew })
     },
 
-    /** The page stands on another place. */
+    /** Deselects the saved view. */
     forget: () => onSeen(null),
 
     type: (name: string) => setForm(open => open && { ...open, name }),
@@ -158,7 +158,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
 
     async save(asCopy = false): Promise<void> {
       if (!form?.name.trim() || !(await beforeSwitch())) return
-      // After a refusal the list shows the view as it is now: that is what the next attempt has seen.
+      // After a refused write, the next attempt is based on the view as the list shows it now.
       const current = error ? rows?.find(({ id }) => id === seen?.id) : null
       const replaced = asCopy || form.fresh ? null : (current ?? seen)
       await write(() => {
