@@ -1,8 +1,8 @@
 import type { Queryable } from './queryable.ts'
 
 /**
- * Lets the calendar's sweeps, which follow every edit, find their work without reading the rows that need none.
- * Triggers mark the timeboxes whose event may be out of date, so that downloads mark them too.
+ * Adds the indexes with which the calendar's sweeps, run after every edit, read only rows whose event may be
+ * outdated. Triggers mark the timeboxes among them, so that downloaded changes are marked too.
  */
 export function indexCalendarMarks(db: Queryable): Promise<void> {
   return db.transaction(() =>

@@ -8,7 +8,7 @@ import { databaseFault, setAside, suspectDamage } from './damage.ts'
 
 const newFile = () => join(folderForTest(), 'orvanel.sqlite')
 
-/** An account whose table of tags begins with a page that is none any more. */
+/** An account whose table of tags begins with a damaged page. */
 async function withDamagedPage() {
   const file = newFile()
   await (await openTestAccount(file)).end()
@@ -22,7 +22,7 @@ async function withDamagedPage() {
   return file
 }
 
-test('a file that is no database is told from a full disk and from everything else', async () => {
+test('a file that is no database is distinguished from a full disk and from other errors', async () => {
   const file = newFile()
   writeFileSync(file, 'damaged'.repeat(1000))
   const failure = await openTestAccount(file).catch(error => error)
@@ -31,7 +31,7 @@ test('a file that is no database is told from a full disk and from everything el
   expect(databaseFault(new Error('no such table: items'))).toBeNull()
 })
 
-test('a damaged page that a read meets keeps the next launch from opening the file, which is then set aside', async () => {
+test('after a read meets a damaged page, the next launch refuses the file and sets it aside', async () => {
   const file = await withDamagedPage()
   const { db, end } = await openTestAccount(file)
   await expect(db.getAll('SELECT * FROM tags')).rejects.toThrow('오르바넬을 다시 시작')
@@ -52,14 +52,14 @@ test('a damaged file that can’t be moved keeps its log', () => {
   onTestFinished(() => void vi.useRealTimers())
   const file = newFile()
   for (const part of ['', '-wal']) writeFileSync(file + part, part)
-  // A folder of the new name stands in for another program's hold on the file.
+  // A folder with the new name makes the rename fail, as a file that another program has open would.
   const name = 'orvanel.damaged-20260302090000000.sqlite'
   mkdirSync(join(dirname(file), name))
   expect(() => setAside(file)).toThrow('옮기지 못했습니다')
   expect(readdirSync(dirname(file)).sort()).toEqual([name, 'orvanel.sqlite', 'orvanel.sqlite-wal'])
 })
 
-test('a database that turns out whole opens as ever', async () => {
+test('a suspected database that is undamaged opens as usual', async () => {
   const file = newFile()
   await (await openTestAccount(file)).end()
   suspectDamage(file)

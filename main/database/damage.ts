@@ -4,7 +4,9 @@ import { errorMessage } from '#shared/error-message.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Queryable } from './queryable.ts'
 
-/** Why SQLite can't use a file. The database's worker hands on no error codes, only SQLite's fixed messages. */
+/**
+ * Why SQLite can't use a file. The database's worker passes on no error codes, only SQLite's fixed messages.
+ */
 export function databaseFault(error: unknown): 'damaged' | 'full' | null {
   const message = errorMessage((error instanceof Error && error.cause) || error)
   if (/file is not a database|disk image is malformed|malformed database schema/.test(message))
@@ -14,7 +16,7 @@ export function databaseFault(error: unknown): 'damaged' | 'full' | null {
 
 const suspicion = (file: string) => `${file}.suspect`
 
-/** A read has met damage: the next launch checks the whole file before it opens it. */
+/** Marks a file in which a read met damage: the next launch checks all of it before opening it. */
 export function suspectDamage(file: string): void {
   try {
     writeFileSync(suspicion(file), '')
@@ -23,7 +25,7 @@ export function suspectDamage(file: string): void {
   }
 }
 
-/** Fails when a suspected file is damaged indeed. Looking through all of it takes too long for every launch. */
+/** Fails when a suspected file is damaged. Checking a whole file takes too long to do at every launch. */
 export async function checkSuspected(file: string, db: Queryable): Promise<void> {
   if (!existsSync(suspicion(file))) return
   const [found] = await db.getAll<{ integrity_check: string }>('PRAGMA integrity_check(1)')
@@ -33,18 +35,22 @@ export async function checkSuspected(file: string, db: Queryable): Promise<void>
   rmSync(suspicion(file), { force: true })
 }
 
-/** Makes room for a new database. The damaged one is kept: it holds what was never uploaded. */
+/**
+ * Renames a damaged database, so that a new one can be made. It is kept since it may hold changes that were
+ * never uploaded.
+ */
 export function setAside(file: string): void {
   const kept = join(dirname(file), `orvanel.damaged-${new Date().toISOString().replace(/\D/g, '')}.sqlite`)
   const moved: string[] = []
   try {
-    // The database last: SQLite would write a log that stays behind into the next one.
+    // The database is moved last: a log left behind would be applied to the new database.
     for (const part of ['-shm', '-wal', ''].filter(part => existsSync(file + part))) {
       renameSync(file + part, kept + part)
       moved.push(part)
     }
   } catch {
-    // Windows moves no file that another program has open. The newest changes are in the log, so it stays with its database.
+    // Windows can't move a file that another program has open. The newest changes are in the log, so it stays
+    // with its database.
     for (const part of moved) renameSync(kept + part, file + part)
     throw refusal('theDataFileIsInUse')
   }

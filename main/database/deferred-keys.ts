@@ -2,12 +2,12 @@ import { refusal } from '#shared/language/refusal.ts'
 import { hasTable } from './migrate.ts'
 import type { Queryable } from './queryable.ts'
 
-/** The tables that earlier versions made with references checked at each statement, in the order of their rebuild. */
+/** The tables whose references earlier versions checked at each statement, in the order of their rebuild. */
 const CHILD_TABLES = ['resources', 'items', 'item_completions', 'sessions', 'calendar_sync']
 
 /**
- * Device sync writes a child before its parent, so every reference has to wait for the commit. SQLite can't
- * change that of an existing table: such tables are rebuilt, once, all of them or none.
+ * Device sync writes a child before its parent, so every reference has to be checked at the commit. SQLite
+ * can't change that in an existing table: such tables are rebuilt, once, all of them or none.
  */
 export async function ensureDeferredForeignKeys(db: Queryable): Promise<void> {
   const due: { table: string; definition: string }[] = []
@@ -23,8 +23,8 @@ export async function ensureDeferredForeignKeys(db: Queryable): Promise<void> {
   if (!due.length) return
 
   const before = await countRows(db)
-  // With enforcement off, dropping a table leaves the rows that refer to it alone; with the old way of renaming,
-  // their references keep the name. Both pragmas do nothing inside a transaction.
+  // With foreign keys off, dropping a table keeps the rows that refer to it; with legacy renaming, their
+  // references keep the table's name. Both pragmas do nothing inside a transaction.
   await db.execute('PRAGMA foreign_keys = OFF')
   try {
     await db.execute('PRAGMA legacy_alter_table = ON')

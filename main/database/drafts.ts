@@ -3,7 +3,7 @@ import type { Draft } from '#shared/records/draft.ts'
 import { SqliteKvRepo } from './kv.ts'
 import type { Queryable } from './queryable.ts'
 
-/** What was typed and not yet saved in the windows; it survives a crash. */
+/** Unsaved input of the windows; it survives a crash. */
 export class DraftStore {
   private readonly db: Queryable
   private readonly kv: SqliteKvRepo

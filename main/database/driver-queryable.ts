@@ -5,7 +5,7 @@ import type { Queryable, SqlValue } from './queryable.ts'
 
 /**
  * A device-only database on one connection of the SQLite driver. Jobs run one at a time in the order asked,
- * so that a statement from outside never sees half of a transaction.
+ * so that a statement from outside a transaction never sees half of it.
  */
 export class SqliteDriverQueryable implements Queryable {
   private readonly db: Database
@@ -49,7 +49,7 @@ export class SqliteDriverQueryable implements Queryable {
         this.db.exec('COMMIT')
         return result
       } catch (error) {
-        // The engine has already rolled back by itself after some failures, a full disk for one.
+        // SQLite has already rolled back after some failures, such as a full disk.
         if (this.db.inTransaction) this.db.exec('ROLLBACK')
         throw error
       } finally {
@@ -62,7 +62,7 @@ export class SqliteDriverQueryable implements Queryable {
     this.db.close()
   }
 
-  /** A call that outlives the transaction which started it belongs to no transaction any more. */
+  /** Whether the call belongs to the open transaction; one that outlives its transaction belongs to none. */
   private isInside(): boolean {
     return this.inside.getStore()?.open === true
   }

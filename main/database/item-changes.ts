@@ -1,9 +1,9 @@
 import type { Queryable } from './queryable.ts'
 
 /**
- * Starts the log of changed items, which lets a window read only what changed since its last read. Triggers write it,
- * so that downloads and cascades are in it too. It never leaves the device, and since no window outlives the process,
- * it is emptied at each open.
+ * Starts the log of changed items, which lets a window read only what changed since its last read. Triggers
+ * write it, so that it includes downloads and cascades. It never leaves the device, and is emptied at each
+ * open, since no window outlives the process.
  */
 export function startItemChangeLog(db: Queryable): Promise<void> {
   return db.transaction(() =>
@@ -16,7 +16,10 @@ export function startItemChangeLog(db: Queryable): Promise<void> {
   )
 }
 
-/** An item whose vesk or section is deleted elsewhere stands in another list from then on, though its row stays. */
+/**
+ * Deleting a vesk or section on another device moves its items to other lists, though their rows don't
+ * change.
+ */
 const DELETED_PLACES = `
   CREATE TRIGGER IF NOT EXISTS workspaces_log_items AFTER UPDATE ON workspaces FOR EACH ROW
   WHEN NEW.deleted_at IS NOT OLD.deleted_at

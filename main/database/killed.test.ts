@@ -6,7 +6,10 @@ import { expect, test } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { folderForTest } from '#tests/support/test-folder.ts'
 
-/** Opens the account's database and writes pairs of rows for ever, naming each pair once it is stored. */
+/**
+ * Opens the account's database and writes pairs of rows for ever, printing each pair's name once it is
+ * stored.
+ */
 const writer = (file: string, round: number) => `
   const { openTestAccount } = await import('#main/sync/testing.ts')
   const { db } = await openTestAccount(${JSON.stringify(file)})
@@ -20,7 +23,7 @@ const writer = (file: string, round: number) => `
     process.stdout.write(pair + ' ')
   }`
 
-/** Opens the account's database in a process that is killed the moment it has run the given statement. */
+/** Opens the account's database in a process that is killed as soon as it has run the given statement. */
 async function killedAt(file: string, statement: string): Promise<void> {
   const script = `
     const { PowerSyncQueryable } = await import('#main/database/power-sync-queryable.ts')
@@ -69,7 +72,7 @@ test('a process killed while it opens, migrates or writes loses nothing it had s
     INSERT INTO sessions SELECT id, 'vesk', 'Study', '', '', '', 'completed' FROM tasks;`)
   old.close()
 
-  // With the tasks in both tables, with the sessions in neither, and with half of the triggers made.
+  // Killed with the tasks in both tables, with the sessions in neither, and with half of the triggers made.
   await killedAt(file, 'INSERT OR IGNORE INTO items')
   await killedAt(file, 'DROP TABLE sessions')
   await killedAt(file, 'CREATE TRIGGER ps_items_update')

@@ -1,6 +1,6 @@
 import type { Queryable } from './queryable.ts'
 
-/** The small settings and markers of one database: text under a key, never leaving the device. */
+/** Small settings and markers of one database, as texts by key; they never leave the device. */
 export class SqliteKvRepo {
   private readonly db: Queryable
 

@@ -16,7 +16,7 @@ import { splitStatements } from './split-statements.ts'
 const at = '2025-03-02T09:00:00.000Z'
 const later = '2025-03-02T10:00:00.000Z'
 
-/** Tables as earlier versions made them, with data of their time. */
+/** Tables as earlier versions made them, with data from then. */
 const shapes = {
   'with tasks and one note for each vesk': `
     CREATE TABLE workspaces (id TEXT PRIMARY KEY, name TEXT NOT NULL, sort_order INTEGER NOT NULL DEFAULT 0,
@@ -106,7 +106,7 @@ async function opened<Seen>(look: (db: Queryable) => Promise<Seen>): Promise<See
   }
 }
 
-/** Every definition and every row, but for what the sync client keeps for itself. */
+/** Every definition and every row, except those of the sync client's own tables. */
 async function everything(db: Queryable) {
   const schema = await db.getAll<{ type: string; name: string; sql: string }>(
     "SELECT type, name, sql FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY type, name",
@@ -155,7 +155,7 @@ test.each(SHAPES)('a database %s keeps its rows, indexes and triggers', async sh
 
   const attached = before.schema.filter(({ type, name }) => type !== 'table' && !name.startsWith('dirty_'))
   expect(after.schema).toEqual(expect.arrayContaining(attached))
-  // Apart from what is changed on purpose, which the tests below follow.
+  // Except for what is changed on purpose, which the tests below check.
   const { tasks: _tasks, notes: _notes, ...tables } = before.rows
   const changed: Record<string, object> = {
     undated: { start_time: null },
@@ -257,7 +257,7 @@ describe('what an older database held', () => {
     })
   })
 
-  test('a time without a date goes, one completion a day remains, and indexes and triggers survive', async () => {
+  test('a time without a date is removed, one completion a day remains, and indexes and triggers survive', async () => {
     make('with items, before devices had ids')
     await opened(async db => {
       expect(await db.getAll('SELECT id, start_time FROM items ORDER BY id')).toEqual([

@@ -83,7 +83,10 @@ export async function hasTable(db: Queryable, name: string): Promise<boolean> {
   )
 }
 
-/** Another device may send such a row at any time. The index is normally empty, so that no start scans all items. */
+/**
+ * Another device may send such a row at any time. The index is normally empty, so that a start doesn't scan
+ * all items.
+ */
 async function clearTimesWithoutDate(db: Queryable) {
   const timeWithoutDate = 'due_date IS NULL AND (start_time IS NOT NULL OR end_time IS NOT NULL)'
   await db.execute(
@@ -95,7 +98,7 @@ async function clearTimesWithoutDate(db: Queryable) {
   )
 }
 
-/** Leaves one completion for each item and day. Once the unique index exists, there can be no second one. */
+/** Keeps one completion for each item and day. Once the unique index exists, there can be no second one. */
 async function dropRepeatedCompletions(db: Queryable) {
   if (await db.getOptional("SELECT 1 FROM sqlite_master WHERE name = 'item_completions_round'")) return
   await db.execute(
@@ -105,7 +108,7 @@ async function dropRepeatedCompletions(db: Queryable) {
   await db.execute('CREATE UNIQUE INDEX item_completions_round ON item_completions (item_id, round)')
 }
 
-/** Rows from before devices had ids belong to the device whose database they are found in. */
+/** Rows from before devices had ids belong to the device in whose database they are. */
 async function ownership(db: Queryable, deviceId: string) {
   await addColumn(db, 'workspaces', 'deleted_at', 'TEXT')
   await addColumn(db, 'resources', 'origin_os', "TEXT NOT NULL DEFAULT 'macos'")

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-/** The version 5 UUID of a name: devices that never talked derive the same id from the same name. */
+/** The version 5 UUID of a name: all devices derive the same id from the same name, without exchanging it. */
 export function nameBasedId(namespace: string, name: string): string {
   const bytes = createHash('sha1')
     .update(Buffer.from(namespace.replaceAll('-', ''), 'hex'))

@@ -6,7 +6,10 @@ import { databaseFault } from './damage.ts'
 import type { Queryable, SqlValue } from './queryable.ts'
 import { splitStatements } from './split-statements.ts'
 
-/** An account profile, on the sync client's database: one connection writes on a thread of its own, others read. */
+/**
+ * The database of an account's profile, through the sync client: one connection writes on its own thread,
+ * others read.
+ */
 export class PowerSyncQueryable implements Queryable {
   private readonly db: PowerSyncDatabase
   private readonly damaged: () => void
@@ -45,7 +48,7 @@ export class PowerSyncQueryable implements Queryable {
         await connection.execute('COMMIT')
         return result
       } catch (error) {
-        // Some failures make the engine roll back by itself; then there is nothing left to undo.
+        // After some failures SQLite has already rolled back, and this fails.
         await connection.execute('ROLLBACK').catch(() => {})
         throw error
       } finally {
@@ -64,13 +67,13 @@ export class PowerSyncQueryable implements Queryable {
     throw Object.assign(refusal('theDataFileIsDamaged'), { cause: error })
   }
 
-  /** The connection of the running transaction; a call that outlives its transaction belongs to none. */
+  /** The connection of the running transaction; a call that outlives its transaction uses none. */
   private target(): LockContext | PowerSyncDatabase {
     const context = this.inside.getStore()
     return context?.open ? context.connection : this.db
   }
 }
 
-/** Whatever is written here may be uploaded, so no statement gets text that the server would refuse. */
+/** Any text written here may be uploaded, so characters that the server would refuse are replaced. */
 const bound = (params: readonly SqlValue[]): SqlValue[] =>
   params.map(value => (typeof value === 'string' ? storableText(value) : value))

@@ -78,7 +78,7 @@ describe.each(adapters)('%s', (_, open) => {
     expect(await keys(db)).toEqual(['outer', 'inner'])
   })
 
-  test('a reference that leads nowhere fails the commit, and the next writes hold', async () => {
+  test('a reference to a missing row fails the commit, and later writes are kept', async () => {
     const db = await database()
     const item = (id: string, vesk: string) =>
       db.execute(
@@ -106,7 +106,7 @@ describe.each(adapters)('%s', (_, open) => {
     expect(await keys(db)).toEqual(['a', 'b'])
   })
 
-  test('a call that outlives its transaction stands on its own', async () => {
+  test('a call that outlives its transaction doesn’t belong to it', async () => {
     const db = await database()
     let late: Promise<void> | undefined
     await db.transaction(async () => {

@@ -1,6 +1,6 @@
 export type SqlValue = string | number | null
 
-/** The one contract through which repositories and services reach a database, whatever driver stands behind it. */
+/** The interface through which repositories and services use a database, whatever its driver. */
 export interface Queryable {
   execute(sql: string, params?: readonly SqlValue[]): Promise<void>
   getAll<Row = Record<string, SqlValue>>(sql: string, params?: readonly SqlValue[]): Promise<Row[]>

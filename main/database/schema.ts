@@ -22,7 +22,7 @@ CREATE TABLE IF NOT EXISTS workspaces (
   id TEXT PRIMARY KEY,
   name TEXT NOT NULL,
   sort_order INTEGER NOT NULL DEFAULT 0,
-  -- No longer used here; it travels on for devices that still read it.
+  -- No longer used here; still synced for devices that read it.
   rhythm TEXT,
   group_id TEXT,
   created_at TEXT NOT NULL,
@@ -130,7 +130,7 @@ CREATE TABLE IF NOT EXISTS calendar_sync (
 );
 CREATE INDEX IF NOT EXISTS calendar_sync_status ON calendar_sync (status);
 
--- Sessions that were deleted elsewhere while this device's calendar event of them stood; never uploaded.
+-- Sessions that another device deleted while this device still had a calendar event for them; never uploaded.
 CREATE TABLE IF NOT EXISTS stray_events (
   session_id TEXT PRIMARY KEY,
   calendar_event_id TEXT
@@ -148,7 +148,8 @@ CREATE TABLE IF NOT EXISTS conflicts (
   resolved_at TEXT
 );
 
--- What came into the trash by device sync, until it is known whether it came too late; never uploaded.
+-- Items and sessions that device sync moved to the trash, until it is known whether that came too late; never
+-- uploaded.
 CREATE TABLE IF NOT EXISTS late_trash (
   id TEXT PRIMARY KEY,
   binned TEXT NOT NULL,

@@ -1,6 +1,6 @@
 /**
- * Cuts a script into its statements, without their semicolons and comments. The semicolons inside a trigger's
- * BEGIN … END and a CASE … END stay where they are.
+ * Splits a script into its statements, without their semicolons and comments. It doesn't split at the
+ * semicolons inside a trigger's BEGIN … END and a CASE … END.
  */
 export function splitStatements(sql: string): string[] {
   const statements: string[] = []

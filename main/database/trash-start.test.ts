@@ -41,7 +41,7 @@ test('the first call copies the database, later ones answer the same instant', a
   if (process.platform !== 'win32') expect(statSync(backupPath).mode & 0o777).toBe(0o600)
 })
 
-test('a copy that a crash cut short is made anew', async () => {
+test('a copy that a crash left incomplete is made again', async () => {
   const { backupPath, since } = await profile()
   mkdirSync(join(folder, 'backups'))
   writeFileSync(unfinishedBackup(backupPath), 'half a database')
@@ -49,7 +49,7 @@ test('a copy that a crash cut short is made anew', async () => {
   expect(readdirSync(join(folder, 'backups'))).toEqual(['trash-start-user.sqlite'])
 })
 
-test('a copy whose instant could not be stored does not stand in the way of the next', async () => {
+test('a copy whose instant could not be stored does not prevent the next one', async () => {
   const { kv, since } = await profile()
   vi.spyOn(kv, 'set').mockRejectedValueOnce(new Error('disk full'))
   expect(await since()).toBeNull()

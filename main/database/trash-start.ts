@@ -13,16 +13,16 @@ export interface TrashStartDeps {
   now(): Date
 }
 
-/** Where the copy of a profile goes, which is named after its folder. */
+/** The path for the copy of a profile, which is named after the profile's folder. */
 export const trashBackupPath = (userData: string, profile: string): string =>
   join(userData, 'backups', `trash-start-${profile}.sqlite`)
 
-/** Where the backup is written before it takes its name. */
+/** Where the backup is written before it is renamed. */
 export const unfinishedBackup = (backupPath: string): string => `${backupPath}.tmp`
 
 /**
- * The instant from which the trash counts: the first call copies the whole database first, since purging it
- * is the only thing that ever deletes for good. Null, and nothing may be purged, when there is no copy.
+ * The instant from which the trash counts. The first call copies the whole database first, since only
+ * emptying the trash ever deletes for good. Null when there is no copy: then nothing may be purged.
  */
 export async function trashSince({ kv, db, backupPath, now }: TrashStartDeps): Promise<string | null> {
   const stored = await kv.get(TRASH_STARTED_KEY)
@@ -31,12 +31,14 @@ export async function trashSince({ kv, db, backupPath, now }: TrashStartDeps): P
   try {
     mkdirSync(dirname(backupPath), { recursive: true, mode: 0o700 })
     if (statSync(backupPath, { throwIfNoEntry: false })?.size) throw new Error(`${backupPath} already exists`)
-    // SQLite writes into an empty file that is there, which keeps the copy from ever being readable by others.
+    // SQLite writes into the existing empty file and keeps its mode, so that other users can never read the
+    // copy.
     rmSync(unfinished, { force: true })
     writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' })
     await db.execute('VACUUM INTO ?', [unfinished])
     const since = now().toISOString()
-    // Stored before the rename: a crash between the two leaves a whole copy and a trash that can be purged.
+    // Stored before the rename: a crash between the two leaves a complete copy and a trash that can be
+    // purged.
     await kv.set(TRASH_STARTED_KEY, since)
     renameSync(unfinished, backupPath)
     return since

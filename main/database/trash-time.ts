@@ -3,24 +3,24 @@ import type { Queryable } from './queryable.ts'
 const TRASH_DAYS = 30
 const DAY_MS = 86_400_000
 
-/** The instant from which something's days in the trash count, which was thrown away at `binned`. */
+/** The instant from which the days in the trash count for something deleted at `binned`. */
 export type TrashStart = (id: string, binned: string) => string
 
-/** What lay there before the trash of this profile began, at `since`, gets its full time from then. */
+/** What was deleted before this profile's trash began, at `since`, gets its full time from then. */
 export const countedFrom =
   (since: string): TrashStart =>
   (_id, binned) =>
     new Date(Math.max(Date.parse(binned), Date.parse(since))).toISOString()
 
-/** When something goes for good whose days count from `start`. */
+/** When something is deleted for good whose days count from `start`. */
 export const purgeAt = (start: string): string =>
   new Date(Date.parse(start) + TRASH_DAYS * DAY_MS).toISOString()
 
 export const isExpired = (start: string, now: Date): boolean => purgeAt(start) <= now.toISOString()
 
 /**
- * What was due on the day on which this device heard of it: it was thrown away by a device that was off for a month, or
- * whose clock is wrong. The user has never seen it in the trash, so its days count from that day.
+ * Deletions that had already expired when this device downloaded them, from a device that was off for a month
+ * or whose clock is wrong. The user has never seen them in the trash, so their days count from the download.
  */
 export class LateTrash {
   private readonly db: Queryable
@@ -29,7 +29,7 @@ export class LateTrash {
     this.db = db
   }
 
-  /** Looks through what was downloaded into the trash since the last call. */
+  /** Finds late deletions among those downloaded since the last call. */
   notice(since: string, now: Date): Promise<void> {
     const start = countedFrom(since)
     return this.db.transaction(async () => {

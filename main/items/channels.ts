@@ -17,7 +17,7 @@ const ITEMS: TableName[] = ['items', 'item_completions', 'task_timeboxes']
 const SECTIONS: TableName[] = ['items', 'task_sections']
 
 export function itemChannels({ items, tags, projection, trash, openUrl }: ItemChannelDeps) {
-  /** The plan calendar follows whatever may have moved a task in time. */
+  /** Updates the plan calendar after any change that may have rescheduled a task. */
   const afterwards = () => projection.sweep()
   const planned = { changes: ITEMS, afterwards } as const
   return {

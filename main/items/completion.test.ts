@@ -31,7 +31,7 @@ test.each([
   expect(await app.repo.completions(id)).toMatchObject([{ round: '2026-03-02' }])
 })
 
-test('a task whose rule this version cannot read is checked off like any other, and stays so', async () => {
+test('a task whose rule this version cannot read is checked off like any other, and stays done', async () => {
   const { id } = await app.addTask('운동', { recur: '보름마다', dueDate: '2026-03-02' })
   await app.items.toggle(id)
   app.pass(DAY)
@@ -44,7 +44,7 @@ test('a task whose rule this version cannot read is checked off like any other, 
   expect(await shown(id)).toMatchObject({ done: false, dueDate: '2026-03-02' })
 })
 
-test('unchecking takes back the round that the check closed, whichever day it is', async () => {
+test('unchecking removes the completion that the check added, whichever day it is', async () => {
   const { id } = await app.addTask('보고서')
   await app.items.toggle(id)
   await app.items.toggle(id)
@@ -90,7 +90,7 @@ test.each<[string, (task: Item) => unknown, string]>([
   expect(await app.everything()).toEqual(before)
 })
 
-test("today's round of a repeating task cannot be taken back", async () => {
+test("today's completion of a repeating task cannot be undone", async () => {
   const { id } = await app.addTask('운동', { recur: '매일' })
   await app.items.toggle(id)
   await expect(app.items.setStatus(id, seeing(await shown(id), todo))).rejects.toThrow(
@@ -98,7 +98,7 @@ test("today's round of a repeating task cannot be taken back", async () => {
   )
 })
 
-test('until the task states of the other devices are here, nothing is checked off', async () => {
+test('until the task states of other devices are downloaded, no task can be checked off', async () => {
   const open = await app.addTask('보고서')
   const finished = await app.addTask('끝난 일', { done: true, completedAt: app.clock.now().toISOString() })
   app.sync.synced = false

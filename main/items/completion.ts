@@ -6,7 +6,10 @@ import { isText } from '#shared/records/reading.ts'
 import { completionId } from './completion-id.ts'
 import { type ItemCore, repeats } from './item-core.ts'
 
-/** The checkbox. A note is never done. A repeating task is never unchecked: its next round is already set. */
+/**
+ * Toggles the checkbox. A note is never done. A repeating task is never unchecked: its next date is already
+ * set.
+ */
 export async function toggle(core: ItemCore, id: string): Promise<RoomList> {
   const item = await core.mustGet(id)
   if (item.kind === 'note') return core.roomOf(item)
@@ -19,7 +22,7 @@ export async function toggle(core: ItemCore, id: string): Promise<RoomList> {
   return core.roomOf(item)
 }
 
-/** Moves a task to the to-do end of its vesk, to one of the vesk's states, or to done. */
+/** Moves a task to to-do, to one of its vesk's states, or to done. */
 export async function setStatus(core: ItemCore, id: string, change: StatusChange): Promise<Item> {
   if (!validStatusChange(change)) throw refusal('theTaskStatusIsInvalid')
   const { to, seen } = change
@@ -79,7 +82,7 @@ async function complete(core: ItemCore, item: Item): Promise<void> {
   })
 }
 
-/** Reopens a one-off task in the given state; only the row of the round that it closed goes. */
+/** Reopens a one-off task in the given state, and deletes the completion that closed it. */
 async function uncomplete(core: ItemCore, item: Item, stateId: string | null): Promise<void> {
   const round = item.completedAt ? dateKey(new Date(item.completedAt)) : core.today()
   await core.items.update({ ...item, done: false, completedAt: null, stateId, updatedAt: core.stamp() })

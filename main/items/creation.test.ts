@@ -75,7 +75,7 @@ test('a finished task stays in the lists until midnight', async () => {
   expect(await app.items.calendarTasks()).toHaveLength(3)
 })
 
-test('a task moved to another vesk finds its state again by name, or else begins with the first', async () => {
+test('a task moved to another vesk gets the state of the same name there, or else the first', async () => {
   const [home, named, other] = [
     vesk,
     (await app.workspaces.create('학습')).id,
@@ -96,7 +96,7 @@ test('a task moved to another vesk finds its state again by name, or else begins
   expect(await app.items.assign(id, named)).toMatchObject({ workspaceId: named, stateId: null })
 })
 
-test('a note that becomes a task takes its first line for a title, and a task that becomes a note loses its plan', async () => {
+test('a note that becomes a task takes its first line for a title, and a task that becomes a note loses its schedule', async () => {
   const note = await app.items.create({ title: '', kind: 'note', body: '\n\n  첫 줄\n둘째 줄' })
   expect(await app.items.setKind(note.id, 'task')).toMatchObject({ kind: 'task', title: '첫 줄' })
 
@@ -113,7 +113,7 @@ test('a note that becomes a task takes its first line for a title, and a task th
   await expect(app.items.rename(id, ' ')).rejects.toThrow('내용을 입력하세요')
 })
 
-test('the calendar hears of a change only while it shows the task or should', async () => {
+test('a change marks the calendar event only if the task has one or should have one', async () => {
   const someday = await app.items.create({ title: '언젠가' })
   await app.items.rename(someday.id, '언젠가는')
   expect(await app.repo.listDirty()).toEqual([])

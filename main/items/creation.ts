@@ -17,7 +17,7 @@ import type { ItemCore } from './item-core.ts'
 import { isDateShaped } from './ladder.ts'
 import { checkSection } from './sections.ts'
 
-/** Makes a task or a note; the title of a task is read for its schedule. */
+/** Makes a task or a note; the schedule of a task is read from its title. */
 export async function create(core: ItemCore, input: ItemInput): Promise<Item> {
   const { kind = 'task', noteCategory = null, workspaceId = null, sectionId = null, priority = null } = input
   const { dueDate = null, horizon = null } = input
@@ -45,7 +45,7 @@ export async function create(core: ItemCore, input: ItemInput): Promise<Item> {
     ...pairFields(pair),
     workspaceId,
     sectionId,
-    ...(kind === 'task' && rungOf({ dueDate, horizon }, line)),
+    ...(kind === 'task' && dateOrHorizon({ dueDate, horizon }, line)),
     startTime: line.startTime,
     endTime: line.endTime,
     recur: line.recur,
@@ -62,7 +62,7 @@ export async function add(core: ItemCore, workspaceId: string, title: string): P
   return core.listRoom(workspaceId)
 }
 
-/** A whole item from the fields given, on the lowest rung and with nothing else set. */
+/** A complete item from the fields given, unscheduled and with nothing else set. */
 export function newItem(core: ItemCore, fields: Pick<Item, 'kind' | 'title'> & Partial<Item>): Item {
   const at = core.creationStamp()
   const item: Item = {
@@ -73,24 +73,27 @@ export function newItem(core: ItemCore, fields: Pick<Item, 'kind' | 'title'> & P
     updatedAt: at,
     ...fields,
   }
-  // No earlier version of the row can have told the calendar that it owes an event.
+  // A new row can't have been marked by an earlier version.
   return { ...item, calendarDirty: projectable(item) }
 }
 
 export const holdsText = ({ body, bodyDoc }: BodyPair): boolean => !!body?.trim() || !!bodyDoc
 
-/** The pair as fields of an item, which has no `bodyDoc` when there is none. */
+/** The pair as fields of an item; `bodyDoc` is left out when it is null. */
 export const pairFields = ({ body, bodyDoc }: BodyPair): Pick<Item, 'body' | 'bodyDoc'> =>
   bodyDoc ? { body, bodyDoc } : { body }
 
-/** What the user typed counts before the place in which they typed it, and a date before a horizon. */
-function rungOf(place: Rung, line: Rung): Rung {
+/**
+ * A date or horizon typed in the title overrides that of the list in which it was typed, and a date overrides
+ * a horizon.
+ */
+function dateOrHorizon(place: DateOrHorizon, line: DateOrHorizon): DateOrHorizon {
   if (line.dueDate) return { dueDate: line.dueDate, horizon: null }
   if (line.horizon) return { dueDate: null, horizon: line.horizon }
   return { dueDate: place.dueDate, horizon: place.dueDate ? null : place.horizon }
 }
 
-type Rung = Pick<Item, 'dueDate' | 'horizon'>
+type DateOrHorizon = Pick<Item, 'dueDate' | 'horizon'>
 
 const unread = (title: string): QuickAddResult => ({
   title,

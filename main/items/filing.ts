@@ -14,10 +14,12 @@ export async function rename(core: ItemCore, id: string, title: string): Promise
   return core.roomOf(await core.write(item, { title: clean }))
 }
 
-/** Never blank. A task has no title when one device emptied it while another turned the note into a task. */
+/**
+ * Never blank. A task can lack a title when one device emptied it while another turned the note into a task.
+ */
 export const taskTitle = (item: Item): string => item.title.trim() || firstPlainLine(item) || UNTITLED
 
-/** Turns a note into a task or a task into a note, which keeps nothing of its schedule. */
+/** Turns a note into a task or a task into a note, which loses its schedule. */
 export async function setKind(core: ItemCore, id: string, kind: ItemKind): Promise<Item> {
   const item = await core.mustGet(id)
   if (kind === 'task') {
@@ -37,7 +39,7 @@ export async function setKind(core: ItemCore, id: string, kind: ItemKind): Promi
   })
 }
 
-/** Files an item into a vesk, or takes it out of any; a task finds its state again by the state's name. */
+/** Moves an item to a vesk, or out of any; a task gets the state of the same name there. */
 export async function assign(core: ItemCore, id: string, workspaceId: string | null): Promise<Item> {
   const item = await core.mustGet(id)
   if (workspaceId !== null) await core.mustHaveVesk(workspaceId)

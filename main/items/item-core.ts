@@ -8,13 +8,13 @@ import type { Section } from '#shared/records/section.ts'
 import { liveState, type TaskState } from '#shared/records/task-state.ts'
 import type { SqliteItemRepo } from './item-repository.ts'
 
-/** What sections need of the board, where each has a card. */
+/** What sections need from the board, where each has a card. */
 export interface SectionCards {
-  /** Gives everything on the board its stored place, so that what is added next comes last. */
+  /** Stores the position of everything on the board, so that what is added next comes last. */
   prepare(workspaceId: string): Promise<void>
   appendSection(section: Section): Promise<void>
   removeSection(workspaceId: string, sectionId: string): Promise<void>
-  /** Exchanges the places of two sections. */
+  /** Swaps the positions of two sections. */
   moveSection(workspaceId: string, id: string, otherId: string): Promise<void>
   /** In the order of their boards. */
   orderedSections(sections: Section[]): Promise<Section[]>
@@ -24,15 +24,15 @@ export interface ItemDeps {
   items: SqliteItemRepo
   /** The live vesks. */
   workspaces: { get(id: string): Promise<{ id: string } | null>; list(): Promise<{ id: string }[]> }
-  /** The live task states of every vesk; refuses until their first snapshot has arrived on this profile. */
+  /** The live task states of every vesk; refuses until they have first been downloaded to this profile. */
   states?: () => Promise<TaskState[]>
-  /** A getter, since the board's cards are made after the items and themselves need them. */
+  /** A getter, since the board's cards are created after the items and need them. */
   cards?: () => SectionCards
   clock: Clock
   transaction: Transaction
 }
 
-/** The steps that the operations on items share, among them the one way in which a live item is edited. */
+/** The steps that the operations on items share, among them the only way to edit a live item. */
 export class ItemCore {
   private readonly deps: ItemDeps
   private lastCreation = 0
@@ -57,15 +57,17 @@ export class ItemCore {
     return this.deps.clock.now()
   }
 
-  /** The current instant as rows keep it. */
+  /** The current instant in the form of stored texts. */
   stamp(): string {
     return this.now().toISOString()
   }
 
-  /** Later than that of the item made before, so that items made together keep their order on every device. */
+  /**
+   * Later than that of the previous item, so that items created together keep their order on every device.
+   */
   creationStamp(): string {
     const now = this.now().getTime()
-    // A clock that was put back by more than that counts again.
+    // With a larger difference, the clock was set back, and its time is used.
     const together = Math.abs(now - this.lastCreation) < 1000
     this.lastCreation = together ? Math.max(now, this.lastCreation + 1) : now
     return new Date(this.lastCreation).toISOString()
@@ -94,7 +96,9 @@ export class ItemCore {
     if (!(await this.workspaces.get(workspaceId))) throw refusal('couldNotFindTheVesk')
   }
 
-  /** The item as windows see it: a repeating task is done while the round it closed today lasts. */
+  /**
+   * The item as windows see it: a repeating task is done for the rest of the day on which it was checked off.
+   */
   view(item: Item): Item {
     return repeats(item) ? { ...item, done: this.isToday(item.completedAt) } : item
   }
@@ -108,7 +112,9 @@ export class ItemCore {
     return item.workspaceId ? this.listRoom(item.workspaceId) : { open: [], doneToday: [] }
   }
 
-  /** Open items as they come, and those done since midnight in the order in which they were finished. */
+  /**
+   * Open items in their given order, and those done since midnight in the order in which they were finished.
+   */
   split(items: Item[]): RoomList {
     const midnight = this.midnight()
     const open: Item[] = []
@@ -121,7 +127,7 @@ export class ItemCore {
     return { open, doneToday: doneToday.sort(byCompletion) }
   }
 
-  /** The given state while it is one in which an item of this kind and vesk can stand, else null. */
+  /** The given state if an item of this kind and vesk can have it, else null. */
   async normalizedState(
     kind: ItemKind,
     workspaceId: string | null,
@@ -142,9 +148,12 @@ export class ItemCore {
     return state
   }
 
-  /** Lays the patch over a live item, clears what the result can't hold, and answers it as windows see it. */
+  /**
+   * Applies the patch to a live item, clears fields that the result can't have, and answers it as windows see
+   * it.
+   */
   async write(item: Item, patch: Partial<Item>): Promise<Item> {
-    // States of other devices may still be on their way: until they are here, nothing may decide against them.
+    // Fails until the states of other devices are downloaded: nothing may be changed without knowing them.
     if (STATE_FIELDS.some(field => field in patch)) await this.states()
 
     const next: Item = { ...item, ...patch, updatedAt: this.stamp() }
@@ -166,12 +175,12 @@ export class ItemCore {
   }
 }
 
-/** A rule that this version can't read repeats nothing: the task is checked off like a one-off one. */
+/** A task whose rule this version can't read doesn't repeat: it is checked off like a one-off one. */
 export const repeats = (item: Item): boolean => item.recur !== null && parseRecur(item.recur) !== null
 
 const STATE_FIELDS = ['workspaceId', 'kind', 'stateId', 'done', 'recur'] as const
 
-/** What the calendar shows of a task. */
+/** The fields that the calendar shows of a task. */
 const PROJECTED = ['kind', 'title', 'workspaceId', 'dueDate', 'startTime', 'endTime', 'recur'] as const
 
 /** Items finished at the same instant keep their order. */

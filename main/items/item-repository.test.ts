@@ -21,7 +21,7 @@ test.each([
   expect(await app.rows('items')).toMatchObject([{ title: '긴 보고서', tag_ids: text }])
 })
 
-test('what can’t be read of a row reads as nothing, hides no other, and stays as it is while it is not changed', async () => {
+test('an unreadable field of a row reads as empty, hides no other, and keeps its stored value until it is changed', async () => {
   const { id } = await app.addTask('보고서')
   await app.addTask('회의')
   const many = JSON.stringify(Array.from({ length: 21 }, (_, n) => TAG.replace('21', String(n + 10))))
@@ -42,7 +42,7 @@ test('what can’t be read of a row reads as nothing, hides no other, and stays 
   }
 })
 
-test('tasks made at one moment keep their order, and others of equal time stand alike on every device', async () => {
+test('tasks created at one moment keep their order, and others of equal time are sorted alike on every device', async () => {
   const titles = Array.from({ length: 8 }, (_, n) => `작업 ${n}`)
   for (const title of titles) await app.items.create({ title })
   expect((await app.repo.list()).map(({ title }) => title)).toEqual(titles)
@@ -81,7 +81,7 @@ test('instants that come back with six decimals read as they were sent', async (
   expect(await app.items.saveTimebox({ ...block, end, seen: seen! })).toMatchObject({ end })
 })
 
-test('an edit sends no tick that it has not changed: another device may have ticked the next round off', async () => {
+test('an edit uploads no completion that it has not changed: another device may have completed the next occurrence', async () => {
   const { id } = await app.addTask('보고서')
   const completedAt = '2026-03-12T09:00:00.123000+00:00'
   await app.db.execute('UPDATE items SET completed_at = ? WHERE id = ?', [completedAt, id])
@@ -111,7 +111,7 @@ test('an update that names neither state nor tags keeps both, and never the orig
   expect(await app.stored(item.id)).toEqual({ ...item, title: '새 제목', stateId, tagIds })
 })
 
-test('the first device to close a round keeps its row', async () => {
+test('the first device to complete an occurrence keeps its row', async () => {
   const { id: itemId } = await app.addTask('운동')
   const first = { id: 'a', itemId, completedAt: '2026-03-02T09:00:00.000Z', round: '2026-03-02' }
   await app.repo.addCompletion(first)

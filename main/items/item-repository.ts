@@ -14,8 +14,8 @@ import type { Timebox } from '#shared/records/timebox.ts'
 import { type Condition, CURRENT, IN_VESK, ONE_OFF_TASK } from './item-scopes.ts'
 
 /**
- * Reads and writes items with their sections, planned blocks and completed rounds. It holds no rules and opens
- * no transaction: both are its callers' business.
+ * Reads and writes items with their sections, timeboxes and completions. It checks no rules and opens no
+ * transaction: its callers do.
  */
 export class SqliteItemRepo {
   private readonly db: Queryable
@@ -30,8 +30,8 @@ export class SqliteItemRepo {
   }
 
   /**
-   * The live items that are open or were finished at `since` or later: what lists show, however much was finished
-   * before. Repeating tasks are all among them, since their rounds are told by other fields.
+   * The live items that are open or were finished at `since` or later: what lists show, however much was
+   * finished before. It includes all repeating tasks, whose completions are stored in other fields.
    */
   listCurrent(since: string): Promise<Item[]> {
     return this.items(
@@ -91,7 +91,7 @@ export class SqliteItemRepo {
     return rows.map(row => ({ item: toItem(row) }))
   }
 
-  /** Grows with every change of an item or a timebox, made here or downloaded. */
+  /** A number that grows with every change of an item or a timebox, made here or downloaded. */
   async revision(): Promise<number> {
     const last = await this.db.getOptional<{ revision: number | null }>(
       'SELECT max(revision) AS revision FROM item_changes',
@@ -108,12 +108,12 @@ export class SqliteItemRepo {
     return rows.map(({ id }) => id)
   }
 
-  /** Deleted items are among them: their events have to be withdrawn from the calendar. */
+  /** Includes deleted items, whose events have to be removed from the calendar. */
   listDirty(): Promise<Item[]> {
     return this.items(`${ITEMS} WHERE calendar_dirty = 1 ORDER BY updated_at, id`)
   }
 
-  /** Deleted items that still hold text; the others are only there for the user's other devices. */
+  /** Deleted items that still have text; emptied rows only tell the user's other devices of the deletion. */
   listTrashed(): Promise<Item[]> {
     return this.items(
       `${ITEMS}
@@ -195,12 +195,12 @@ export class SqliteItemRepo {
     )
   }
 
-  /** Leaves the row in place, so that the deletion reaches the user's other devices. */
+  /** Keeps the row, so that the deletion reaches the user's other devices. */
   delete(id: string, at: string): Promise<void> {
     return this.db.execute('UPDATE items SET deleted_at = ?, updated_at = ? WHERE id = ?', [at, at, id])
   }
 
-  /** Empties a deleted item for good. The row stays, so that this reaches the user's other devices too. */
+  /** Deletes an item's text for good. The row stays, so that this reaches the user's other devices too. */
   wipe(id: string, at: string): Promise<void> {
     return this.db.execute(
       `UPDATE items SET title = '', body = NULL, body_doc = NULL, updated_at = ?
@@ -216,7 +216,7 @@ export class SqliteItemRepo {
     )
   }
 
-  /** The live blocks of live one-off tasks: of one, or of all. */
+  /** The live timeboxes of live one-off tasks: of one, or of all. */
   listPlanned(itemId?: string): Promise<Timebox[]> {
     return this.timeboxes(
       `SELECT ${TIMEBOX}
@@ -229,7 +229,7 @@ export class SqliteItemRepo {
     )
   }
 
-  /** The live blocks of these items. */
+  /** The live timeboxes of these items. */
   listTimeboxesOf(itemIds: string[]): Promise<Timebox[]> {
     return this.timeboxes(
       `SELECT ${TIMEBOX} FROM task_timeboxes
@@ -239,13 +239,13 @@ export class SqliteItemRepo {
     )
   }
 
-  /** The block, removed or not. */
+  /** The timebox, removed or not. */
   async getTimebox(id: string): Promise<Timebox | null> {
     const [block] = await this.timeboxes(`SELECT ${TIMEBOX} FROM task_timeboxes WHERE id = ?`, [id])
     return block ?? null
   }
 
-  /** Takes all blocks off an item. */
+  /** Removes all timeboxes of an item. */
   clearTimeboxes(itemId: string, at: string): Promise<void> {
     return this.db.execute(
       'UPDATE task_timeboxes SET deleted_at = ?, updated_at = ? WHERE item_id = ? AND deleted_at IS NULL',
@@ -253,7 +253,7 @@ export class SqliteItemRepo {
     )
   }
 
-  /** Brings back the blocks that an item lost at one instant. */
+  /** Restores the timeboxes that an item lost at one instant. */
   restoreTimeboxes(itemId: string, removedAt: string, at: string): Promise<void> {
     return this.db.execute(
       'UPDATE task_timeboxes SET deleted_at = NULL, updated_at = ? WHERE item_id = ? AND deleted_at = ?',
@@ -261,7 +261,7 @@ export class SqliteItemRepo {
     )
   }
 
-  /** Adds the block or moves it; it stays with the item for which it was made. */
+  /** Adds the timebox or moves it; it never changes its item. */
   putTimebox(block: Timebox): Promise<void> {
     return this.db.execute(
       `INSERT INTO task_timeboxes (
@@ -338,7 +338,7 @@ export class SqliteItemRepo {
     ])
   }
 
-  /** The device that closed a round first keeps its row. */
+  /** The row of the device that completed an occurrence first is kept. */
   addCompletion(completion: Completion): Promise<void> {
     return this.db.execute(
       `INSERT INTO item_completions (id, item_id, completed_at, round) VALUES (?, ?, ?, ?)
@@ -379,8 +379,8 @@ export class SqliteItemRepo {
 }
 
 /**
- * Another device may delete a vesk or a section while this one files something there. Such an item is read as standing
- * in none, wherever it is shown, and stored so at its next change.
+ * Another device may delete a vesk or a section while this one moves an item there. Such an item is read as
+ * having none, and stored so at its next change.
  */
 const ITEMS = `
   SELECT *, CASE
@@ -397,7 +397,7 @@ const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", cr
 /** An item to be written. A row being updated keeps its state and tags when the record doesn't name them. */
 export type ItemWrite = Omit<Item, 'stateId' | 'tagIds'> & Partial<Pick<Item, 'stateId' | 'tagIds'>>
 
-/** What both writing statements bind from `kind` to `deleted_at`, in that order. */
+/** The values that both writing statements bind from `kind` to `deleted_at`, in that order. */
 const editedValues = (item: ItemWrite): SqlValue[] => [
   item.kind,
   item.noteCategory,
@@ -450,11 +450,11 @@ export interface ItemRow {
   created_at: string
   updated_at: string
   deleted_at: string | null
-  /** What the row names and is gone; with its vesk, an item has lost its section too. */
+  /** What the row refers to but is deleted; without its vesk, an item has lost its section too. */
   lost?: 'workspace' | 'section' | null
 }
 
-/** What can't be read of a row reads as empty: refused, it would take the whole list along in which it stands. */
+/** Unreadable fields of a row read as empty: refusing the row would make the whole list fail. */
 export function toItem(row: ItemRow): Item {
   const item: Item = {
     stateId: row.state_id,
@@ -481,21 +481,24 @@ export function toItem(row: ItemRow): Item {
     calendarDirty: row.calendar_dirty === 1,
     createdAt: canonicalInstant(row.created_at),
     updatedAt: canonicalInstant(row.updated_at),
-    // As it is stored: it is compared with that of the timeboxes that went along.
+    // Unchanged, since it is compared with that of the timeboxes deleted together with the item.
     deletedAt: row.deleted_at,
   }
-  // Added afterwards: a spread within the literal would make a long list take half as long again.
+  // Set afterwards: a spread within the literal would make reading a long list take half as long again.
   if (row.body_doc) item.bodyDoc = row.body_doc
   const noteOrigin = row.note_origin && readNoteOrigin(row.note_origin)
   if (noteOrigin) item.noteOrigin = noteOrigin
   return item
 }
 
-/** An unchanged instant keeps its stored spelling, too: sent anew, it would undo what another device has ticked off. */
+/**
+ * An unchanged instant keeps its stored form: uploading another one would undo a completion made on another
+ * device.
+ */
 const instantToStore = (stored: string | null, instant: string | null): string | null =>
   stored && canonicalInstant(stored) === instant ? stored : instant
 
-/** An unchanged list keeps its stored spelling: another one would be sent to every device as a change. */
+/** An unchanged list keeps its stored form: another one would be uploaded as a change. */
 function tagIdsToStore(stored: string | null, tagIds: string[] | undefined): string | null {
   if (!tagIds) return stored
   const text = JSON.stringify(tagIds)

@@ -9,17 +9,17 @@ export interface Condition {
 }
 
 /**
- * Open, or finished at the bound instant or later. Notes all count, since none is ever done, and so do repeating
- * tasks: other fields tell their rounds.
+ * Open, or finished at the bound instant or later. All notes count, since none is ever done, and all
+ * repeating tasks, since their completions are stored in other fields.
  */
 export const CURRENT = "(done <> 1 OR kind = 'note' OR recur IS NOT NULL OR completed_at >= ?)"
 
-/** In the bound vesk, as long as it lives. */
+/** In the bound vesk, unless that is deleted. */
 export const IN_VESK = 'workspace_id = (SELECT id FROM workspaces WHERE id = ? AND deleted_at IS NULL)'
 
 export const ONE_OFF_TASK = "kind = 'task' AND coalesce(recur, '') = ''"
 
-/** The rows of `items` in a scope, deleted ones aside. For a search it selects more than the matches. */
+/** The rows of `items` in a scope, without deleted ones. For a search it selects more than the matches. */
 export function scopeCondition(scope: ItemScope, midnight: string): Condition {
   switch (scope.of) {
     case 'current':

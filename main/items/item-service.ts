@@ -32,8 +32,8 @@ import * as timeboxes from './timeboxes.ts'
 import * as trash from './trash.ts'
 
 /**
- * Everything that can be done with tasks and notes. Each change is one transaction, in which the check of what
- * the caller last saw meets the same rows as the write; the rules themselves are in the modules beside this one.
+ * All operations on tasks and notes. Each change is one transaction, which compares the rows with what the
+ * caller last saw before it writes; the rules themselves are in the modules beside this one.
  */
 export class ItemService {
   private readonly core: ItemCore
@@ -98,7 +98,7 @@ export class ItemService {
     return this.transaction(() => filing.assign(this.core, id, workspaceId))
   }
 
-  // The scheduling ladder and single properties
+  // Scheduling and single properties
 
   schedule(id: string, change: ScheduleChange): Promise<Item> {
     return this.transaction(() => ladder.schedule(this.core, id, change))
@@ -146,7 +146,7 @@ export class ItemService {
     return this.transaction(() => completion.setStatus(this.core, id, change))
   }
 
-  // Sections and planned blocks
+  // Sections and timeboxes
 
   listSections(): Promise<Section[]> {
     return sections.listSections(this.core)

@@ -5,10 +5,10 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { Item, ScheduleChange } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
 
-// A task stands on one rung: someday, a horizon, a date, or a time on that date. Naming a date takes the horizon
-// off, and a horizon the date with its times.
+// A task is scheduled in one of four ways: someday, a horizon, a date, or a date with a time. Setting a date
+// clears the horizon, and setting a horizon clears the date with its times.
 
-/** Sets date and times in one write, so that a new date never goes out with the old times. */
+/** Sets date and times in one write, so that a new date is never uploaded with the old times. */
 export async function schedule(core: ItemCore, id: string, change: ScheduleChange): Promise<Item> {
   const item = await core.mustGet(id)
   if (item.kind !== 'task' || item.recur !== null) {
@@ -42,7 +42,7 @@ export async function setHorizon(core: ItemCore, id: string, horizon: string | n
   return core.write(item, { horizon, dueDate: null, startTime: null, endTime: null })
 }
 
-/** Moves a task to any rung at once; neither a date nor a horizon means someday. */
+/** Schedules a task in any of these ways; neither a date nor a horizon means someday. */
 export async function place(
   core: ItemCore,
   id: string,
@@ -72,7 +72,10 @@ export async function setTime(
   return core.write(item, { startTime, endTime: startTime === null ? null : endTime })
 }
 
-/** Sets the repeat rule as the user typed it, or takes it off; an undated task begins with its first round. */
+/**
+ * Sets the repeat rule as the user typed it, or removes it; an undated task gets the date of its first
+ * occurrence.
+ */
 export async function setRecur(core: ItemCore, id: string, text: string): Promise<Item> {
   const item = await core.mustGet(id)
   const recur = text.trim() || null
@@ -88,7 +91,7 @@ export async function setRecur(core: ItemCore, id: string, text: string): Promis
   })
 }
 
-// How strictly a date or time is checked differs by operation, and what one accepts is stored on other devices.
+// Each operation checks dates and times differently. Keep it so: other devices have stored what each accepts.
 
 export const isDateShaped = (text: unknown): text is string =>
   typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)

@@ -12,7 +12,7 @@ export async function listChanges(
   scope: ItemScope,
   since: ItemCursor | null,
 ): Promise<ItemChanges> {
-  // Taken before the rows: a write that comes between is then sent twice rather than never.
+  // Read before the rows: a write in between is then sent twice rather than never.
   const cursor = { midnight: core.midnight(), revision: await core.items.revision() }
   const stale = since?.midnight === cursor.midnight ? await core.items.changedSince(since.revision) : null
   if (stale?.length === 0) return { cursor, stale, rows: [] }
@@ -25,14 +25,14 @@ export async function listChanges(
   return { cursor, stale, rows: onCalendar ? await withTimeboxes(core, rows) : rows }
 }
 
-/** A changed timebox counts as a change of its task, so the two can be kept together. */
+/** A changed timebox counts as a change of its task, so the two are sent together. */
 async function withTimeboxes(core: ItemCore, rows: ListedItem[]): Promise<ListedItem[]> {
   const timeboxes = await core.items.listTimeboxesOf(rows.map(({ item }) => item.id))
   const byItem = Map.groupBy(timeboxes, ({ itemId }) => itemId)
   return rows.map(row => (byItem.has(row.item.id) ? { ...row, timeboxes: byItem.get(row.item.id)! } : row))
 }
 
-/** The part of a scope's rule that SQL can't check. */
+/** The conditions of a scope that SQL can't check. */
 function belongs(item: Item, scope: ItemScope, midnight: string): boolean {
   if (scope.of === 'current') return !item.done || (item.completedAt ?? '') >= midnight
   if (scope.of !== 'search') return true

@@ -21,6 +21,6 @@ export function noteRange(body: string, { start, end }: NoteRange): NoteRange & 
   return { start, end, text }
 }
 
-/** Whether an offset falls between the two halves of one character. */
+/** Whether an offset is inside a surrogate pair. */
 const splitsPair = (text: string, at: number) =>
   /^[\uD800-\uDBFF][\uDC00-\uDFFF]$/.test(text.slice(Math.max(0, at - 1), at + 1))

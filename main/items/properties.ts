@@ -9,7 +9,8 @@ import {
 import type { ItemCore } from './item-core.ts'
 import { isCalendarDate } from './ladder.ts'
 
-// Single fields with a seen check of their own, so that setting one never overwrites the rest of the item.
+// Setters for single fields. Each checks only what the caller saw of its field, and never overwrites the rest
+// of the item.
 
 export async function setDeadline(
   core: ItemCore,

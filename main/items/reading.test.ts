@@ -51,7 +51,7 @@ test('a list takes as many queries when it is long as when it is short', async (
   async function queries() {
     const counts: Record<string, number> = {}
     for (const list of lists) {
-      await list() // the first reading of a board also notes that it has no older layout
+      await list() // the first read of a board also stores that it has no older layout
       vi.clearAllMocks()
       await list()
       counts[String(list)] = spies.flatMap(spy => spy.mock.calls).length
@@ -72,7 +72,7 @@ test('while a vesk is being deleted, tasks are listed as they were and none is a
   const workspaceId = (await workspaces.create('업무')).id
   const task = await items.create({ title: '보고서', workspaceId })
 
-  // Held up once the tasks are unfiled and before the vesk itself goes.
+  // Pauses after the tasks have lost their vesk and before the vesk itself is deleted.
   const [halfway, goOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const execute = db.execute.bind(db)
   db.execute = async (sql, params) => {

@@ -1,7 +1,7 @@
 import type { Item } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
 
-/** The live items of both kinds; what was finished before today has left the list. */
+/** The live items of both kinds, without those finished before today. */
 export async function list(core: ItemCore): Promise<Item[]> {
   const { open, doneToday } = core.split(await core.items.listCurrent(core.midnight()))
   return [...open, ...doneToday]

@@ -49,7 +49,7 @@ test.each<[Partial<ReviveInput>, object]>([
   expect(await app.stored(item.id)).toEqual(item)
 })
 
-test('a task taken from a note remembers its words, and reads no date out of them', async () => {
+test('a task made from a note stores the source passage, and reads no date from it', async () => {
   const note = await app.items.create({
     title: '회의',
     kind: 'note',
@@ -69,7 +69,7 @@ test('a task taken from a note remembers its words, and reads no date out of the
   expect(await app.rows('items')).toHaveLength(2)
 })
 
-test('a range never cuts a character in two', async () => {
+test('a range never splits a character', async () => {
   const note = await app.items.create({ title: '', kind: 'note', body: '가🙂나' })
   await expect(app.items.extract(note.id, note, { start: 0, end: 2 }, '글')).rejects.toThrow('범위를 다시')
   await expect(app.items.extract(note.id, note, { start: 2, end: 4 }, '글')).rejects.toThrow('범위를 다시')

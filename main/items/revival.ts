@@ -12,7 +12,7 @@ import { type NoteRange, noteRange } from './note-range.ts'
 import { validDate } from './properties.ts'
 import { hasSection } from './sections.ts'
 
-/** The values of a new item; what is malformed among them is left out. */
+/** The values of a new item; malformed ones are ignored. */
 export type ReviveInput = Pick<
   Item,
   'kind' | 'title' | 'body' | 'workspaceId' | 'dueDate' | 'horizon' | 'startTime' | 'endTime' | 'recur'
@@ -27,7 +27,7 @@ export type ReviveInput = Pick<
   noteOrigin?: unknown
 }
 
-/** Makes a new item from the values of an old one; its title is taken as it stands, not read for a schedule. */
+/** Makes a new item from the values of an old one; no schedule is read from its title. */
 export async function revive(core: ItemCore, input: ReviveInput): Promise<Item> {
   const { kind, workspaceId, sectionId, priority, noteCategory, deadlineDate } = input
   const title = input.title.trim()
@@ -57,7 +57,7 @@ export async function revive(core: ItemCore, input: ReviveInput): Promise<Item> 
   return rule ? setRecur(core, item.id, input.recur!) : item
 }
 
-/** Makes a task of a range of a note's text; it remembers the words and where they stood. */
+/** Makes a task from a range of a note's text; it stores the text and its position. */
 export async function extract(
   core: ItemCore,
   noteId: string,
@@ -89,7 +89,7 @@ export async function extract(
   })
 }
 
-/** A date wins over a horizon, and times need what they stand on. */
+/** A date overrides a horizon, and times need a date. */
 function ladderOf(input: ReviveInput): Pick<Item, 'dueDate' | 'horizon' | 'startTime' | 'endTime'> {
   const { kind, dueDate, horizon, startTime, endTime } = input
   if (kind !== 'task') return { dueDate: null, horizon: null, startTime: null, endTime: null }

@@ -47,7 +47,7 @@ test('a removed section leaves its tasks in the vesk, those in the trash too', a
   await expect(app.items.removeSection(section.id, section)).rejects.toThrow('섹션이 삭제되었습니다')
 })
 
-test('a task stands only in a section of its own vesk', async () => {
+test('a task can only be in a section of its own vesk', async () => {
   const elsewhere = await app.items.createSection((await app.workspaces.create('학습')).id, '기획')
   const here = await app.items.createSection(vesk, '기획')
   const [task, unfiled] = [await app.addTask('하나', { workspaceId: vesk }), await app.addTask('둘')]
@@ -70,7 +70,7 @@ const block: TimeboxInput = {
 }
 const later = { start: '2026-03-03T10:00:00.000Z', end: '2026-03-03T11:00:00.000Z' }
 
-test('a block sent twice is made once, moved by whoever has seen it, and never comes back', async () => {
+test('a timebox sent twice is created once, moves only for a caller who saw its current times, and never comes back', async () => {
   await app.addTask('보고서')
   await app.addTask('운동', { recur: '매일' })
   const made = await app.items.saveTimebox(block)
@@ -107,7 +107,7 @@ test.each<[Partial<TimeboxInput>, string]>([
   expect(await app.rows('task_timeboxes')).toEqual([])
 })
 
-test('a task that begins to repeat has no planned blocks any more', async () => {
+test('a task that begins to repeat loses its timeboxes', async () => {
   await app.addTask('보고서')
   await app.items.saveTimebox(block)
   await app.items.setRecur('보고서', '매일')

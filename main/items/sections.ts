@@ -26,7 +26,7 @@ export async function createSection(core: ItemCore, workspaceId: string, name: s
     createdAt: at,
     updatedAt: at,
   }
-  // Everything already on the board gets its card first, so that the new one comes last.
+  // Everything already on the board gets a stored position first, so that the new card comes last.
   await core.cards?.prepare(workspaceId)
   await core.items.insertSection(section)
   await core.cards?.appendSection(section)
@@ -48,7 +48,7 @@ export async function removeSection(core: ItemCore, id: string, seen: Section): 
   await core.cards?.removeSection(workspaceId, id)
 }
 
-/** Exchanges a section with the one before it (-1) or after it (1). */
+/** Swaps a section with the one before it (-1) or after it (1). */
 export async function moveSection(
   core: ItemCore,
   id: string,
@@ -90,7 +90,7 @@ export async function setSection(core: ItemCore, id: string, change: SectionChan
   return core.write(item, { sectionId: change.sectionId })
 }
 
-/** Only a task stands in a section, and only in one of its own vesk. */
+/** Only a task can be in a section, and only in one of its own vesk. */
 export async function checkSection(
   core: ItemCore,
   kind: ItemKind,

@@ -10,8 +10,8 @@ import type { Item } from '#shared/records/item.ts'
 import { ItemService } from './item-service.ts'
 
 /**
- * Tasks, notes and boards over a real database, beside the vesks of its device. `synced` can be set to false for
- * a device to which nothing has come from the others yet.
+ * Tasks, notes and boards on a real database, with the vesks of its device. Set `synced` to false for a
+ * device that hasn't downloaded anything yet.
  */
 export async function openTestItems(database?: Queryable, deviceId?: string) {
   const vesks = await openTestVesks({ db: database, deviceId })
@@ -63,7 +63,7 @@ export async function openTestItems(database?: Queryable, deviceId?: string) {
       if (!item) throw new Error(`No item has the id ${id}`)
       return item
     },
-    /** Every row of every table, to see that a refusal wrote nothing. */
+    /** Every row of every table, to check that a refusal wrote nothing. */
     async everything() {
       const tables = [
         'items',

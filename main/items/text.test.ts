@@ -15,7 +15,7 @@ const docOf = (item: Item) => decodeBody(item).key
 const paragraph = (text: string) =>
   JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] })
 
-test('the editor saves over what it has seen, and is answered with anything newer', async () => {
+test('the editor saves if the item is as it last saw it, and otherwise gets the newer one', async () => {
   await app.items.setNoteCategory(note.id, 'meeting', null)
   const saved = await app.items.save(note.id, { title: '회의록', doc: paragraph('둘'), seen: note })
   expect(saved).toMatchObject({ ok: true, item: { title: '회의록', body: '둘', noteCategory: 'meeting' } })
@@ -26,7 +26,7 @@ test('the editor saves over what it has seen, and is answered with anything newe
   expect(await app.everything()).toEqual(before)
 })
 
-test('an unchanged document keeps its stored text to the letter', async () => {
+test('an unchanged document keeps its stored text byte for byte', async () => {
   const legacy = await app.addTask('보고서', { body: '* 하나\n* 둘' })
   const title = '새 제목'
   expect(await app.items.save(legacy.id, { title, doc: docOf(legacy), seen: legacy })).toMatchObject({
@@ -37,7 +37,7 @@ test('an unchanged document keeps its stored text to the letter', async () => {
   expect(await app.items.setText(note.id, title, `${body}\n\n`)).toMatchObject({ title, body, bodyDoc })
 })
 
-test('markdown edited elsewhere leaves the formatting of the other blocks alone', async () => {
+test('markdown edited elsewhere keeps the formatting of the other blocks', async () => {
   const doc = JSON.parse(docOf(note))
   doc.content[1].content[0].marks = [{ type: 'highlight', attrs: { color: 'green' } }]
   await app.items.save(note.id, { title: note.title, doc: JSON.stringify(doc), seen: note })
@@ -56,7 +56,7 @@ test('a body written by a newer version can be kept but not changed', async () =
   })
 })
 
-test('a note left without text is gone, from the trash too; a task keeps its title', async () => {
+test('a note left without text is deleted, and not shown in the trash; a task keeps its title', async () => {
   const emptied = await app.items.save(note.id, { title: ' ', doc: '', seen: note })
   expect(emptied).toMatchObject({ ok: true, item: { title: '', body: null, deletedAt: expect.any(String) } })
   expect([
@@ -71,7 +71,7 @@ test('a note left without text is gone, from the trash too; a task keeps its tit
   expect(await app.stored(task.id)).not.toHaveProperty('bodyDoc')
 })
 
-test('a window opens only the links of the item', async () => {
+test('a window can open only links of the item', async () => {
   const { id } = await app.items.create({
     title: '글',
     body: '[여기](https://example.com/a) <javascript:alert(1)>',

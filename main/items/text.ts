@@ -11,7 +11,9 @@ import { holdsText, pairFields } from './creation.ts'
 import type { ItemCore } from './item-core.ts'
 import { removeEmptied } from './trash.ts'
 
-/** The editor's save. A stale view is answered with the item as it stands, for the editor to merge. */
+/**
+ * The editor's save. If the item has changed since, the answer is the current one, for the editor to merge.
+ */
 export async function save(core: ItemCore, id: string, input: ItemSave): Promise<SaveResult> {
   const item = await core.mustGet(id)
   const { title, doc, seen } = input
@@ -36,7 +38,7 @@ export async function setText(core: ItemCore, id: string, title: string, markdow
   return writeText(core, item, title, fromMarkdown(item, markdown))
 }
 
-/** The address behind a link of the item's body: a window names a link, it never chooses what opens. */
+/** The address of a link in the item's body: a window can only open addresses that the body contains. */
 export async function linkTarget(core: ItemCore, id: string, href: string): Promise<string> {
   const item = await core.mustGet(id)
   const address = safeHref(href)
@@ -54,7 +56,7 @@ async function writeText(core: ItemCore, item: Item, title: string, pair: BodyPa
   return core.write(item, { title: clean, ...fields(pair) })
 }
 
-/** An unchanged document keeps its stored pair to the letter, so that saving it sends nothing anywhere. */
+/** An unchanged document keeps its stored pair byte for byte, so that saving it uploads nothing. */
 function fromDoc(item: Item, key: string): BodyPair {
   const stored = decodeBody(item)
   if (bodyContent(key) === bodyContent(stored.key)) return pairOf(item)
@@ -62,7 +64,7 @@ function fromDoc(item: Item, key: string): BodyPair {
   return encodeBody(parseDocKey(key))
 }
 
-/** Reconciled with the stored document, so that the blocks nobody touched keep their formatting. */
+/** Merged into the stored document, so that unchanged blocks keep their formatting. */
 function fromMarkdown(item: Item, markdown: string): BodyPair {
   const copy = markdown.trimEnd()
   if (copy === (item.body ?? '')) return pairOf(item)
@@ -73,5 +75,5 @@ function fromMarkdown(item: Item, markdown: string): BodyPair {
 
 const pairOf = (item: Item): BodyPair => ({ body: item.body, bodyDoc: item.bodyDoc ?? null })
 
-/** As a patch, where a missing `bodyDoc` would leave the old one. */
+/** As a patch, in which a missing `bodyDoc` would keep the old one. */
 const fields = (pair: BodyPair): Partial<Item> => ({ bodyDoc: undefined, ...pairFields(pair) })

@@ -3,7 +3,7 @@ import { isCanonicalInstant, isUuid } from '#shared/records/reading.ts'
 import type { Timebox, TimeboxInput } from '#shared/records/timebox.ts'
 import type { ItemCore } from './item-core.ts'
 
-/** Plans a block for a one-off task, or moves it; the same creation sent twice makes one block. */
+/** Creates or moves a timebox of a one-off task; a request sent twice creates one. */
 export async function saveTimebox(core: ItemCore, input: TimeboxInput): Promise<Timebox> {
   if (!isUuid(input?.id)) throw refusal('theTimeboxIsInvalid')
   const { id, itemId, start, end, seen } = input
@@ -36,7 +36,7 @@ export async function saveTimebox(core: ItemCore, input: TimeboxInput): Promise<
   return block
 }
 
-/** The row stays: the calendar still has to find the event that it must withdraw. */
+/** The row stays: the calendar needs it to find the event to delete. */
 export async function removeTimebox(core: ItemCore, id: string, seen: Times): Promise<void> {
   const block = await core.items.getTimebox(id)
   if (!block || block.deletedAt) throw refusal('theTimeboxWasDeleted')
@@ -54,5 +54,5 @@ function validateTimebox(start: string, end: string): void {
   if (end <= start) throw refusal('timeboxEnd')
 }
 
-/** Blocks compare as text, so their years have four digits. */
+/** Times are compared as text, so their years need four digits. */
 const isBlockTime = (value: unknown) => isCanonicalInstant(value) && /^(?!0000)\d{4}-/.test(value)

@@ -16,7 +16,7 @@ function block(id: string) {
   return { id: `3f2c1a9e-0b7d-4c55-9a11-6e2f0c8d4b2${id}`, itemId: '보고서', ...times, seen: null }
 }
 
-test('an item comes back from the trash with the blocks that went with it', async () => {
+test('an item comes back from the trash with the timeboxes deleted with it', async () => {
   const section = await app.items.createSection(vesk, '기획')
   const place = { workspaceId: vesk, sectionId: section.id, dueDate: '2026-03-05' }
   const task = await app.addTask('보고서', { ...place, stateId: (await app.states.list(vesk))[0]!.id })
@@ -35,7 +35,7 @@ test('an item comes back from the trash with the blocks that went with it', asyn
   await expect(app.items.restore(task.id, null)).rejects.toThrow(NOT_IN_TRASH)
 })
 
-test('what an item stood in may be gone when it comes back', async () => {
+test('an item can be restored after its vesk, section or state is gone', async () => {
   const stateId = (await app.states.list(vesk))[0]!.id
   const task = await app.addTask('보고서', { workspaceId: vesk, stateId })
   await app.items.remove(task.id)
@@ -43,7 +43,7 @@ test('what an item stood in may be gone when it comes back', async () => {
   expect(await app.items.restore(task.id, null)).toMatchObject({ workspaceId: null, stateId: null })
 })
 
-test('the trash lets go after thirty days, counted from its own beginning at the earliest', async () => {
+test('the trash is purged after thirty days, counted from its own start at the earliest', async () => {
   const titles = ['첫째', '둘째', '셋째']
   for (const title of titles) await app.addTask(title, { dueDate: '2026-03-05' })
   const first = app.clock.now().toISOString()

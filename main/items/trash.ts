@@ -4,14 +4,14 @@ import { type Item, projectable, type RoomList, type TrashedItem } from '#shared
 import type { ItemCore } from './item-core.ts'
 import { hasSection } from './sections.ts'
 
-/** Moves an item to the trash, with its planned blocks. */
+/** Moves an item to the trash, with its timeboxes. */
 export async function remove(core: ItemCore, id: string): Promise<RoomList> {
   const item = await core.mustGet(id)
   await bury(core, item)
   return core.roomOf(item)
 }
 
-/** Deletes a note whose text is gone. It holds nothing to bring back, so it never shows in the trash. */
+/** Deletes a note whose text was removed. It has nothing to restore, so it never shows in the trash. */
 export function removeEmptied(core: ItemCore, item: Item): Promise<Item> {
   return bury(core, wiped(item))
 }
@@ -23,8 +23,8 @@ export async function trashed(core: ItemCore, start: TrashStart): Promise<Trashe
 }
 
 /**
- * Takes an item out of the trash, into its vesk, section and state as far as they still live, with the blocks
- * that went with it. `seenDeletedAt` null accepts whichever deletion is stored.
+ * Restores an item from the trash, with the timeboxes deleted with it, to its vesk, section and state if
+ * those still exist. `seenDeletedAt` null accepts whichever deletion is stored.
  */
 export async function restore(core: ItemCore, id: string, seenDeletedAt: string | null): Promise<Item> {
   const item = await mustGetDeleted(core, id)
@@ -67,7 +67,9 @@ export async function purgeExpired(core: ItemCore, start: TrashStart, now: Date)
   return expired.length
 }
 
-/** One instant marks the item and its blocks, which tells them from blocks removed on their own before. */
+/**
+ * The item and its timeboxes get the same instant, which distinguishes them from timeboxes removed earlier.
+ */
 async function bury(core: ItemCore, item: Item): Promise<Item> {
   const at = core.stamp()
   const calendarDirty = item.calendarDirty || !!item.calendarEventId || projectable(item)

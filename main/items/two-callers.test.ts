@@ -6,7 +6,7 @@ import type { StateRef } from '#shared/records/task-state.ts'
 import { dice } from '#tests/support/dice.ts'
 import { openTestItems } from './testing.ts'
 
-/** What the rules decide of an item; `blocks` and `rounds` hang on it. */
+/** The fields of an item that the rules decide, with its timeboxes and completions. */
 type Plain = Pick<Item, (typeof FIELDS)[number]>
 interface Entry {
   item: Plain
@@ -31,7 +31,7 @@ test.each(SEEDS)(
     const random = dice(seed)
     const pick = <Value>(...values: Value[]): Value => values[random(values.length)]!
 
-    // Two vesks, each with the state it begins with and one section.
+    // Two vesks, each with its first state and one section.
     const vesks = [await app.workspaces.create('업무'), await app.workspaces.create('학습')].map(
       vesk => vesk.id,
     )
@@ -67,7 +67,10 @@ test.each(SEEDS)(
         ? { ...item, done: item.completedAt !== null && roundOf(item.completedAt) === today() }
         : item
 
-    /** An edit: clears what the result can't hold, and tells the calendar of what it shows. */
+    /**
+     * An edit: clears fields that the result can't have, and marks the calendar event if what it shows
+     * changed.
+     */
     function edit(entry: Entry, patch: Partial<Plain>) {
       const before = entry.item
       const after = { ...before, ...patch }
@@ -96,7 +99,7 @@ test.each(SEEDS)(
       Object.assign(item, { done: false, completedAt: null, stateId })
     }
 
-    /** One operation with its arguments drawn: how it is asked for, and what the rules make of it. */
+    /** One random operation: the call, and the result that the rules expect. */
     function draw(
       id: string,
       entry: Entry,

@@ -10,7 +10,7 @@ export interface Shade {
   hideOthers(): Promise<void>
 }
 
-/** Folds the windows of the browser profiles that none of the given resources names. */
+/** Minimises the windows of all browser profiles except those that the given resources name. */
 export interface BrowserAgent {
   foldOthers(resources: readonly Resource[]): Promise<void>
 }

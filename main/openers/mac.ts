@@ -20,7 +20,7 @@ export class MacResourceOpener extends SystemOpener {
     if (resource.kind !== 'url' && resource.originOs !== 'macos' && !resource.localTarget) {
       throw refusal('resourceNotBoundHere')
     }
-    // `open` would take it for an option.
+    // `open` would take it for a command-line option.
     if (resource.target.startsWith('-')) throw refusal('absolutePath')
   }
 
@@ -40,7 +40,7 @@ function openArguments({ kind, target, args }: Resource): string[] {
   return given.length > 0 ? ['-n', '-b', target, '--args', ...given] : ['-b', target]
 }
 
-/** Clears the screen for the work that begins: opening an app afterwards shows it again. */
+/** Hides the other apps when work begins; opening one afterwards shows it again. */
 export class MacShade implements Shade {
   async hideOthers(): Promise<void> {
     const script = `tell application "System Events"

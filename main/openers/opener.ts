@@ -11,5 +11,5 @@ export const createResourceOpener = (browser: BrowserWindows | null = null): Sys
 export const createShade = (): Shade =>
   currentOs() === 'macos' ? new MacShade() : { hideOthers: async () => {} }
 
-/** Opens a resource the ordinary way, whatever browser windows are there already. */
+/** Opens a resource without looking for open browser windows. */
 export const runOpen = (resource: Resource): Promise<void> => createResourceOpener().run(resource)

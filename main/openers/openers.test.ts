@@ -53,7 +53,7 @@ test.each<[Resource, string[]]>([
 const exe = 'C:\\Programs\\writer.exe'
 const here = { originOs: 'windows' } as const
 
-test('on Windows an app starts by itself; pages and files go to whatever opens them', async () => {
+test('on Windows an app is started directly; pages and files open in their default app', async () => {
   await windows.open(resource('app', exe, { ...here, args: '--new' }))
   await windows.open(resource('url', 'https://example.com/'))
   await windows.open(resource('file', 'D:\\plans\\june.docx', here))

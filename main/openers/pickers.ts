@@ -62,7 +62,8 @@ export function appPickerOptions(os: Os): OpenDialogOptions {
 export function filePickerOptions(folder: boolean, os: Os): OpenDialogOptions {
   if (folder) return { title: t('picker.folder'), properties: ['openDirectory'] }
   if (os === 'windows') return { title: t('picker.file'), properties: ['openFile'] }
-  // A Mac document may be a folder: without the last property the dialog couldn't choose its inside.
+  // A document on macOS may be a folder (a package): without the last property, the dialog couldn't choose
+  // files in it.
   return {
     title: t('picker.fileOrFolder'),
     properties: ['openFile', 'openDirectory', 'treatPackageAsDirectory'],

@@ -2,9 +2,9 @@ import { execFile, spawn } from 'node:child_process'
 
 /** Every program that the app starts for the user is started here, never through a shell. */
 export interface Programs {
-  /** Runs a command to its end and answers its output; it is killed when the time is up. */
+  /** Runs a command to its end and answers its output; it is killed after the time-out. */
   run(command: string, args: string[], timeoutMs?: number): Promise<string>
-  /** Starts an application that goes on without this app. */
+  /** Starts an application that keeps running when this app quits. */
   start(path: string, args: string[]): Promise<void>
 }
 

@@ -2,7 +2,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import type { OpenResult, Resource } from '#shared/records/workspace.ts'
 import type { BrowserWindows, PickedResource, ResourceOpener } from './desktop.ts'
 
-/** What the openers of all operating systems have in common. */
+/** What the openers of both operating systems share. */
 export abstract class SystemOpener implements ResourceOpener {
   private readonly browser: BrowserWindows | null
 
@@ -10,10 +10,10 @@ export abstract class SystemOpener implements ResourceOpener {
     this.browser = browser
   }
 
-  /** Refuses what can't or mustn't be opened here. */
+  /** Refuses what can't or mustn't be opened on this device. */
   protected abstract check(resource: Resource): void
   protected abstract launch(resource: Resource): Promise<void>
-  /** The resource that stands for an application the user picked. */
+  /** The resource for an application that the user picked. */
   abstract selectedApp(path: string): Promise<PickedResource>
 
   /** Raises a browser that is open instead of starting another. */
@@ -29,7 +29,7 @@ export abstract class SystemOpener implements ResourceOpener {
     }
   }
 
-  /** Opens a resource the ordinary way, whatever browser windows are there already; fails when that does. */
+  /** Opens a resource without looking for open browser windows; fails when opening fails. */
   async run(resource: Resource): Promise<void> {
     this.check(resource)
     await this.launch(resource)

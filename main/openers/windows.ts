@@ -64,11 +64,14 @@ function checkUrl(target: string): void {
   if (!isWeb) throw refusal('webAddress')
 }
 
-/** Admits absolute local and network paths: no device paths, streams or names that Windows reads as another file. */
+/**
+ * Accepts absolute local and network paths: no device paths, streams or names that Windows reads as another
+ * file.
+ */
 function checkPath(path: string): void {
   const local = /^[a-z]:[\\/]/i.test(path)
   const network = /^\\\\(?![.?]\\)[^\\/]+[\\/][^\\/]+[\\/]/.test(path)
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it keeps out.
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: it refuses them.
   const foul = /[\u0000-\u001f<>"|?*]/.test(path) || /[. ]$/.test(path) || path.includes(':', 2)
   if (!(local || network) || foul) throw refusal('absolutePath')
 }

@@ -3,10 +3,10 @@ import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 
 type Flag = 'titleDirty' | 'logDirty' | 'deleteOwed'
 
-/** A row as it is written; a flag left out is off. */
+/** A row as it is written; omitted flags are off. */
 export type CalendarSyncInput = Omit<CalendarSyncState, Flag> & Partial<Pick<CalendarSyncState, Flag>>
 
-/** This device's ledger of the calendar events that finished sessions owe or have. */
+/** This device's records of the calendar events of finished sessions, written or still to be written. */
 export class SqliteSyncRepo {
   private readonly db: Queryable
 
@@ -41,7 +41,7 @@ export class SqliteSyncRepo {
     return this.db.execute('DELETE FROM calendar_sync WHERE session_id = ?', [sessionId])
   }
 
-  /** Sessions whose event is still to be written. One that another device has trashed needs none. */
+  /** Sessions whose event is still to be written, without those that another device moved to the trash. */
   listUnsynced(): Promise<CalendarSyncState[]> {
     return this.select(`WHERE ${UNSYNCED} ORDER BY sessions.stopped_at`)
   }
@@ -65,7 +65,7 @@ export class SqliteSyncRepo {
     )
   }
 
-  /** Trashed sessions whose event is still to be taken down. */
+  /** Trashed sessions whose event is still to be deleted. */
   listDeleteOwed(): Promise<CalendarSyncState[]> {
     return this.select(
       `WHERE ledger.delete_owed = 1
@@ -73,7 +73,10 @@ export class SqliteSyncRepo {
     )
   }
 
-  /** Events of sessions that another device has deleted for good. Without an id, there may be one. */
+  /**
+   * Events of sessions that another device has deleted for good. Without an event id, there may still be an
+   * event.
+   */
   listStray(): Promise<Pick<CalendarSyncState, 'sessionId' | 'calendarEventId'>[]> {
     return this.db.getAll(
       'SELECT session_id AS sessionId, calendar_event_id AS calendarEventId FROM stray_events',
@@ -109,7 +112,7 @@ export class SqliteSyncRepo {
   }
 }
 
-/** CROSS JOIN makes SQLite start from the few rows that an index of the ledger finds, not from all sessions. */
+/** CROSS JOIN makes SQLite start from the few ledger rows that an index finds, not from all sessions. */
 const LEDGER = 'calendar_sync AS ledger CROSS JOIN sessions ON sessions.id = ledger.session_id'
 
 const UNSYNCED = "ledger.status IN ('pending', 'failed') AND sessions.status = 'completed'"

@@ -12,7 +12,7 @@ export interface SessionChannelDeps {
   workspaces: WorkspaceService
   sync: CalendarLedger
   trash: { start(): Promise<TrashStart> }
-  /** Shows the session as it now stands in the tray and the floating timer. */
+  /** Updates the session in the tray and the floating timer. */
   refreshSessionDisplay(): Promise<void>
 }
 

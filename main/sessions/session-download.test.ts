@@ -29,7 +29,7 @@ async function finished(ledger: Ledger) {
   return session.id
 }
 
-/** Lets a session arrive as another device has changed it, among everything else that the service holds. */
+/** Downloads a session as another device has changed it, together with all other rows. */
 async function changeElsewhere(id: string, change: Record<string, string>) {
   const changes = []
   for (const table of ['workspaces', 'task_states', 'sessions']) {

@@ -8,7 +8,7 @@ beforeEach(async () => {
   vesk = (await here.workspaces.create('논문')).id
 })
 
-/** Finished sessions that still bear an old name. */
+/** Finished sessions that still have an old name. */
 const stale = (count: number, owner: { workspaceId: string } | { groupId: string }) =>
   here.db.transaction(async () => {
     for (let index = 0; index < count; index++) {
@@ -47,7 +47,7 @@ test('only events already written have to be renamed', async () => {
   expect(await here.rows('calendar_sync')).toHaveLength(2)
 })
 
-test('a vesk goes only after all its sessions bear its last name, and a failure keeps both', async () => {
+test('a vesk is deleted only after all its sessions have its last name, and a failure keeps both', async () => {
   await stale(450, { workspaceId: vesk })
   await expect(
     here.sessionNames.remove({ workspaceId: vesk }, async () => {

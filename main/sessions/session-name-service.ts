@@ -5,7 +5,7 @@ import { SerialQueue } from '#shared/serial-queue.ts'
 import type { SqliteSyncRepo } from './calendar-sync-repository.ts'
 import type { NameScope, SqliteSessionRepo } from './session-repository.ts'
 
-/** Sessions renamed in one transaction, so that other work gets its turn between them. */
+/** Sessions renamed in one transaction; other work can run between two of them. */
 const RENAME_CHUNK = 200
 const RENAME_PER_SWEEP = 2_000
 
@@ -17,7 +17,7 @@ export interface SessionNameServiceDeps {
   transaction: Transaction
 }
 
-/** Carries new names of vesks and groups into their session records, a few at a time. */
+/** Copies new names of vesks and groups to their session records, a few at a time. */
 export class SessionNameService {
   private readonly deps: SessionNameServiceDeps
   private readonly queue = new SerialQueue()
@@ -26,7 +26,7 @@ export class SessionNameService {
     this.deps = deps
   }
 
-  /** Answers how many sessions it renamed; the rest waits for the next sweep. */
+  /** Answers how many sessions it renamed; the next sweep does the rest. */
   sweep(): Promise<number> {
     return this.queue.run(async () => {
       const { groups, workspaces } = this.deps
@@ -42,8 +42,8 @@ export class SessionNameService {
   }
 
   /**
-   * Runs the owner's `deletion` once all its sessions carry its last name: afterwards nothing could find
-   * them any more.
+   * Runs the owner's `deletion` once all its sessions have its last name: afterwards they could no longer be
+   * found.
    */
   remove(scope: NameScope, deletion: () => Promise<void>): Promise<void> {
     return this.queue.run(async () => {
@@ -76,7 +76,7 @@ export class SessionNameService {
     if (!owner) return []
     const ids = await sessions.renameSnapshots(scope, owner.name, limit)
     for (const id of ids) {
-      // An event still to be written takes the current name anyway.
+      // An event that isn't written yet gets the current name anyway.
       const row = await sync.get(id)
       if (row?.status === 'synced' && row.calendarEventId) await sync.markTitleDirty(id)
     }

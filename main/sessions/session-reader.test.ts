@@ -28,7 +28,7 @@ test.each<[string, unknown]>([
   expect(() => readSegments(JSON.stringify(segments))).toThrow('세션 시간 배분을 읽지 못했습니다')
 })
 
-test('stretches are read as they were written, up to ten thousand', () => {
+test('segments are read as they were written, up to ten thousand', () => {
   const written = [segment(0, 5, { workspaceId: 'vesk', workspaceName: '논문' }), segment(5, null)]
   expect(readSegments(JSON.stringify(written))).toEqual(written)
   expect(readSegments(JSON.stringify(many(10_000)))).toHaveLength(10_000)
@@ -56,7 +56,7 @@ test.each<[string, unknown, Parameters<typeof readTaskIntervals>[1]]>([
   )
 })
 
-test('task times may touch, and the last may still run', () => {
+test('task intervals may touch, and the last may still be open', () => {
   for (const [intervals, session] of [
     [[interval(0, 5), interval(5, 30)], completed],
     [[interval(0, 5), interval(5, null)], active],
@@ -72,7 +72,7 @@ const row: SessionRow = {
   ...{ log: '', originDeviceId: 'here', discardedAt: null },
 }
 
-test('a group session and its stretches have to agree', () => {
+test('a group session and its segments have to agree', () => {
   const { taskIntervals: _, discardedAt: __, ...session } = row
   expect(toSession(row)).toEqual({ ...session, segments: [segment(0, 30)] })
   expect(() => toSession({ ...row, segments: null })).toThrow('그룹 세션의 시간 배분을 읽지 못했습니다')

@@ -2,7 +2,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import { fieldsOf, isCanonicalInstant, isInstant, isText } from '#shared/records/reading.ts'
 import type { Segment, Session, SessionStatus, TaskInterval } from '#shared/records/session.ts'
 
-/** More stretches or tasks than this are refused, both when a session grows and when it is read. */
+/** More segments or task intervals than this are refused, both when a session grows and when it is read. */
 export const MAX_ENTRIES = 10_000
 
 export interface SessionRow {
@@ -20,7 +20,7 @@ export interface SessionRow {
   discardedAt: string | null
 }
 
-/** Reads a stored session, or refuses it whole: its times end up in the user's calendar. */
+/** Reads a stored session, or refuses it as a whole: its times are written to the user's calendar. */
 export function toSession(row: SessionRow): Session {
   if (row.groupId && row.segments === null) throw refusal('groupSessionTimes')
   const segments = row.segments === null ? undefined : readSegments(row.segments)
@@ -80,7 +80,7 @@ export function readTaskIntervals(
   const stop = session.stoppedAt === null ? Number.POSITIVE_INFINITY : Date.parse(session.stoppedAt)
   const active = session.status === 'active'
 
-  // `previous` is where the next interval may begin; an unreadable date makes a comparison false.
+  // `previous` is the earliest start of the next interval; comparing an unreadable date gives false.
   let previous = start
   const fits = (value: unknown, index: number, { length }: unknown[]): value is TaskInterval => {
     const { itemId, title, startedAt, stoppedAt } = fieldsOf(value)

@@ -3,7 +3,7 @@ import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 import type { Session, SessionStatus } from '#shared/records/session.ts'
 import type { SqliteSessionRepo } from './session-repository.ts'
 
-/** A finished record of any device. */
+/** A finished session of any device. */
 export async function mustGetRecord(
   sessions: SqliteSessionRepo,
   id: string,
@@ -21,7 +21,7 @@ export async function mustGet(sessions: SqliteSessionRepo, id: string): Promise<
   return session
 }
 
-/** The ledger row of a session whose event is to be written, or written again. */
+/** The ledger row of a session whose event has to be written, or written again. */
 export const owedEvent = (sessionId: string, before?: CalendarSyncState | null): CalendarSyncState => ({
   sessionId,
   status: 'pending',

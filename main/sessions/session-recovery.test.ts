@@ -19,7 +19,7 @@ test('a task without a title is recorded under its first line', async () => {
   expect(await here.sessions.taskWork(task.id)).toMatchObject([{ title: '첫 줄' }])
 })
 
-test('a blank title that is stored already costs the session none of its intervals', async () => {
+test('a blank title that is already stored doesn’t make the session lose its intervals', async () => {
   const { session } = await here.sessions.start(vesk)
   const interval = { itemId: 't', title: '', startedAt: session.startedAt, stoppedAt: null }
   await here.db.execute('UPDATE sessions SET task_intervals = ?', [JSON.stringify([interval])])
@@ -28,7 +28,7 @@ test('a blank title that is stored already costs the session none of its interva
   expect(await here.sessions.taskWork('t')).toMatchObject([{ startedAt: session.startedAt, stoppedAt }])
 })
 
-test('instants that the server writes in its own form are the same instants', async () => {
+test('instants in the server’s form are read as the same instants', async () => {
   const { session } = await here.sessions.startGroup((await here.groups.create('연구')).id)
   here.pass(5)
   const stopped = await here.sessions.stop(session.id, '')

@@ -8,8 +8,8 @@ import { openSegment } from './session-times.ts'
 export const readSession = (row: SessionRow): Session => toSession(repaired(row))
 
 /**
- * Reads any row, leaving out the lists that can't be read. For the reads on which the start-up, the start of a
- * session and the trash depend: a failure there would lock the user out.
+ * Reads any row, leaving out the lists that can't be read. Used where a failure would lock the user out: at
+ * the app's start, at the start of a session and in the trash.
  */
 export function salvageSession(stored: SessionRow): Session {
   const row = repaired(stored)
@@ -21,7 +21,7 @@ export function salvageSession(stored: SessionRow): Session {
     try {
       return toSession({ ...row, ...change })
     } catch {
-      // The next attempt leaves out more.
+      // The next attempt leaves out more lists.
     }
   }
   return toSession({ ...row, groupId: null, segments: null, taskIntervals: null })

@@ -3,7 +3,7 @@ import type { Session, SessionAverage } from '#shared/records/session.ts'
 import type { SessionRow } from './session-reader.ts'
 import { readSession, salvageSession } from './session-recovery.ts'
 
-/** The owner whose name its sessions carry. */
+/** The vesk or group whose name its sessions store. */
 export type NameScope = { workspaceId: string } | { groupId: string }
 
 /** The sessions of all devices; the active and the last ended one are those of this device. */
@@ -16,13 +16,13 @@ export class SqliteSessionRepo {
     this.deviceId = deviceId
   }
 
-  /** Fails for a row that can't be read whole. */
+  /** Fails for a row that can't be read completely. */
   async get(id: string): Promise<Session | null> {
     const row = await this.db.getOptional<SessionRow>(`${SELECT} WHERE id = ?`, [id])
     return row && readSession(row)
   }
 
-  /** What can be read of the session, which is enough to end it or throw it away. */
+  /** The readable parts of the session, which are enough to end it or move it to the trash. */
   salvage(id: string): Promise<Session | null> {
     return this.one(`${SELECT} WHERE id = ?`, id)
   }
@@ -82,7 +82,7 @@ export class SqliteSessionRepo {
     )
   }
 
-  /** Writes what can change while a session lives; one that ends here takes its rhythm with it. */
+  /** Writes the fields that can change; ending a session also deletes its rhythm. */
   update(session: Session): Promise<void> {
     return this.db.transaction(async () => {
       await this.db.execute(
@@ -95,7 +95,7 @@ export class SqliteSessionRepo {
         ],
       )
       if (session.status === 'active' || session.originDeviceId !== this.deviceId) return
-      // A damaged run must not keep its session from ending.
+      // An unreadable rhythm must not prevent its session from ending.
       await this.db.execute(
         `DELETE FROM kv
           WHERE key = 'rhythm.run'

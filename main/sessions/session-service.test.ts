@@ -25,7 +25,7 @@ const owed = (sessionId: string) => ({
 })
 
 describe('starting on a vesk', () => {
-  test('opens its wall once the other windows are out of the way', async () => {
+  test('opens its resources once the other windows are hidden', async () => {
     await here.workspaces.addResource(vesk, 'app', 'com.example.editor', '')
     await here.workspaces.addResource(vesk, 'url', 'https://example.com', '')
     const { resources } = await here.workspaces.addResource(vesk, 'file', '/shelf.md', '')
@@ -60,7 +60,7 @@ describe('starting on a vesk', () => {
     expect(await here.sessions.active()).toEqual(session)
   })
 
-  test('leaves the pages closed when work is taken up again within half an hour', async () => {
+  test('leaves the pages closed when work is resumed within half an hour', async () => {
     await here.workspaces.addResource(vesk, 'url', 'https://example.com', '')
     await work()
     here.desktop.asked.length = 0
@@ -88,7 +88,7 @@ describe('starting on a vesk', () => {
   })
 })
 
-test('a stopped session keeps its log and owes the calendar an event', async () => {
+test('a stopped session keeps its log and needs a calendar event', async () => {
   const { session } = await here.sessions.start(vesk)
   await expect(here.sessions.stop(session.id, 7 as never)).rejects.toThrow('세션 기록을 확인하세요')
   const stoppedAt = here.pass(25)
@@ -100,7 +100,7 @@ test('a stopped session keeps its log and owes the calendar an event', async () 
   await expect(here.sessions.stop('gone', '')).rejects.toThrow('세션을 찾을 수 없습니다')
 })
 
-test('a discarded session lies in the trash with its log, and owes nothing until it is restored', async () => {
+test('a discarded session is in the trash with its log, and needs no event until it is restored', async () => {
   const { session } = await here.sessions.start(vesk)
   const at = here.pass(5)
   const discarded = { ...session, stoppedAt: at, log: '잘못 시작', status: 'discarded', discardedAt: at }
@@ -116,7 +116,7 @@ test('a discarded session lies in the trash with its log, and owes nothing until
 })
 
 describe('recording a task', () => {
-  test('notes when it was worked on', async () => {
+  test('stores when it was worked on', async () => {
     await here.addTask('읽기', { workspaceId: vesk })
     await here.addTask('쓰기', { workspaceId: vesk })
     const { session } = await here.sessions.start(vesk)
@@ -142,7 +142,7 @@ describe('recording a task', () => {
     expect(await here.sessions.taskWork('쓰기')).toEqual([])
   })
 
-  test('is for one-off tasks of the vesk in which one works', async () => {
+  test('is only for one-off tasks of the current vesk', async () => {
     const other = await here.workspaces.create('독서')
     await here.addTask('note', { workspaceId: vesk, kind: 'note' })
     await here.addTask('daily', { workspaceId: vesk, recur: '매일' })
@@ -173,7 +173,7 @@ describe('a group session', () => {
     workspaceName: workspaceId && (workspaceId === vesk ? '논문' : '독서'),
   })
 
-  test('counts its time for the vesks chosen on the way', async () => {
+  test('counts its time for the vesks chosen during it', async () => {
     await here.workspaces.addResource(vesk, 'url', 'https://example.com', '')
     const { session, results } = await here.sessions.startGroup(group)
     expect(session.segments).toEqual([stretch(START, null)])
@@ -198,7 +198,7 @@ describe('a group session', () => {
     expect(await here.sessions.record(session.id)).toEqual(completed)
   })
 
-  test('moves only among the vesks of its group', async () => {
+  test('can only switch between the vesks of its group', async () => {
     const outside = await here.workspaces.create('산책')
     const { session } = await here.sessions.startGroup(group)
     const refuse = '이 그룹에 속한 베스크를 선택하세요'
@@ -211,7 +211,7 @@ describe('a group session', () => {
     await expect(here.sessions.allocate(single.id, null)).rejects.toThrow('그룹 세션에서만')
   })
 
-  test('can be put right at its end', async () => {
+  test('can be corrected when it ends', async () => {
     const { session } = await here.sessions.startGroup(group)
     const middle = here.pass(10)
     const { segments: expected } = await here.sessions.allocate(session.id, vesk)
@@ -246,7 +246,7 @@ describe('a group session', () => {
     expect(await here.sessions.record(session.id)).toMatchObject({ segments })
   })
 
-  test('grows no longer than it can be read, and can still be stopped', async () => {
+  test('never grows too long to be read, and can still be stopped', async () => {
     await here.addTask('읽기', { workspaceId: vesk })
     const { session } = await here.sessions.startGroup(group)
     const segments = [...Array(9_999).fill(stretch(START, START)), stretch(START, null, vesk)]
@@ -265,7 +265,7 @@ describe('a group session', () => {
     expect((await here.sessions.record(session.id))?.status).toBe('completed')
   })
 
-  test('stays in order when the clock goes back', async () => {
+  test('stays in order when the clock is set back', async () => {
     const { session } = await here.sessions.startGroup(group)
     const latest = here.pass(10)
     await here.sessions.allocate(session.id, vesk)
@@ -274,15 +274,15 @@ describe('a group session', () => {
   })
 })
 
-describe('a session at its end', () => {
-  test('takes its rhythm along', async () => {
+describe('ending a session', () => {
+  test('deletes its rhythm', async () => {
     const { session } = await here.sessions.start(vesk)
     await here.rhythm.start(session.id, 'preset:50-10')
     await here.sessions.stop(session.id, '')
     expect(await here.rows('kv')).not.toContainEqual(expect.objectContaining({ key: 'rhythm.run' }))
   })
 
-  test('is not held back by a rhythm that cannot be read', async () => {
+  test('works even if its rhythm cannot be read', async () => {
     const { session } = await here.sessions.start(vesk)
     await here.db.execute("INSERT INTO kv (key, value) VALUES ('rhythm.run', '{\"sessionId\":')")
     expect(await here.sessions.stop(session.id, '')).toMatchObject({ status: 'completed' })
@@ -290,7 +290,7 @@ describe('a session at its end', () => {
 })
 
 describe('the calendar event of a finished session', () => {
-  /** As the calendar leaves the row once it has written the event. */
+  /** Updates the row as the calendar does once it has written the event. */
   const write = async (sessionId: string, calendarEventId: string | null = 'event') => {
     const at = here.clock.now().toISOString()
     const written = { ...owed(sessionId), status: 'synced' as const, attempts: 1, lastAttemptAt: at }
@@ -312,7 +312,7 @@ describe('the calendar event of a finished session', () => {
     expect(await here.ledger.listTextDirty()).toEqual([{ ...written, logDirty: true }])
   })
 
-  test('is taken down before its record can go for good', async () => {
+  test('is deleted before its record can be deleted for good', async () => {
     const { id } = await work()
     const written = await write(id)
     await here.ledger.markTitleDirty(id)
@@ -345,7 +345,7 @@ describe('the calendar event of a finished session', () => {
   })
 })
 
-test('the trash keeps records for thirty days, counted from its own beginning', async () => {
+test('the trash keeps records for thirty days, counted from its own start', async () => {
   const { id } = await work()
   await here.sessions.trash(id)
   const since = here.pass(24 * 60)

@@ -27,7 +27,7 @@ import type { SqliteSessionRepo } from './session-repository.ts'
 import { closeSession, closeTaskIntervals, correctedSegments, openSegment } from './session-times.ts'
 import * as trash from './trash.ts'
 
-/** Work taken up again this soon finds its pages still open. */
+/** When work is resumed this soon, its pages are still open. */
 const REENTRY_WINDOW_MS = 30 * 60_000
 
 export interface SessionServiceDeps {
@@ -44,7 +44,7 @@ export interface SessionServiceDeps {
   here: Here
 }
 
-/** What may happen to a work session, from its start to its last day in the trash. */
+/** The operations on a work session, from its start to its deletion from the trash. */
 export class SessionService {
   private readonly deps: SessionServiceDeps
 
@@ -75,7 +75,9 @@ export class SessionService {
       .sort((a, b) => (a.startedAt < b.startedAt ? 1 : a.startedAt > b.startedAt ? -1 : 0))
   }
 
-  /** Starts work on a vesk and opens its wall; what fails to open never undoes the stored session. */
+  /**
+   * Starts work on a vesk and opens its resources; a resource that fails to open doesn't undo the session.
+   */
   async start(workspaceId: string): Promise<StartResult> {
     const { clock, here, sessions, transaction, workspaces } = this.deps
     const { session, resources, reentering } = await transaction(async () => {
@@ -97,7 +99,7 @@ export class SessionService {
       await sessions.insert(session)
       return { session, resources: workspace.resources, reentering }
     })
-    return { session, ...(await this.openWall(resources, reentering)) }
+    return { session, ...(await this.openResources(resources, reentering)) }
   }
 
   /** Starts work on a group; the vesk for which the time counts is chosen next. */
@@ -271,7 +273,7 @@ export class SessionService {
     })
   }
 
-  private async openWall(resources: Resource[], reentering: boolean): Promise<Omit<StartResult, 'session'>> {
+  private async openResources(resources: Resource[], reentering: boolean): Promise<Omit<StartResult, 'session'>> {
     const { browser, here, opener, shade } = this.deps
     const usable = resources.filter(resource => usableHere(resource, here)).map(openable)
     const opening = usable.filter(({ kind, openOnStart }) => openOnStart && !(reentering && kind === 'url'))
@@ -298,7 +300,7 @@ export class SessionService {
     return now.getTime() - Date.parse(last.stoppedAt) <= REENTRY_WINDOW_MS
   }
 
-  /** When a change made now takes effect: never before a boundary already recorded, should the clock go back. */
+  /** The time of a change made now: never before the last recorded one, in case the clock was set back. */
   private endTime({ startedAt, segments, taskIntervals }: Session): string {
     const interval = taskIntervals?.at(-1)
     const latest = Math.max(

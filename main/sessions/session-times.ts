@@ -9,7 +9,7 @@ export const openSegment = (startedAt: string, workspace: { id: string; name: st
   source: 'selected',
 })
 
-/** Ends what the session is recording: its task and its last stretch. */
+/** Ends the session's open task interval and its last segment. */
 export function closeSession(session: Session, at: string): Session {
   const { segments, taskIntervals } = session
   return {
@@ -23,8 +23,8 @@ export const closeTaskIntervals = (intervals: TaskInterval[], at: string): TaskI
   intervals.map(interval => (interval.stoppedAt === null ? { ...interval, stoppedAt: at } : interval))
 
 /**
- * The stretches as the user corrected them, each ending where the next begins and the last left open.
- * `names` holds the vesks that may be chosen.
+ * The segments as the user corrected them, each ending where the next begins and the last left open. `names`
+ * holds the vesks that may be chosen.
  */
 export function correctedSegments(
   edited: AllocationEdit['segments'],

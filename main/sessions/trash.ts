@@ -28,7 +28,7 @@ export function remove(deps: TrashDeps, sessionId: string): Promise<Session> {
     await sessions.update(binned)
     const row = await sync.get(sessionId)
     if (row && (row.calendarEventId || row.attempts > 0)) {
-      // An attempt that failed may have written its event all the same.
+      // An attempt that seemed to fail may have written the event all the same.
       await sync.upsert({ ...row, status: 'synced', titleDirty: false, logDirty: false, deleteOwed: true })
     } else if (row) {
       await sync.delete(sessionId)
@@ -54,7 +54,7 @@ export function purge(deps: TrashDeps, sessionId: string): Promise<void> {
   const { sessions, sync, transaction } = deps
   return transaction(async () => {
     await mustGetRecord(sessions, sessionId, 'discarded')
-    // Its ledger row goes with the session, and with it the memory of the event to take down.
+    // The ledger row is deleted with the session, and it alone knows which event is still to be deleted.
     if ((await sync.get(sessionId))?.deleteOwed) {
       throw refusal('sessionEventLeaving')
     }

@@ -23,7 +23,7 @@ export interface VeskChannelDeps {
     app(): Promise<PickedResource | null>
     file(folder: boolean): Promise<PickedResource | null>
   }
-  /** Learns which connected browser is the profile that the resource names, if it names one. */
+  /** Finds out which connected browser is the profile that the resource names, if it names one. */
   identifyProfile(resource: ResourceView): Promise<unknown>
 }
 
@@ -42,7 +42,10 @@ export function veskChannels({
   pickers,
   identifyProfile,
 }: VeskChannelDeps) {
-  /** Session records, and then their calendar events, take the new name. Nobody waits for hundreds of them. */
+  /**
+   * Updates the name in session records and then in their calendar events. There can be hundreds, so nobody
+   * waits for it.
+   */
   async function afterwards(): Promise<void> {
     await sessionNames.sweep()
     await sync.sweepEdits()

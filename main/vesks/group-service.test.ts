@@ -6,7 +6,7 @@ beforeEach(async () => {
   here = await openTestVesks()
 })
 
-test('vesks are gathered in a group and stay when it goes', async () => {
+test('vesks are put into a group and stay when it is deleted', async () => {
   const created = here.clock.now().toISOString()
   const group = await here.groups.create(' 회사 ')
   expect(group).toEqual({
@@ -43,7 +43,7 @@ test('names have 1 to 120 characters', async () => {
   expect(await here.groups.list()).toHaveLength(1)
 })
 
-test('a vesk goes only into a group that is there', async () => {
+test('a vesk goes only into a group that exists', async () => {
   const vesk = await here.workspaces.create('기획')
   const group = await here.groups.create('회사')
   await here.groups.delete(group.id)

@@ -4,7 +4,7 @@ import { PathLookup } from './path-lookup.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
-test('a path is looked up behind the read, and again at each read', async () => {
+test('a path is checked in the background at each read', async () => {
   const changed = vi.fn()
   const exists = vi.fn(async () => true)
   const paths = new PathLookup({ changed, exists })
@@ -19,7 +19,7 @@ test('a path is looked up behind the read, and again at each read', async () => 
   expect([changed.mock.calls.length, paths.has('C:\\plan.png')]).toEqual([2, false])
 })
 
-test('a server is never asked, and a drive that doesn’t answer only once', async () => {
+test('a network server is never asked, and a drive that doesn’t answer only once', async () => {
   const { promise, resolve } = Promise.withResolvers<boolean>()
   const exists = vi.fn((path: string) => (path.startsWith('Z') ? promise : Promise.resolve(true)))
   const paths = new PathLookup({ changed: () => {}, exists })
@@ -35,7 +35,7 @@ test('a server is never asked, and a drive that doesn’t answer only once', asy
   expect([paths.has('Z:\\a'), paths.has('C:\\c')]).toEqual([true, true])
 })
 
-test('a slow drive is read again once, not for ever', async () => {
+test('a slow drive causes one more read, not an endless series', async () => {
   const exists = () => new Promise<boolean>(resolve => setTimeout(() => resolve(true), 3000))
   const changed = vi.fn(() => void paths.has('Z:\\a'))
   const paths = new PathLookup({ changed, exists })

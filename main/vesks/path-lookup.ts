@@ -1,9 +1,9 @@
 import { access } from 'node:fs/promises'
 
-/** A path that takes longer is on a drive that is out of reach. */
+/** A path that takes longer is on an unreachable drive. */
 const TIME_LIMIT_MS = 2000
 
-/** `\\server\share`: Windows would hand the user's login response to whatever server such a path names. */
+/** `\\server\share`: looking it up would send the user's login response to whatever server the path names. */
 export const isNetworkPath = (path: string): boolean => /^[\\/]{2}/.test(path)
 
 export interface PathLookupDeps {
@@ -13,14 +13,14 @@ export interface PathLookupDeps {
 }
 
 /**
- * Whether the paths that other devices wrote exist on this one. The disk is asked in the background and the last answer
- * counts meanwhile, since a mapped drive that is out of reach would hold up every read of the vesks.
+ * Whether the paths that other devices wrote exist on this one. The disk is asked in the background and the
+ * last answer is used meanwhile, since an unreachable network drive would delay every read of the vesks.
  */
 export class PathLookup {
   private readonly deps: Required<PathLookupDeps>
   private readonly known = new Map<string, boolean>()
   private readonly asked = new Set<string>()
-  /** The drives of which no answer came in time. Each further question would block another thread of the pool. */
+  /** The drives that didn't answer in time. Each further question would block another thread of the pool. */
   private readonly silent = new Set<string>()
 
   constructor({ exists = isThere, ...deps }: PathLookupDeps) {
@@ -28,7 +28,7 @@ export class PathLookup {
   }
 
   readonly has = (path: string): boolean => {
-    // Whether it is there shows when the user opens it.
+    // The user finds out when opening it.
     if (isNetworkPath(path)) return true
     void this.ask(path)
     return this.known.get(path) ?? false
@@ -38,7 +38,8 @@ export class PathLookup {
     const drive = driveOf(path)
     if (this.asked.has(path) || this.silent.has(drive)) return
     this.asked.add(path)
-    // The last answer stays: with another one, a drive that is merely slow would change it at each read, for ever.
+    // The last answer is kept. If a time-out changed it, a slow drive would change it at each read, and each
+    // change causes another read.
     const limit = setTimeout(() => this.silent.add(drive), TIME_LIMIT_MS)
     const found = await this.deps.exists(path)
     clearTimeout(limit)

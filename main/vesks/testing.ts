@@ -15,8 +15,8 @@ import { SqliteWorkspaceRepo } from './workspace-repository.ts'
 import { WorkspaceService } from './workspace-service.ts'
 
 /**
- * The vesks, sessions and rhythms of one device over a real database, with a clock to set and a desktop that
- * only notes what it was asked to do. Given the `db` of another one, it is a second device with the same rows.
+ * The vesks, sessions and rhythms of one device on a real database, with a clock to set and a desktop that
+ * only records its calls. Given the `db` of another one, it is a second device with the same rows.
  */
 export async function openTestVesks({ deviceId = 'here', db = undefined as TestDatabase | undefined } = {}) {
   const database = db ?? (await openTestDatabase())
@@ -76,7 +76,7 @@ export async function openTestVesks({ deviceId = 'here', db = undefined as TestD
       here,
     }),
     rhythm: new RhythmService({ db: database, deviceId, clock }),
-    /** Moves the clock on and answers the new time as stored texts have it. */
+    /** Moves the clock forward and answers the new time in the form of stored texts. */
     pass(minutes: number) {
       now += minutes * 60_000
       return clock.now().toISOString()

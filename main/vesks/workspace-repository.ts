@@ -35,7 +35,7 @@ export class SqliteWorkspaceRepo {
     return row?.count ?? 0
   }
 
-  /** Stores a vesk with its resources and gives it the task state that every vesk begins with. */
+  /** Stores a vesk with its resources and the default task state. */
   insert(workspace: Workspace): Promise<void> {
     const { id, name, sortOrder, createdAt, updatedAt, resources } = workspace
     return this.db.transaction(async () => {
@@ -71,10 +71,10 @@ export class SqliteWorkspaceRepo {
     )
   }
 
-  /** Deletes a vesk: its tasks and notes stay unfiled, its sessions keep its name. */
+  /** Deletes a vesk: its tasks and notes stay without a vesk, its sessions keep its name. */
   tombstone(id: string, at: string): Promise<void> {
     return this.db.transaction(async () => {
-      // While the items still name the vesk: the calendar has to drop it from their events.
+      // Before the items lose their vesk: the calendar has to remove its name from their events.
       await this.db.execute(
         `UPDATE items SET calendar_dirty = 1, updated_at = ?
           WHERE workspace_id = ? AND deleted_at IS NULL AND calendar_event_id IS NOT NULL`,

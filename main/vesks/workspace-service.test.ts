@@ -50,7 +50,7 @@ test('renaming keeps everything else of the vesk', async () => {
   expect(await here.workspaces.list()).toMatchObject([{ name: '학위 논문', updatedAt: at }])
 })
 
-test('deleting a vesk leaves its tasks unfiled and its sessions with its last name', async () => {
+test('deleting a vesk leaves its tasks without a vesk and its sessions with its last name', async () => {
   const { id } = await here.workspaces.create('옛 이름')
   const [state] = await here.states.list(id)
   const filed = { workspaceId: id, stateId: state!.id, sectionId: 'section' }
@@ -78,7 +78,7 @@ test('deleting a vesk leaves its tasks unfiled and its sessions with its last na
   await expect(here.workspaces.delete(id)).rejects.toThrow('베스크를 찾을 수 없습니다')
 })
 
-test('a resource is checked, opens with its arguments and goes with one click', async () => {
+test('a resource is checked, opens with its arguments and is removed with one click', async () => {
   const { id } = await here.workspaces.create('논문')
   await expect(here.workspaces.addResource(id, 'app', ' ', 'x')).rejects.toThrow('대상을 입력하세요')
   await expect(here.workspaces.addResource(id, 'url', 'example.com', '')).rejects.toThrow(

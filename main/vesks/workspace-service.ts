@@ -19,7 +19,7 @@ import type { SqliteWorkspaceRepo } from './workspace-repository.ts'
 
 export const DEFAULT_WORKSPACE_NAMES = ['업무', '학습', '휴식']
 
-/** What deleting a vesk or a group needs of the session records. */
+/** What deleting a vesk or a group needs from the session records. */
 export interface SessionNames {
   /** Runs `deletion` once all sessions of the vesk or group carry its last name. */
   remove(owner: { workspaceId: string } | { groupId: string }, deletion: () => Promise<void>): Promise<void>
@@ -34,7 +34,7 @@ export interface WorkspaceServiceDeps {
   sessionNames: SessionNames
 }
 
-/** What may happen to a vesk and to the apps, files and pages that open there. */
+/** The operations on vesks and on the apps, files and pages that open there. */
 export class WorkspaceService {
   private readonly deps: WorkspaceServiceDeps
 
@@ -50,7 +50,7 @@ export class WorkspaceService {
     return this.mustGet(id)
   }
 
-  /** Gives a database that never held a vesk its first ones. */
+  /** Creates the first vesks in a database that never had one. */
   seedDefaults(): Promise<void> {
     const { transaction, workspaces } = this.deps
     return transaction(async () => {
@@ -100,7 +100,7 @@ export class WorkspaceService {
     )
   }
 
-  /** A new resource stands on the wall: it opens with the next session. */
+  /** A new resource opens with the next session. */
   addResource(
     workspaceId: string,
     kind: ResourceKind,
@@ -137,7 +137,7 @@ export class WorkspaceService {
     })
   }
 
-  /** On a device that did not write the resource, the arguments stay here, as part of its binding. */
+  /** On a device that did not create the resource, the arguments are stored in its local binding. */
   setResourceArgs(workspaceId: string, resourceId: string, args: string): Promise<WorkspaceView> {
     return this.changeResource(workspaceId, resourceId, resource => {
       if (resource.kind !== 'app') throw refusal('launchArgumentsAreOnlyAvailableForApps')
@@ -149,7 +149,7 @@ export class WorkspaceService {
     })
   }
 
-  /** Ties the resource to something on this device; an empty target unties it. */
+  /** Binds the resource to a path or address on this device; an empty target removes the binding. */
   bindResource(workspaceId: string, resourceId: string, localTarget: string | null): Promise<WorkspaceView> {
     return this.changeResource(workspaceId, resourceId, resource => {
       if (resource.kind === 'url') throw refusal('uRLsUseTheSameAddressOnEveryDevice')
@@ -168,7 +168,7 @@ export class WorkspaceService {
     return this.openHere(await this.mustGetResource(workspaceId, resourceId))
   }
 
-  /** Opens the wall and the shelf, one after another. */
+  /** Opens all resources, one after another. */
   async openAll(workspaceId: string): Promise<OpenResult[]> {
     const results: OpenResult[] = []
     for (const resource of (await this.mustGet(workspaceId)).resources) {

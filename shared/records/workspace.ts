@@ -25,7 +25,7 @@ export interface Resource {
   target: string
   label: string
   sortOrder: number
-  /** On the wall (opens with a session) or on the shelf. */
+  /** Opens when a session starts; the others open with a click. */
   openOnStart: boolean
   originOs: ResourceOs
   originDeviceId: string
