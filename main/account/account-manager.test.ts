@@ -31,7 +31,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** One launch of the app on this device; `email` is whom the user picks in the browser. */
+/** One launch of the app on this device; the user picks `email` in the browser. */
 function launch(email = 'kim@example.com', options: Partial<AccountManagerOptions> = {}) {
   const seen: AccountStatus[] = []
   const calls: string[] = []
@@ -65,7 +65,7 @@ async function signedIn(email?: string, options?: Partial<AccountManagerOptions>
 
 const record = () => new SecureAccountStorage(file, testSealing).read()
 
-test('signing in leaves the profile, remembers the account and starts the app anew', async () => {
+test('signing in leaves the profile, remembers the account and restarts the app', async () => {
   const { account, seen, calls } = launch()
   expect(account.status()).toEqual({
     state: 'signed-out',
@@ -88,7 +88,7 @@ test('signing in leaves the profile, remembers the account and starts the app an
   expect(await next.account.imageRow('workspaces', id, new AbortController().signal)).toBeNull()
 })
 
-test('signing out forgets the account here and ends its session there', async () => {
+test('signing out removes the account from this device and ends its session on the server', async () => {
   const { account, calls } = await signedIn()
   const session = JSON.parse(record()!.sdk['orvanel-auth']!)
   await account.signOut()
@@ -103,7 +103,7 @@ test('signing out forgets the account here and ends its session there', async ()
   expect(launch().account.status().state).toBe('signed-out')
 })
 
-// The client renews a token in its last 90 seconds, so one that lives for 30 counts as expired from the start.
+// The client renews a token in its last 90 seconds, so a token that lives for 30 always counts as expired.
 test('an expired token is refreshed, and a refused refresh asks to sign in again', async () => {
   cloud.tokenLifetime = 30
   await launch().account.signIn()
@@ -124,7 +124,7 @@ test('an expired token is refreshed, and a refused refresh asks to sign in again
   expect(await second.account.accessToken()).toBeNull()
   expect((await second.account.rpc('orvanel_apply')).error?.message).toBe('로그인 세션이 없습니다')
 
-  // Only the same person may take up this device's data again.
+  // Only the same user may use this device's data again.
   const other = launch('lee@example.com')
   await expect(other.account.signIn()).rejects.toMatchObject({ name: 'AccountMismatchError' })
   expect(other.account.status().phase).toBe('idle')
@@ -132,12 +132,12 @@ test('an expired token is refreshed, and a refused refresh asks to sign in again
   expect(launch().account.status().state).toBe('signed-in')
 })
 
-test('an upload whose session ends on the way is not sent in nobody’s name', async () => {
+test('an upload whose session ends meanwhile is not sent without a user', async () => {
   const { account } = await signedIn()
   vi.setSystemTime(Date.now() + 3601_000)
   cloud.endSessions('kim@example.com')
   const { error } = await account.rpc('orvanel_apply', { p_device_id: 'd', p_tx_id: 1, p_ops: [] })
-  // "Not allowed" would make device sync drop the change for good.
+  // After "not allowed", device sync would discard the change for good.
   expect(error).toEqual({ code: undefined, message: undefined })
 })
 
@@ -165,7 +165,7 @@ test.each([
   }
 })
 
-test('a server that takes a token for expired gets a new one, but not again at once', async () => {
+test('a server that treats a token as expired gets a new one, but not twice in a row', async () => {
   const { account } = await signedIn()
   const closed = () => account.rpc('orvanel_account_status')
   const first = await account.accessToken()
@@ -194,7 +194,7 @@ test('a request refused while the token is being renewed gets the new one, too',
   for (const { error } of await Promise.all([first, second])) expect(error).toBeNull()
 })
 
-test('with a clock that is ahead of the server’s, a new token lasts as long as any', async () => {
+test('with a clock ahead of the server’s, a new token is used for its full lifetime', async () => {
   const { account } = await signedIn()
   const session = cloud.session('kim@example.com')
   vi.setSystemTime(Date.now() + 24 * 3600_000)
@@ -234,7 +234,7 @@ test('signing out again after cancelling signs out, however long the first attem
   expect(record()?.principal).toBeNull()
 })
 
-test('offline with an expired token, a request soon fails for want of a connection', async () => {
+test('offline with an expired token, a request soon fails with a connection error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await launch().account.signIn()
   const { account } = launch()
@@ -243,7 +243,7 @@ test('offline with an expired token, a request soon fails for want of a connecti
   onTestFinished(() => {
     cloud.faults.offline = false
   })
-  // The clock stands still, so the client never stops trying.
+  // The fake clock doesn't advance, so the client never stops trying.
   void account.start()
   const requests = [
     requestAi({ account: () => account, origin: cloud.config.apiUrl }, '/usage'),
@@ -255,7 +255,7 @@ test('offline with an expired token, a request soon fails for want of a connecti
   await expect.poll(() => account.accessToken()).toMatch(/^ey/)
 })
 
-test('giving up in the browser changes nothing', async () => {
+test('cancelling in the browser changes nothing', async () => {
   const shown = Promise.withResolvers<void>()
   const { account, seen, calls } = launch('kim@example.com', { openUrl: async () => shown.resolve() })
   const signingIn = account.signIn()
@@ -269,7 +269,7 @@ test('giving up in the browser changes nothing', async () => {
   expect(record()).toBeNull()
 })
 
-test('a window that refuses to leave keeps the account as it is', async () => {
+test('if a window refuses to leave, the account stays as it is', async () => {
   const reason = '저장하지 못한 글이 있습니다'
   const { account, calls } = await signedIn('kim@example.com', {
     prepareLeave: async () => ({ ok: false, reason }),
@@ -279,7 +279,7 @@ test('a window that refuses to leave keeps the account as it is', async () => {
   expect(account.status()).toMatchObject({ state: 'signed-in', phase: 'idle' })
 })
 
-test('an unreadable record is moved aside by signing out, and only that', async () => {
+test('only signing out moves an unreadable record aside', async () => {
   writeFileSync(file, 'damaged')
   const { account } = launch()
   expect(account.status().state).toBe('storage-error')
@@ -288,7 +288,7 @@ test('an unreadable record is moved aside by signing out, and only that', async 
   expect(launch().account.status().state).toBe('signed-out')
 })
 
-test('a change of the back end asks to sign out first', async () => {
+test('a changed back end requires signing out first', async () => {
   await signedIn()
   const config = { ...cloud.config, url: 'https://elsewhere.example.com' }
   const { account } = launch('kim@example.com', { config })
@@ -296,7 +296,7 @@ test('a change of the back end asks to sign out first', async () => {
   await expect(account.signIn()).rejects.toThrow('로그인 서버 설정이 달라 먼저 로그아웃해야 합니다')
 })
 
-test('only the explicit word of the server closes an account', async () => {
+test('only the server’s explicit answer closes an account', async () => {
   const { account, calls } = await signedIn('closing@example.com')
   cloud.faults.refuse('/rest/v1/rpc/orvanel_account_status', 500)
   await account.checkClosed()
@@ -313,7 +313,7 @@ test('only the explicit word of the server closes an account', async () => {
   expect(launch().account.status().state).toBe('signed-out')
 })
 
-test('a closed account that cannot be noted stays locked for this run', async () => {
+test('a closed account that cannot be stored as closed stays locked for this run', async () => {
   const { account, calls } = await signedIn('locked@example.com')
   cloud.closeAccount('locked@example.com')
   vi.spyOn(testSealing, 'isEncryptionAvailable').mockReturnValue(false)
@@ -374,7 +374,7 @@ test.each([
   expect(record()?.deletion === undefined).toBe(Boolean(recoverable))
 })
 
-test('a deletion that ran out gives the account back', async () => {
+test('after an expired deletion the account is usable again', async () => {
   await (await signedIn()).account.deleteAccount('계정 삭제')
   const { account, calls } = launch()
   cloud.faults.refuse('/account/deletion/commit', 200, { state: 'expired' })
@@ -383,7 +383,7 @@ test('a deletion that ran out gives the account back', async () => {
   expect(launch().account.status().state).toBe('signed-in')
 })
 
-test('no token is logged, not even one that a refusal repeats', async () => {
+test('no token is logged, even if an error message contains it', async () => {
   const logs = (['log', 'warn', 'error', 'info', 'debug'] as const).map(level =>
     vi.spyOn(console, level).mockImplementation(() => {}),
   )

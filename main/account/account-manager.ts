@@ -19,9 +19,9 @@ import { AuthorizeError, type authorizeAccount } from './sign-in.ts'
 import { AccountMismatchError, type SecureAccountStorage } from './storage.ts'
 
 const LOCAL_SIGN_OUT_MS = 3_000
-/** How long a caller waits for a renewal that has already failed once. The client itself tries for 30 seconds. */
+/** How long a caller waits for a renewal that has failed once. The client itself retries for 30 seconds. */
 const RENEWAL_GRACE_MS = 2_000
-/** A server that refuses new tokens as well is asked for another this seldom. */
+/** The least time between two renewals for a server that refuses the new tokens as well. */
 const RENEWAL_PAUSE_MS = 60_000
 
 export interface AccountManagerOptions {
@@ -31,14 +31,14 @@ export interface AccountManagerOptions {
   apiOrigin?: string
   /** Removes what a deleted account left on this device. */
   cleanupAccount?(principal: AccountPrincipal): Promise<void>
-  /** Asks every window to let go of the profile; a refused leave says why. */
+  /** Asks every window to save and leave the profile; a refusal contains its reason. */
   prepareLeave(changingProfile: boolean): Promise<LeaveResult>
   openUrl(address: string): Promise<void>
   authorizeFn: typeof authorizeAccount
-  /** Runs before the remembered account changes: stops device sync, for one. */
+  /** Runs before the remembered account changes, for example to stop device sync. */
   beforeDurableChange(): Promise<void>
   notify(status: AccountStatus): void
-  /** Starts the app anew, which then opens what the record says. */
+  /** Restarts the app, which then opens the account in the record. */
   restart(): void
 }
 
@@ -51,18 +51,18 @@ export class AccountManager {
   private client: SupabaseClient | null = null
   private unsubscribe: (() => void) | null = null
   private starting: Promise<void> | null = null
-  /** Sign-in work is over for this process. */
+  /** This process no longer signs in or renews tokens. */
   private stopped = false
-  /** This process has rewritten the record: a late write of the client must not touch it. */
+  /** This process has rewritten the record: a late write of the client must not change it. */
   private fenced = false
   private attempt: AbortController | null = null
   private flight: Promise<void> | null = null
   private checkingClosed: Promise<void> | null = null
-  /** Resolved from a renewal that got no answer until one succeeds. */
+  /** Resolved while renewals get no answer; replaced once one succeeds. */
   private renewalLost = Promise.withResolvers<void>()
-  /** The renewal of a token that a server has refused, for all who were refused with it. */
+  /** The renewal of a token that a server has refused, shared by all requests refused with it. */
   private renewal: Promise<string | null> | null = null
-  /** When the last one succeeded, on a clock that nobody sets. */
+  /** When the last one succeeded, on a monotonic clock. */
   private renewedAt = Number.NEGATIVE_INFINITY
 
   constructor(options: AccountManagerOptions) {
@@ -135,14 +135,14 @@ export class AccountManager {
     return this.transition(false)
   }
 
-  /** Ends a sign-in, or a sign-out that is still being prepared, without a word. */
+  /** Cancels a sign-in, or a sign-out that is still being prepared, without an error message. */
   cancelSignIn(): void {
     if (!this.attempt || this.current.phase === 'restarting') return
     this.attempt.abort()
     this.phase('idle')
   }
 
-  /** Asks the server whether the account was closed; only its explicit yes closes the profile. */
+  /** Asks the server whether the account was closed; only an explicit yes closes the profile. */
   checkClosed(): Promise<void> {
     if (this.checkingClosed) return this.checkingClosed
     if (!this.client || this.stopped || this.current.phase !== 'idle') return Promise.resolve()
@@ -153,8 +153,9 @@ export class AccountManager {
   }
 
   /**
-   * A usable token of the signed-in account, or null: also while it has expired and the server is out of reach.
-   * A token that a server has refused is renewed, since the clock here may take an expired one for valid.
+   * A usable token of the signed-in account. Null without one, and while an expired one can't be renewed
+   * because the server is unreachable. A token that a server has refused is renewed, since this device's
+   * clock may be wrong about its expiry.
    */
   async accessToken(refused?: string | null): Promise<string | null> {
     const { client } = this
@@ -192,7 +193,7 @@ export class AccountManager {
   }
 
   async imageRow(table: 'workspaces' | 'images', id: string, signal: AbortSignal): Promise<ImageRow | null> {
-    // Offline with an expired token, the client would keep the user waiting for its renewal.
+    // Offline with an expired token, the client would make the user wait for its renewal.
     await requireToken(this, 'signInToOrvanelAgain')
     return imageRow(this.liveClient(), table, id, signal)
   }
@@ -202,8 +203,8 @@ export class AccountManager {
   }
 
   /**
-   * Deletes the account in two launches: the first gets a receipt from the server, and the next one, in which
-   * no data is open, redeems it and clears the device.
+   * Deletes the account in two launches: the first gets a receipt from the server. The next one opens no
+   * data, confirms the deletion with the receipt and deletes the files on this device.
    */
   deleteAccount(confirmation: string): Promise<void> {
     if (this.flight) return this.flight
@@ -235,7 +236,7 @@ export class AccountManager {
       throw refusal('checkTheAccountDeletionResultFirst')
     }
     if (this.flight && this.attempt?.signal.aborted) {
-      // Cancelled, it does nothing any more, but may still wait for something.
+      // A cancelled change does nothing more, but may still be waiting for an answer.
       await this.flight.catch(() => {})
       return this.transition(signingIn)
     }
@@ -253,7 +254,7 @@ export class AccountManager {
     if (this.current.state === 'storage-error') throw refusal('couldNotVerifyYourSignInInformationReturnTo')
   }
 
-  /** One change of account at a time. */
+  /** Runs one change of account at a time. */
   private fly(work: () => Promise<void>): Promise<void> {
     const flight = work().finally(() => {
       this.attempt = null
@@ -288,7 +289,7 @@ export class AccountManager {
     this.options.restart()
   }
 
-  /** Signs in and remembers the account; false when the user gave up meanwhile. */
+  /** Signs in and remembers the account; false when the user cancelled meanwhile. */
   private async authorize(signal: AbortSignal): Promise<boolean> {
     const { authorizeFn, config, openUrl, storage } = this.options
     this.phase('authorizing')
@@ -385,7 +386,7 @@ export class AccountManager {
 
   private clientStorage() {
     const { storage } = this.options
-    // Thrown from a write, an error would reach a promise that nobody awaits, and end the app.
+    // An error thrown here would reject a promise that nobody awaits, and end the app.
     const write = (work: () => void) => {
       try {
         if (!this.fenced) work()
@@ -432,7 +433,7 @@ export class AccountManager {
     this.options.notify(this.status())
   }
 
-  /** The data stays usable; the client may still take a rejected session out of the record. */
+  /** The data stays usable; the client may still remove a rejected session from the record. */
   private authFailed(): void {
     if (this.stopped || this.current.phase === 'restarting') return
     this.current.state = 'needs-login'
@@ -456,7 +457,7 @@ export class AccountManager {
     try {
       this.options.notify(this.status())
     } catch {
-      // The restart follows whatever a window makes of the news.
+      // Listener errors don't stop the restart.
     }
   }
 
@@ -479,7 +480,7 @@ const dispose = async (client: SupabaseClient | null) => {
   try {
     await client?.auth.dispose()
   } catch {
-    // There is nothing left to do with it.
+    // A client that fails to close needs no further handling.
   }
 }
 

@@ -28,7 +28,7 @@ export const ADOPTION_TABLES = [
 export type AdoptionTable = (typeof ADOPTION_TABLES)[number]
 export type RootRows = Record<AdoptionTable, Row[]>
 
-/** Says why the server would refuse these rows, or nothing when it wouldn't. */
+/** The reason why the server would refuse these rows, or undefined when it would accept them. */
 export function validateRootRows(rows: RootRows): string | undefined {
   const liveTags = rows.tags.filter(isLive)
   if (liveTags.length > 200) return invalid('tags', 1, refusalText('adoptionTags'))
@@ -224,7 +224,7 @@ const RULES: Record<AdoptionTable, AdoptionRule[]> = {
   ],
 }
 
-/** A column that holds nothing, or at most 20 different texts: ids of tags, or short names. */
+/** Null, or a JSON list of at most 20 different texts: ids of tags, or short names. */
 export function validJsonList(value: unknown, kind: 'tags' | 'plain'): boolean {
   if (value === null) return true
   return (

@@ -86,7 +86,7 @@ function adoption(status: Partial<AccountStatus> = {}, active: Partial<Session> 
   })
 }
 
-test('data from before the sign-in moves into the account, and its file is kept aside', async () => {
+test('data from before the sign-in moves into the account, and its old file is kept as a backup', async () => {
   await device(everyday)
   expect(await adoption().state()).toEqual({
     offer: { workspaces: 1, items: 1, sessions: 1 },
@@ -110,7 +110,7 @@ test('data from before the sign-in moves into the account, and its file is kept 
   expect(existsSync(rootDatabase())).toBe(false)
 })
 
-test('when the old file could not be moved, another try only moves it', async () => {
+test('when the old file could not be moved, the next attempt only moves it', async () => {
   await device(everyday)
   writeFileSync(join(folder, 'backups'), 'in the way')
   await expect(adoption().adopt()).rejects.toThrow('자료는 옮겨졌지만')
@@ -198,7 +198,7 @@ test.each<[string, [string, Row][]]>([
   expect(existsSync(rootDatabase())).toBe(true)
 })
 
-test('nothing is offered or moved while the account or a session is in the way', async () => {
+test('nothing is offered or moved while the state of the account or a session forbids it', async () => {
   await device(everyday)
   await expect(adoption({ state: 'needs-login' }).adopt()).rejects.toThrow('로그인 뒤에 옮길 수 있습니다')
   await expect(adoption({ phase: 'preparing' }).adopt()).rejects.toThrow('계정 전환이 끝난 뒤에')

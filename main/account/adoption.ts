@@ -30,7 +30,7 @@ export interface AdoptionDeps {
   openRoot?: typeof openDatabase
 }
 
-/** Takes this device's data from before the first sign-in over into the account, once and when asked. */
+/** Moves this device's data from before the first sign-in into the account, once and only when asked. */
 export class LocalDataAdoption {
   private readonly deps: AdoptionDeps
 
@@ -54,7 +54,7 @@ export class LocalDataAdoption {
     return { offer: offer && Object.values(offer).some(count => count > 0) ? offer : null, adoptedAt }
   }
 
-  /** Inserts first and moves the old file last: after a failure the data is in one place at least. */
+  /** Inserts first and moves the old file last, so that a failure never loses data. */
   async adopt(): Promise<AdoptionResult> {
     const { account, syncConfigured, sessions, rootDatabase } = this.deps
     const status = account()
@@ -174,7 +174,7 @@ const EMPTY_COUNTS: Record<AdoptionTable, number> = {
 
 const columns = (names: string) => names.split(' ')
 
-/** The columns that are taken over, and what a row that the account already has takes from the older one. */
+/** The columns that are copied, and how a row that the account already has is updated from the older one. */
 const INSERTS: Record<AdoptionTable, { columns: string[]; update?: string }> = {
   workspaces: {
     columns: columns(
@@ -224,7 +224,7 @@ const INSERTS: Record<AdoptionTable, { columns: string[]; update?: string }> = {
   },
 }
 
-/** Without an update any row that is there stays, the completion of the same day under another id included. */
+/** Without an update, an existing row stays, including a completion of the same day with another id. */
 export function insertSql(table: AdoptionTable): string {
   const { columns, update } = INSERTS[table]
   return `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})

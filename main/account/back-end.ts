@@ -6,7 +6,7 @@ import { SESSION_KEY } from './record.ts'
 /** How long a request to the sign-in service may take. */
 export const AUTH_TIMEOUT_MS = 15_000
 
-/** One upload is one transaction of any size, and it is never split. */
+/** An upload is one transaction of any size, which is never split. */
 const UPLOAD_TIMEOUT_MS = 120_000
 
 export interface BackEndOptions {
@@ -36,7 +36,10 @@ export const createBackEnd = (
     global: { fetch },
   })
 
-/** Asks the back end, which never redirects. A new session expires by this device's clock, however wrong that is. */
+/**
+ * Sends a request to the back end, which never redirects. A new session's expiry is set by this device's
+ * clock, even if that is wrong.
+ */
 export async function ask(
   input: string | URL | Request,
   init: RequestInit | undefined,
@@ -46,7 +49,7 @@ export async function ask(
   if (!response.ok || addressOf(input).pathname !== '/auth/v1/token') return response
   const session = fieldsOf(await response.json().catch(() => null))
   const { access_token, refresh_token, expires_in, user } = session
-  // Something in front of the back end may answer in its place.
+  // A proxy or a hotel's network may answer in place of the back end.
   if (![access_token, refresh_token, fieldsOf(user).id].every(isText) || !Number(expires_in))
     return unavailable()
   return Response.json({ ...session, expires_at: Math.floor(Date.now() / 1000) + Number(expires_in) })
@@ -55,21 +58,24 @@ export async function ask(
 export interface SessionWatch {
   /** The back end refuses to renew the session. */
   refused(): void
-  /** An attempt to renew it has settled nothing. */
+  /** An attempt to renew it got no usable answer. */
   lost(): void
-  /** Another token than this one, which the server has refused; null when there is none. */
+  /** A new token in place of this one, which the server has refused; null when there is none. */
   renew(token: string): Promise<string | null>
 }
 
-/** Sends the client's requests. What doesn't get through counts as "unavailable", which the client may retry. */
+/**
+ * Sends the client's requests. A request that can't be sent counts as "unavailable", which the client may
+ * retry.
+ */
 export const watchedFetch =
   ({ publishableKey }: AuthConfig, session: SessionWatch): typeof fetch =>
   async (input, init) => {
     const url = addressOf(input)
     const signingIn = url.pathname.startsWith('/auth/v1/')
     const token = new Headers(init?.headers).get('authorization')?.replace('Bearer ', '')
-    // Without a session the client would send its public key, and the server would answer "not allowed": for
-    // device sync that is a reason to give the change up.
+    // Without a session the client would send its public key, and the server would answer "not allowed".
+    // Device sync would then discard the change.
     if (!signingIn && token === publishableKey) return unavailable()
     const send = (init?: RequestInit) => {
       const limit = AbortSignal.timeout(signingIn ? AUTH_TIMEOUT_MS : UPLOAD_TIMEOUT_MS)
@@ -90,7 +96,7 @@ export const watchedFetch =
       [400, 401, 403].includes(response.status) && isRecord(await response.json().catch(() => null))
     if (renewing && !refused) {
       session.lost()
-      // The client would give the session up for any other 4xx too, a rate limit for one.
+      // The client would discard the session after any other 4xx too, such as a rate limit.
       return unavailable()
     }
     if (renewing) session.refused()

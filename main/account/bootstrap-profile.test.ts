@@ -28,7 +28,7 @@ test.each<[string, () => AccountRecord | null, unknown, string | null, string | 
   expect(boot).toMatchObject({ partition, error, services })
 })
 
-test('a profile that cannot be opened keeps its place and is reported', async () => {
+test('a profile that cannot be opened keeps its folder and is reported', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const broken = new Error('no such table')
   const boot = await bootstrapProfile('/data', { read: record }, () => Promise.reject(broken))

@@ -2,18 +2,20 @@ import { databaseFault } from '#main/database/damage.ts'
 import { type ProfilePaths, profilePaths } from './profile-paths.ts'
 import type { SecureAccountStorage } from './storage.ts'
 
-/** What this launch works with. */
+/** The result of opening the profile, for the rest of the launch. */
 export interface ProfileBoot<Services> {
   services: Services | null
   paths: ProfilePaths | null
-  /** The storage of every window of this launch. */
+  /** The Electron session partition of every window. */
   partition: string
   error: null | 'storage-error' | 'profile-error'
   /** What is wrong with the profile's database, where that is known. */
   fault: ReturnType<typeof databaseFault>
 }
 
-/** Opens the profile of the account remembered on this device. Never fails: what went wrong is in `error`. */
+/**
+ * Opens the profile of the account remembered on this device. Never fails: a failure is reported in `error`.
+ */
 export async function bootstrapProfile<Services>(
   root: string,
   storage: Pick<SecureAccountStorage, 'read'>,

@@ -2,14 +2,14 @@ import { runs } from '#main/ipc/channel.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { AccountStatus, AdoptionResult, AdoptionState } from '#shared/records/account.ts'
 
-/** The account as the windows know it: what can be asked of it, signed in or not. */
+/** What windows can ask of the account, signed in or not. */
 export interface AccountFacade {
   status(): AccountStatus
   signIn(): Promise<void>
   cancelSignIn(): Promise<void>
   signOut(): Promise<void>
   deleteAccount(confirmation: string): Promise<void>
-  /** Repeats the last leave: a close, a quit or a change of account that a question of the window has stopped. */
+  /** Repeats the last leave (a close, a quit or a change of account) that a window's question has stopped. */
   leaveAgain(): Promise<void>
   exportData(): Promise<ExportResult>
   adoption(): Promise<AdoptionState>

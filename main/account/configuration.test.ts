@@ -64,7 +64,7 @@ test.each([
   log.mockRestore()
 })
 
-test('what is set first stays: the environment, then the first file', () => {
+test('the first value set is used: the environment’s, then the first file’s', () => {
   const folder = folderForTest()
   const files = [join(folder, 'missing'), join(folder, 'app'), join(folder, 'user')]
   writeFileSync(files[1]!, '# NO=1\r\n QUOTED = " a b "\r\nHALF=\'x\nEMPTY=\nSET=file\nnot a line\n')

@@ -6,16 +6,16 @@ import { normalizeAuthOrigin } from './identity.ts'
 export interface AuthConfig {
   url: string
   publishableKey: string
-  /** Null without device sync. */
+  /** Null when device sync isn't configured. */
   powersyncUrl: string | null
-  /** Absent without suggestions, cloud pictures, account deletion and the server's calendar. */
+  /** Needed for suggestions, cloud pictures, account deletion and the calendar on the server. */
   apiUrl?: string
 }
 
 /** Set by the bundler for a release; a development build has none. */
 declare const ORVANEL_AUTH_CONFIG: AuthConfig | undefined
 
-/** The configuration of this build, else, in development, of its environment. */
+/** The configuration of this build or, in development, of the environment. */
 export function chooseAuthConfig(development: boolean, env = process.env): AuthConfig | null {
   if (typeof ORVANEL_AUTH_CONFIG !== 'undefined') return ORVANEL_AUTH_CONFIG
   if (!development) return null
@@ -54,7 +54,7 @@ function isPublicKey(key: string, url: string): boolean {
   }
 }
 
-/** Adds the variables of `.env` files to the environment; what is set first stays. */
+/** Adds the variables of `.env` files to the environment; variables that are already set stay. */
 export function loadDotEnv(paths: string[], env = process.env): void {
   for (const path of paths) {
     let text: string

@@ -3,7 +3,7 @@ import { isRecord } from '#shared/records/reading.ts'
 import { normalizeAuthOrigin } from './identity.ts'
 import { type AccountDeletion, isReceipt } from './record.ts'
 
-/** What the user types to delete the account, whatever language the window speaks. */
+/** What the user types to delete the account, in any language. */
 export const DELETION_CONFIRMATION = '계정 삭제'
 
 const TIMEOUT_MS = 120_000
@@ -17,7 +17,7 @@ export class ForgottenDeletionError extends Error {
   }
 }
 
-/** Asks for a deletion; its receipt is what confirms it later, without any session. */
+/** Asks for a deletion; its receipt confirms it later without a session. */
 export async function prepareDeletion(apiOrigin: string, accessToken: string): Promise<AccountDeletion> {
   const { status, answer } = await deletionRequest(apiOrigin, 'prepare', `Bearer ${accessToken}`, {
     confirm: DELETION_CONFIRMATION,
@@ -51,7 +51,7 @@ async function deletionRequest(
     redirect: 'error',
     signal: AbortSignal.timeout(TIMEOUT_MS),
   })
-  // A page of something in between is no answer of the server, whatever its status says.
+  // A page sent by a proxy is no answer of the server, whatever its status.
   const answer: unknown = await response.json().catch(() => null)
   if (!isRecord(answer)) throw refusal('couldNotConfirmAccountDeletion')
   return { status: response.status, answer }

@@ -16,7 +16,7 @@ beforeEach(() => {
 
 const user = { id: 'abcdef00-0000-4000-8000-000000000000', email: 'kim@example.com' }
 
-test('an export holds every table, deleted rows and what never leaves the device', async () => {
+test('an export has every table, deleted rows and data that never leaves the device', async () => {
   const db = await openTestDatabase()
   const empty = await exportAccountData(db, user, { hasSynced: false, pendingUploads: 0 })
   expect(Object.keys(empty.data)).toHaveLength(16)
@@ -65,7 +65,7 @@ function profile() {
   return { directory, files }
 }
 
-test('a deleted account leaves neither its profile nor the copies of it', async () => {
+test('deleting an account removes its profile and the copies of it', async () => {
   const { directory, files } = profile()
   await removeAccountFiles(folder, principal)
   expect(existsSync(directory)).toBe(false)
@@ -73,7 +73,7 @@ test('a deleted account leaves neither its profile nor the copies of it', async 
   await removeAccountFiles(folder, principal)
 })
 
-test('nothing is removed through a link', async () => {
+test('nothing is removed through a symbolic link', async () => {
   const { files } = profile()
   const elsewhere = folderForTest()
   rmSync(join(folder, 'profiles'), { recursive: true })

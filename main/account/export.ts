@@ -9,7 +9,7 @@ import type { Draft } from '#shared/records/draft.ts'
 
 type Row = Record<string, SqlValue>
 
-/** Everything that an account holds on this device, but for its pictures. */
+/** All data of an account on this device, except for its pictures. */
 export interface AccountExport {
   format: 'orvanel'
   version: 1
@@ -18,7 +18,7 @@ export interface AccountExport {
   sync: ExportSync
   imagesNotice: string
   data: Record<string, Row[]>
-  /** What never leaves the device otherwise. */
+  /** Data that otherwise never leaves the device. */
   device: {
     drafts: Draft[]
     activity: Row[]
@@ -77,7 +77,7 @@ export function exportAccountData(
   })
 }
 
-/** Writes the export so that there is never half a file under its name. */
+/** Writes the export atomically: a file with its name is always complete. */
 export async function writeAccountExport(target: string, data: AccountExport): Promise<void> {
   await writeChosenFile(target, `${JSON.stringify(data, null, 2)}\n`)
 }

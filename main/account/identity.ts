@@ -1,6 +1,6 @@
 import type { AccountUser } from '#shared/records/account.ts'
 
-/** Who is remembered on this device: a user of one back end. */
+/** The user remembered on this device, identified by back end and user id. */
 export interface AccountPrincipal {
   authOrigin: string
   userId: string
@@ -14,10 +14,10 @@ export const toAccountUser = ({ userId, email, name }: AccountPrincipal): Accoun
   ...(name && { name }),
 })
 
-/** The origin of a server: https anywhere, http only for a port of this machine. */
+/** The origin of a server: https for any host, http only for this machine. */
 export function normalizeAuthOrigin(text: string): string {
   const invalid = () => new Error('Invalid Auth origin')
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must not be in an address.
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: an address must not contain them.
   if (text !== text.trim() || /[\u0000-\u001f\u007f]/.test(text)) throw invalid()
   if (!/^https?:\/\/[^/?#\\@]+\/?$/i.test(text)) throw invalid()
   const url = URL.parse(text)

@@ -20,7 +20,7 @@ export async function imageRow(
     .limit(1)
     .abortSignal(signal)
     .maybeSingle()
-    .retry(false) // offline, the client would keep the user waiting through seven seconds of retries
+    .retry(false) // offline, the client would make the user wait through seven seconds of retries
   if (error) throw refusal('imageSync')
   return data
 }

@@ -15,7 +15,7 @@ export interface ProfilePaths {
   account: boolean
 }
 
-/** One folder for each user of each back end; the data from before the first sign-in lies in `root` itself. */
+/** One folder for each user of each back end; data from before the first sign-in is in `root` itself. */
 export function profilePaths(root: string, key: ProfileKey): ProfilePaths {
   if (key.kind === 'local') return { ...filesIn(root), seedDefaults: true, account: false }
   const namespace = createHash('sha256').update(normalizeAuthOrigin(key.authOrigin)).digest('hex')

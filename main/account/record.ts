@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/records/reading.ts'
 import { type AccountPrincipal, normalizeAuthOrigin, normalizeUserId } from './identity.ts'
 
-/** What a device remembers of its account. */
+/** The account as this device remembers it. */
 export interface AccountRecord {
   version: 1
   principal: AccountPrincipal | null
@@ -27,8 +27,8 @@ export const isReceipt = (value: unknown): value is string =>
 export const emptyRecord = (): AccountRecord => ({ version: 1, principal: null, sdk: {} })
 
 /**
- * The one gate of every record, read or written. `sanitize` drops the tokens of Google that a new session may
- * carry; a stored record must not hold any.
+ * Checks every record that is read or written. `sanitize` removes Google's tokens, which a new session may
+ * contain and a stored record must not.
  */
 export function validateRecord(value: unknown, sanitize = false): AccountRecord {
   if (!isRecord(value) || value.version !== 1 || !isRecord(value.sdk) || value.principal === undefined) {

@@ -5,7 +5,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { AccountPrincipal } from './identity.ts'
 import { profilePaths } from './profile-paths.ts'
 
-/** Removes what a deleted account left on this device. Refuses when a link would lead elsewhere. */
+/** Removes a deleted account's files from this device. Refuses when a symbolic link leads elsewhere. */
 export async function removeAccountFiles(
   userData: string,
   { authOrigin, userId }: Pick<AccountPrincipal, 'authOrigin' | 'userId'>,
@@ -17,7 +17,7 @@ export async function removeAccountFiles(
   for (const folder of [dirname(namespace), namespace, directory, dirname(backup)]) {
     if (!(await isFolderOrMissing(folder))) throw refusal('couldNotVerifyTheAccountStorageLocation')
   }
-  // The copy taken before the trash was first purged holds all of the account's data, too.
+  // The backup made before the trash was first purged also holds all of the account's data.
   for (const path of [unfinishedBackup(backup), backup, directory]) {
     await rm(path, { recursive: true, force: true })
   }

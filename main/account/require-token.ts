@@ -1,7 +1,10 @@
 import { type RefusalName, refusal } from '#shared/language/refusal.ts'
 import type { AccountManager } from './account-manager.ts'
 
-/** The account's token. A signed-in account has none while it can't be renewed, and signing in would not help then. */
+/**
+ * The account's token, or a refusal. A signed-in account lacks one while it can't be renewed; signing in
+ * wouldn't help then.
+ */
 export async function requireToken(
   account: Pick<AccountManager, 'status' | 'accessToken'> | null,
   signInAgain: RefusalName,

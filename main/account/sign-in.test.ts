@@ -17,7 +17,7 @@ afterAll(async () => {
 let giveUp = async () => {}
 afterEach(() => giveUp())
 
-/** Begins to sign in, up to the moment at which the browser shows the page. */
+/** Begins to sign in, until the browser shows the page. */
 async function begin() {
   const attempt = new AbortController()
   const shown = Promise.withResolvers<string>()
@@ -32,7 +32,7 @@ async function begin() {
   return { attempt, result, page, callback }
 }
 
-/** What the callback answers, on a request made by hand. */
+/** The callback's status for a request made by hand. */
 function ask(callback: string, query: string, options: { method?: string; headers?: string[] } = {}) {
   const { promise, resolve, reject } = Promise.withResolvers<number>()
   const url = new URL(callback)
@@ -45,7 +45,7 @@ function ask(callback: string, query: string, options: { method?: string; header
   return promise
 }
 
-test('whoever is picked in the browser is signed in, without the tokens of Google', async () => {
+test('the user picked in the browser is signed in, without Google’s tokens', async () => {
   const { result, page } = await begin()
   const answer = await cloud.chooseAccount(page, 'kim@example.com', '김하늘')
   expect(answer.status).toBe(200)
@@ -80,7 +80,7 @@ test('requests that are no answer of the back end change nothing', async () => {
   expect((await result).principal.email).toBe('kim@example.com')
 })
 
-test('a second answer during the exchange is turned away', async () => {
+test('a second answer during the exchange is refused', async () => {
   const { result, page, callback } = await begin()
   const exchanging = cloud.faults.hold('/auth/v1/token')
   const first = cloud.chooseAccount(page, 'kim@example.com')
@@ -91,7 +91,7 @@ test('a second answer during the exchange is turned away', async () => {
   await result
 })
 
-test('a tab that is closed before its answer has come signs in all the same', async () => {
+test('the sign-in succeeds even if the tab is closed before it gets its answer', async () => {
   const { result, page, callback } = await begin()
   const exchanging = cloud.faults.hold('/auth/v1/token')
   const body = new URLSearchParams({ email: 'kim@example.com' })
@@ -100,7 +100,7 @@ test('a tab that is closed before its answer has come signs in all the same', as
   tab.end()
   const goOn = await exchanging
   tab.destroy()
-  await ask(callback, '') // by its answer, the app has heard that the tab is gone
+  await ask(callback, '') // once this is answered, the app knows that the tab was closed
   goOn()
   expect((await result).principal.email).toBe('kim@example.com')
 })
@@ -119,7 +119,7 @@ test.each([
   await failed
 })
 
-test('a session of another user than the back end names is not taken', async () => {
+test('a session is refused if the back end names another user', async () => {
   const { result, page } = await begin()
   const failed = expect(result).rejects.toThrow('로그인을 확인하지 못했습니다')
   void cloud.faults.refuse('/auth/v1/user', 200, { id: cloud.account('lee@example.com').id })
@@ -127,7 +127,7 @@ test('a session of another user than the back end names is not taken', async () 
   await failed
 })
 
-test('a browser that does not open, or does not answer in three minutes, is named as the reason', async () => {
+test('the error says whether the browser did not open or did not answer in three minutes', async () => {
   const signIn = (open: () => Promise<void>) =>
     authorizeAccount(cloud.config, open, new AbortController().signal, 0)
   await expect(signIn(() => Promise.reject(new Error('none')))).rejects.toMatchObject({
@@ -142,7 +142,7 @@ test('a browser that does not open, or does not answer in three minutes, is name
   })
 })
 
-test('one can give up, and only one sign-in runs at a time', async () => {
+test('a sign-in can be cancelled, and only one runs at a time', async () => {
   const { attempt, result } = await begin()
   const other = authorizeAccount(cloud.config, async () => {}, new AbortController().signal, 0)
   await expect(other).rejects.toThrow('이미 로그인하고 있습니다')
@@ -152,7 +152,7 @@ test('one can give up, and only one sign-in runs at a time', async () => {
   await begin()
 })
 
-test('without its port there is no sign-in, and no browser opens', async () => {
+test('if its port is taken, the sign-in fails and no browser opens', async () => {
   const taken = createServer().listen(0, '127.0.0.1')
   await new Promise(resolve => taken.on('listening', resolve))
   const { port } = taken.address() as AddressInfo

@@ -19,17 +19,20 @@ export interface AuthorizeResult {
   sdkValues: { [SESSION_KEY]: string }
 }
 
-/** A failed sign-in whose own words the user should read. */
+/** A failed sign-in whose message the user should read. */
 export class AuthorizeError extends Error {
   override readonly name = 'AuthorizeError'
 }
 
-/** Everything that fails a check looks the same to whoever might be trying. */
+/** All failed checks give the same error, so that an attacker learns nothing from it. */
 const failure = () => refusal('signInNotConfirmed')
 
 let pending = false
 
-/** One sign-in with Google in the system's browser, answered on a loopback address. Writes nothing to disk. */
+/**
+ * One sign-in with Google in the system's browser, which answers on a loopback address. Writes nothing to
+ * disk.
+ */
 export async function authorizeAccount(
   rawConfig: AuthConfig,
   openUrl: (address: string) => Promise<void>,
@@ -65,7 +68,7 @@ function attempt(
   let host = ''
   let exchanging = false
 
-  /** The first outcome is the only one, and it is told once the server is gone. */
+  /** Only the first outcome counts. It is reported after the server has closed. */
   function finish(outcome: AuthorizeResult | Error) {
     if (over()) return
     clearTimeout(timer)
@@ -136,7 +139,7 @@ function attempt(
     }
   }
 
-  /** The back end itself must name the same user as the session. */
+  /** The back end must confirm that the session belongs to the same user. */
   async function confirm(session: Session): Promise<AuthorizeResult> {
     const { data, error } = await client.auth.getUser(session.access_token)
     if (error || !data.user) throw failure()
@@ -188,7 +191,7 @@ function isFromOurRedirect(request: IncomingMessage, host: string): boolean {
   )
 }
 
-/** A code, or an error of the back end; null for anything else. */
+/** The code, or an error of the back end; null for any other query. */
 function readCallback(query: string): { code?: string } | null {
   const entries = [...new URLSearchParams(query)]
   const params = Object.fromEntries(entries)
@@ -200,7 +203,9 @@ function readCallback(query: string): { code?: string } | null {
   return params.error && known ? {} : null
 }
 
-/** Answers the browser with a page of one sentence; `then` runs once it has been sent, or its tab is gone. */
+/**
+ * Answers the browser with a page of one sentence; `then` runs once it has been sent or the tab is closed.
+ */
 function respond(response: ServerResponse, status: number, then?: () => void): void {
   response.writeHead(status, {
     'content-type': 'text/html; charset=utf-8',

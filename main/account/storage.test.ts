@@ -20,7 +20,7 @@ beforeEach(() => {
 const onDisk = () => new SecureAccountStorage(file, testSealing).read()
 const write = (record: unknown) => writeFileSync(file, testSealing.encryptString(JSON.stringify(record)))
 
-test('an account is remembered sealed, for its owner only, with a name and without tokens of Google', () => {
+test('an account is stored encrypted, readable only by its owner, with a name and without Google’s tokens', () => {
   const provider = { provider_token: 'google', provider_refresh_token: 'google' }
   const user = { id: userId.toUpperCase(), user_metadata: { full_name: ' ', name: ' 김하늘 ' } }
   storage.remember(principal, { 'orvanel-auth': session(provider, user) })
@@ -47,7 +47,7 @@ test('another user is refused until the first has signed out', () => {
 
   storage.forget()
   expect(onDisk()).toEqual({ version: 1, principal: null, sdk: {} })
-  // The client may still read its session to say goodbye, but nothing it writes comes back to the disk.
+  // The client can still read its session to sign out on the server, but nothing it writes reaches the disk.
   expect(storage.getItem('orvanel-auth')).toBe(session())
   storage.setItem('orvanel-auth', session({ access_token: 'late' }))
   expect(onDisk()?.principal).toBeNull()
@@ -93,14 +93,14 @@ test.skipIf(process.platform === 'win32')('a link is not read', () => {
   expect(() => storage.read()).toThrow('로그인 정보 확인 필요')
 })
 
-test('an unreadable file is moved aside whole', () => {
+test('an unreadable file is moved aside unchanged', () => {
   writeFileSync(file, 'damaged')
   const preserved = storage.preserveUnreadable()
   expect(readFileSync(preserved, 'utf8')).toBe('damaged')
   expect(onDisk()).toBeNull()
 })
 
-test('the client keeps nothing but its session here', () => {
+test('the client can store nothing but its session here', () => {
   storage.remember(principal, { 'orvanel-auth': session() })
   expect(storage.getItem('orvanel-auth-code-verifier')).toBeNull()
   expect(() => storage.setItem('orvanel-auth-code-verifier', 'x')).toThrow('Invalid account storage key')

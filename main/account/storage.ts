@@ -31,7 +31,7 @@ export interface Sealing {
   decryptString(sealed: Buffer): string
 }
 
-/** Someone tried to sign in as another user than the one remembered here. */
+/** Someone tried to sign in as a different user than the one remembered here. */
 export class AccountMismatchError extends Error {
   override readonly name = 'AccountMismatchError'
 
@@ -41,16 +41,16 @@ export class AccountMismatchError extends Error {
 }
 
 /**
- * The account that this device remembers: one sealed file, replaced as a whole. It also serves the back-end
- * client as storage, so that the session which that client refreshes lands in the same record.
+ * The account that this device remembers: one encrypted file, always replaced as a whole. It is also the
+ * storage of the back-end client, so that renewed sessions are stored in the same record.
  */
 export class SecureAccountStorage {
   private readonly file: string
   private readonly sealing: Sealing
   private snapshot: AccountRecord | null = null
-  /** After a sign-out nothing reaches the disk any more. */
+  /** After a sign-out nothing is written to disk any more. */
   private memoryOnly = false
-  /** The client's last change is only in memory: the disk didn't take it. */
+  /** The client's last change is only in memory, since writing it to disk failed. */
   private unsaved = false
 
   constructor(file: string, sealing: Sealing) {
@@ -73,7 +73,7 @@ export class SecureAccountStorage {
     }
   }
 
-  /** Remembers who signed in, in place of whatever was stored for the same user. */
+  /** Remembers the signed-in user, and replaces anything stored for the same user. */
   remember(principal: AccountPrincipal, sdkValues: Record<string, string>): void {
     if (this.memoryOnly) throw refusal('thisAccountStorageHasBeenSignedOut')
     const record = validateRecord({ version: 1, principal, sdk: sdkValues }, true)
@@ -88,7 +88,7 @@ export class SecureAccountStorage {
     this.snapshot = record
   }
 
-  /** The client asks twice a minute, which is also when a change that the disk didn't take is tried again. */
+  /** The client reads twice a minute; each read also retries a write that failed. */
   getItem(key: string): string | null {
     checkSdkKey(key)
     if (this.unsaved) this.save()
@@ -107,7 +107,7 @@ export class SecureAccountStorage {
     if (key === SESSION_KEY) this.keep({ ...this.current(), sdk: {} })
   }
 
-  /** Signs out: the disk forgets, while the client can still read its session to tell the back end. */
+  /** Signs out: clears the file, while the client can still read its session to tell the back end. */
   forget(): void {
     const kept = this.current()
     this.write(emptyRecord())
@@ -128,7 +128,7 @@ export class SecureAccountStorage {
     this.snapshot = record
   }
 
-  /** Moves a file that can't be read aside, whole, and starts over without an account. */
+  /** Renames an unreadable file, and starts over without an account. */
   preserveUnreadable(): string {
     const path = this.checkedPath()
     if (!path || !look(path, lstatSync)) throw refusal('noSignInRecordIsAvailableToPreserve')
@@ -151,7 +151,10 @@ export class SecureAccountStorage {
     return current
   }
 
-  /** Never fails for want of a disk: the server has replaced the old session, and this launch goes on with the new. */
+  /**
+   * Doesn't fail when the disk does: the server has replaced the old session, and this launch continues with
+   * the new one.
+   */
   private keep(record: AccountRecord): void {
     this.snapshot = record
     if (!this.memoryOnly) this.save()
@@ -181,7 +184,10 @@ export class SecureAccountStorage {
     this.unsaved = false
   }
 
-  /** The file's real path, or null when its folder is missing; a link in the file's place is never followed. */
+  /**
+   * The file's real path, or null when its folder is missing; a symbolic link in place of the file is never
+   * followed.
+   */
   private checkedPath(create = false): string | null {
     const folder = dirname(this.file)
     const found = look(folder, statSync)
@@ -199,7 +205,7 @@ export class SecureAccountStorage {
 const look = (path: string, stat: (path: string, options: { throwIfNoEntry: false }) => Stats | undefined) =>
   stat(path, { throwIfNoEntry: false })
 
-/** The client asks for keys derived from its own; only the session itself is ever stored. */
+/** The client asks for keys derived from its own; only the session itself is stored. */
 function checkSdkKey(key: string): void {
   const suffix = key.startsWith(SESSION_KEY) && key.slice(SESSION_KEY.length)
   if (

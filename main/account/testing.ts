@@ -1,6 +1,6 @@
 import type { Sealing } from './storage.ts'
 
-/** Seals texts for tests, so that a file which was written in the clear is noticed. */
+/** A fake encryption for tests, which shows whether a file was written unencrypted. */
 export const testSealing: Sealing = {
   isEncryptionAvailable: () => true,
   encryptString: text => Buffer.from(text).map(byte => byte ^ 0x5a) as Buffer,

@@ -3,7 +3,7 @@ import { cardKey, type VeskCard, type VeskCardKind } from '#shared/records/vesk-
 import { compareCode } from './position-keys.ts'
 import type { VeskCardRow } from './vesk-card-repository.ts'
 
-/** Everything from which the order of one board follows. Devices with the same rows derive the same order. */
+/** All data that determines the order of one board. Devices with the same rows derive the same order. */
 export interface BoardInput {
   workspaceId: string
   rows: VeskCardRow[]
@@ -37,7 +37,7 @@ interface BoardFile {
   sortOrder: number
 }
 
-/** The cards of a board: the placed ones in their order, then the others in the order in which they came. */
+/** The cards of a board: the placed ones in their order, then the others by age. */
 export function orderCards(input: BoardInput): VeskCard[] {
   const placed = placedRows(input).map(row => card(row.kind, row.refId, true))
   const held = new Set(placed.map(card => card.key))
@@ -50,8 +50,8 @@ export function orderCards(input: BoardInput): VeskCard[] {
 }
 
 /**
- * The rows that place a card, in board order. Two devices may have placed the same card before they met: the
- * older row counts. A row whose target is gone places nothing.
+ * The rows that place a card, in board order. If two devices placed the same card before they synced, the
+ * older row counts. A row whose target is deleted is ignored.
  */
 export function placedRows(input: BoardInput): VeskCardRow[] {
   const free = new Set([
@@ -84,7 +84,7 @@ export function orderedSections<Section extends BoardSection>(
   })
 }
 
-/** The cards that a board has by itself, in the automatic order. */
+/** The cards that every board has without being placed, in the automatic order. */
 function candidates(input: BoardInput): VeskCard[] {
   const here = ({ workspaceId }: { workspaceId: string | null }) => workspaceId === input.workspaceId
   const byAge = (a: { id: string; createdAt: string }, b: { id: string; createdAt: string }) =>

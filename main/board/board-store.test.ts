@@ -16,7 +16,7 @@ beforeEach(async () => {
 
 const look: RoomAppearance = { background: 'sage', shade: 45, tasks: 'cards', detail: 'side' }
 
-/** A picture that says its size instead of showing anything. */
+/** A fake picture whose data is its size as text. */
 const drawn = (width: number, height: number, bytes = 0): Thumbnail => ({
   width,
   height,
@@ -48,7 +48,7 @@ test.each<[unknown, string | null]>([
   expect(await app.board.appearance(vesk)).toEqual({ settings: sentence ? null : settings, image: null })
 })
 
-test('a look that cannot be read is kept, and nothing is written over it', async () => {
+test('an unreadable appearance is kept, and nothing is written over it', async () => {
   const fitting = JSON.stringify(look).padEnd(1024)
   await app.kv.set(`board-appearance:${vesk}`, fitting)
   expect(await app.board.appearance(vesk)).toMatchObject({ settings: look })
@@ -57,7 +57,7 @@ test('a look that cannot be read is kept, and nothing is written over it', async
   expect(await app.kv.get(`board-appearance:${vesk}`)).toBe(`${fitting} `)
 })
 
-test('the largest background that can be chosen is read again, and a damaged one is kept', async () => {
+test('the largest background that can be chosen can be read again, and a damaged one is kept', async () => {
   app.pictures.choose = async () => file('wall.png')
   app.pictures.thumbnail = async () => drawn(10, 10, 6_291_424 - '10x10'.length)
   const image = await app.board.pickBackground(vesk)
@@ -80,7 +80,7 @@ test.each([
   await expect(app.board.load(vesk)).rejects.toThrow('기존 구성은 보존했습니다')
 })
 
-test('a chosen picture becomes a background of a size that can be kept', async () => {
+test('a chosen picture is scaled to a background that can be stored', async () => {
   app.pictures.choose = async () => file('wall.JPG')
   app.pictures.thumbnail = async () => drawn(4000, 3000)
   const image = await app.board.pickBackground(vesk)
@@ -117,7 +117,7 @@ test('a generated background changes nothing else of the room', async () => {
   expect(await app.board.appearance(vesk)).toEqual({ settings: { ...look, background: 'custom' }, image })
 })
 
-test('a file on the wall shows itself only where this device has it', async () => {
+test('a picture file of a vesk has a preview only on a device that has the file', async () => {
   app.pictures.thumbnail = async path => (path.endsWith('broken.png') ? Promise.reject() : drawn(600, 1800))
   const add = async (path: string) =>
     (await app.workspaces.addResource(vesk, 'file', path, '')).resources.at(-1)!.id
@@ -125,7 +125,7 @@ test('a file on the wall shows itself only where this device has it', async () =
   expect(await app.board.preview(vesk, here)).toBe(url('png', '400x1200'))
   expect(await app.board.preview(vesk, broken)).toBe(null)
 
-  // With two slashes it is the path of a server, which is asked only on behalf of who chose it here.
+  // Two slashes begin the path of a server, which is asked only if the file was chosen on this device.
   const shared = await add(`/${file('shared.png')}`)
   expect(await app.board.preview(vesk, shared)).toBe(url('png', '400x1200'))
   await app.db.execute("UPDATE resources SET origin_device_id = 'there' WHERE id = ?", [shared])

@@ -11,7 +11,7 @@ import { isImageFile, type Pictures, pictureWithin } from './pictures.ts'
 export interface BoardStoreDeps {
   kv: SqliteKvRepo
   deviceId: string
-  /** `WorkspaceService`, whose `get` refuses a vesk that isn't there. */
+  /** `WorkspaceService`, whose `get` refuses a missing vesk. */
   workspaces: { get(id: string): Promise<WorkspaceView> }
   transaction: Transaction
   pictures: Pictures
@@ -30,7 +30,7 @@ const LAYOUT = 'board:'
 const MAX_APPEARANCE_LENGTH = 1024
 const MAX_LAYOUT_BYTES = 256 * 1024
 const MAX_PREVIEW_BYTES = 8 * 1024 * 1024
-/** As a data URL it stays within `MAX_PREVIEW_BYTES`. */
+/** Its data URL stays within `MAX_PREVIEW_BYTES`. */
 const MAX_BACKGROUND_BYTES = 6 * 1024 * 1024 - 32
 
 const BACKGROUND_SIZE = 2560
@@ -39,8 +39,8 @@ const JPEG_QUALITY = 90
 const JPEG_URL = 'data:image/jpeg;base64,'
 
 /**
- * How each vesk's room looks on this device. What is stored but can't be read is kept: nothing is written over
- * it, since a later version may read it.
+ * How each vesk's room looks on this device. Stored data that can't be read is never overwritten, since a
+ * later version may read it.
  */
 export class BoardStore {
   private readonly deps: BoardStoreDeps
@@ -87,7 +87,10 @@ export class BoardStore {
     })
   }
 
-  /** Lets the user choose the vesk's own background; null when they don't. The room shows it once told to. */
+  /**
+   * Lets the user choose the vesk's own background; null when they cancel. The room shows it only once the
+   * appearance says so.
+   */
   async pickBackground(workspaceId: string): Promise<string | null> {
     await this.appearance(workspaceId)
     const { pictures, transaction } = this.deps
@@ -109,7 +112,7 @@ export class BoardStore {
     return image
   }
 
-  /** Hangs up a background made for this vesk; `image` is a JPEG data URL that has been checked. */
+  /** Sets a background generated for this vesk; `image` is a JPEG data URL that has been checked. */
   applyGeneratedBackground(workspaceId: string, image: string): Promise<string> {
     return this.deps.transaction(async () => {
       const { settings } = await this.appearance(workspaceId)
@@ -122,14 +125,15 @@ export class BoardStore {
     })
   }
 
-  /** A small picture of a file on the vesk's wall; null for everything that has none on this device. */
+  /** A thumbnail of a picture file among the vesk's resources; null when there is none on this device. */
   async preview(workspaceId: string, resourceId: string): Promise<string | null> {
     identifier(resourceId)
     const { resources } = await this.workspace(workspaceId)
     const resource = resources.find(({ id }) => id === resourceId)
     if (resource?.kind !== 'file' || !resource.boundHere) return null
     const { target } = targetHere(resource)
-    // A preview is read without a click, so only what the user chose on this device may make it ask a server.
+    // A preview loads without a click, so it may contact a server only for a path that the user chose on this
+    // device.
     const chosenHere = resource.localTarget || resource.originDeviceId === this.deps.deviceId
     if (isNetworkPath(target) && !chosenHere) return null
     if (!(await isImageFile(target))) return null

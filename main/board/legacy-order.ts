@@ -12,8 +12,8 @@ const KINDS: Record<LegacyKind, VeskCardKind> = {
 }
 
 /**
- * The order in which the cards of an older layout stand on the board: the tasks and their sections first, then
- * what the layout held, as far as it still exists. Its groups and widths have no counterpart.
+ * The board order for the cards of an older layout: the tasks and their sections first, then the layout's
+ * other cards, if they still exist. Its groups and widths have no equivalent.
  */
 export function legacyOrder(layout: BoardLayout, board: BoardInput): Pick<VeskCard, 'kind' | 'refId'>[] {
   const automatic = orderCards(board)

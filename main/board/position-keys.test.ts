@@ -50,7 +50,7 @@ test.each([
   expect(spreadPositions(count)).toEqual(keys)
 })
 
-test('spread keys rise and have one length, which grows with their number', () => {
+test('spread keys ascend and have one length, which grows with their number', () => {
   for (const [count, first, last] of [
     [1224, '12', 'zz'],
     [1225, '11z', undefined],

@@ -1,10 +1,10 @@
 import { refusal } from '#shared/language/refusal.ts'
 
-// Keys that give the cards of a board their order. Every device derives the order from the same rows, so the
-// alphabet and the arithmetic are part of the stored format.
+// Sort keys for the cards of a board. Every device derives the order from the same rows, so the alphabet and
+// the arithmetic are part of the stored format.
 
 const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz'
-/** A key written without any 0 leaves space on both of its sides. */
+/** A key without any 0 leaves room for others on both sides. */
 const SPREAD = DIGITS.slice(1)
 
 export const MAX_POSITION = 64
@@ -15,8 +15,8 @@ export const validPosition = (key: unknown): key is string =>
 export const compareCode = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * A key strictly between two others, null standing for an open end. It can be longer than `MAX_POSITION`, in
- * which case the caller spreads the whole board.
+ * A key strictly between two others; null means no limit on that side. If it is longer than `MAX_POSITION`,
+ * the caller gives the whole board new keys.
  */
 export function positionBetween(a: string | null, b: string | null): string {
   if ((a !== null && !validPosition(a)) || (b !== null && !validPosition(b)) || (a && b && a >= b)) {
@@ -30,12 +30,12 @@ export function positionBetween(a: string | null, b: string | null): string {
     const middle = Math.floor((low + high) / 2)
     if (middle > low) return prefix + DIGITS[middle]
     prefix += DIGITS[low]
-    // One digit apart: whatever follows the lower one stays below the bound.
+    // The bounds differ in this digit: any further digits stay below the upper one.
     if (low !== high) bound = null
   }
 }
 
-/** `n` increasing keys of one length, evenly apart. */
+/** `n` ascending keys of one length, evenly spaced. */
 export function spreadPositions(n: number): string[] {
   if (!Number.isSafeInteger(n) || n < 0) throw refusal('cardCountInvalid')
   const base = SPREAD.length

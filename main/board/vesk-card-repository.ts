@@ -1,7 +1,7 @@
 import type { Queryable } from '#main/database/queryable.ts'
 import type { VeskCardKind } from '#shared/records/vesk-card.ts'
 
-/** The place of one card on its board; what the card shows has its own row elsewhere. */
+/** The position of one card on its board; the card's content has its own row elsewhere. */
 export interface VeskCardRow {
   id: string
   workspaceId: string

@@ -17,7 +17,7 @@ const keys = async () => keysOf(await app.cards.list(vesk))
 const move = async (key: string, place: CardPlace) =>
   keysOf(await app.cards.move(vesk, key, place, await keys()))
 
-/** Notes named by their ids, in the order in which they were written. */
+/** Adds notes with these ids, in this order. */
 async function notes(...ids: string[]) {
   for (const id of ids) {
     await app.addTask(id, { kind: 'note', workspaceId: vesk })
@@ -32,7 +32,7 @@ const image: Image = {
   ...{ createdAt: '2026', updatedAt: '2026', deletedAt: null, tagIds: [] },
 }
 
-test('a board orders itself until something is moved', async () => {
+test('a board has an automatic order until a card is moved', async () => {
   await notes('a', 'b')
   await app.workspaces.addResource(vesk, 'file', '/plan.PNG', '')
   await app.workspaces.addResource(vesk, 'file', '/plan.pdf', '')
@@ -51,7 +51,7 @@ test('a board orders itself until something is moved', async () => {
   expect(await move('tasks:', { after: 'note:b' })).toEqual(['note:b', 'tasks:', 'note:a', file, 'note:c'])
 })
 
-test('a move counts only against the order that the window saw', async () => {
+test('a move is refused if the order has changed since the window read it', async () => {
   await notes('a', 'b')
   const seen = await keys()
   const before = await app.everything()
@@ -75,7 +75,7 @@ test.each<[string, CardPlace, number]>([
   let order = await keys()
   let longest = 0
   for (let round = 0; round < 10_000; round++) {
-    // Of the last two cards, the one that doesn't stand there yet.
+    // Of the last two cards, the one that isn't at the target position yet.
     const moved = order[index === 2 ? 3 : 2]!
     order = keysOf(await app.cards.move(vesk, moved, place, order))
     expect(order.indexOf(moved)).toBe(index)
@@ -117,7 +117,7 @@ test('two windows that move and add cards leave the order of a plain list', asyn
   }
 })
 
-test('cards that two devices placed at once are told apart, and the older place counts', async () => {
+test('when two devices place the same card, the older position counts', async () => {
   await notes('a', 'b', 'c')
   await move('note:a', { end: true })
   const row = (id: string, createdAt: string, refId: string, position: string) =>
@@ -148,7 +148,7 @@ test('a note in the trash keeps its place on the board', async () => {
   expect(await keys()).toEqual(['note:b', 'tasks:', 'note:a'])
 })
 
-test('what is added comes last: notes, sections, views and pictures', async () => {
+test('new notes, sections, views and pictures come last', async () => {
   await notes('a')
   const { item } = await app.cards.createNote(vesk, { title: '', body: '글' })
   const section = await app.items.createSection(vesk, '기획')
@@ -169,7 +169,7 @@ test('what is added comes last: notes, sections, views and pictures', async () =
   await expect(app.cards.createNote(vesk, { title: 1 as never })).rejects.toThrow('노트 내용을 확인하세요')
 })
 
-test('no place is written before the cards of the other devices are here', async () => {
+test('no position is written before the cards of the other devices are downloaded', async () => {
   const section = await app.items.createSection(vesk, '기획')
   const file = (await app.workspaces.addResource(vesk, 'file', '/a.png', '')).resources[0]!.id
   await notes('a')
@@ -190,7 +190,7 @@ test('no place is written before the cards of the other devices are here', async
   await move('note:a', { before: 'tasks:' })
 })
 
-test('the board of an older version becomes cards once', async () => {
+test('the board of an older version is converted to cards once', async () => {
   await notes('a', 'b')
   await app.addTask('task', { workspaceId: vesk })
   const cards = [
@@ -211,7 +211,7 @@ test('the board of an older version becomes cards once', async () => {
   expect(await keys()).toEqual(['tasks:', 'note:a', 'note:b'])
 })
 
-test('appending to a long board makes room when its keys have grown too long', async () => {
+test('appending to a long board gives it new keys when they have grown too long', async () => {
   await notes('a')
   await move('note:a', { before: 'tasks:' })
   let last = 'i'

@@ -25,7 +25,9 @@ export interface VeskCardDeps {
   workspaces: { get(id: string): Promise<Workspace | null> }
   kv: SqliteKvRepo
   clock: Clock
-  /** Whether the cards of the user's other devices have arrived once; always true without device sync. */
+  /**
+   * Whether the cards of the user's other devices have been downloaded once; always true without device sync.
+   */
   ready(): boolean
   /** The board as an older version laid it out on this device. */
   legacy(workspaceId: string): Promise<BoardLayout | null>
@@ -33,12 +35,12 @@ export interface VeskCardDeps {
 
 export type CardNoteInput = Pick<ItemInput, 'title' | 'body' | 'noteCategory'>
 
-/** Says for good that the cards of the user's other devices have arrived on this profile. */
+/** Set once the cards of the user's other devices have first been downloaded to this profile. */
 export const CARDS_SNAPSHOT_KEY = 'sync:vesk-cards:v1'
 
 /**
- * Keeps the order of each vesk's cards. A card stands in an automatic order until something is moved or added;
- * from then on every card of its board has a stored place.
+ * Keeps the order of each vesk's cards. A board has an automatic order until something is moved or added;
+ * from then on each of its cards has a stored position.
  */
 export class VeskCardService {
   private readonly deps: VeskCardDeps
@@ -91,7 +93,7 @@ export class VeskCardService {
     })
   }
 
-  /** Puts a saved view on the board, at its end. */
+  /** Adds a saved view to the end of the board. */
   attachView(workspaceId: string, kind: 'task_view' | 'note_view', viewId: string): Promise<VeskCard[]> {
     return this.deps.db.transaction(async () => {
       await this.writable(workspaceId)
@@ -107,7 +109,7 @@ export class VeskCardService {
     })
   }
 
-  /** Takes a saved view off the board; the view itself stays. */
+  /** Removes a saved view from the board; the view itself stays. */
   detach(workspaceId: string, key: string): Promise<VeskCard[]> {
     return this.deps.db.transaction(async () => {
       await this.writable(workspaceId)
@@ -132,7 +134,9 @@ export class VeskCardService {
     })
   }
 
-  /** Takes in an uploaded picture, with a card at the end of its board; doing so again changes nothing. */
+  /**
+   * Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing.
+   */
   recordImage(image: Image): Promise<Image> {
     return this.deps.db.transaction(async () => {
       await this.images.insertOrIgnore(image)
@@ -152,9 +156,9 @@ export class VeskCardService {
     })
   }
 
-  // The following run inside the transaction of their caller, which changes what the cards show.
+  // The following methods run in their caller's transaction, which also changes the content of the cards.
 
-  /** Gives everything on the board its stored place, so that what is added next comes last. */
+  /** Stores the position of everything on the board, so that what is added next comes last. */
   async prepare(workspaceId: string): Promise<void> {
     await this.writable(workspaceId)
     await this.migrate(workspaceId)
@@ -165,7 +169,7 @@ export class VeskCardService {
     return this.append(section.workspaceId, 'section', section.id)
   }
 
-  /** Exchanges the places of two sections; the cards between them stay where they are. */
+  /** Swaps the positions of two sections; the cards between them stay where they are. */
   async moveSection(workspaceId: string, id: string, otherId: string): Promise<void> {
     await this.prepare(workspaceId)
     const board = await this.board(workspaceId)
@@ -194,7 +198,7 @@ export class VeskCardService {
     return orderedSections(sections, await this.cards.list())
   }
 
-  /** Notes that the cards of the user's other devices have arrived, as soon as they have. */
+  /** Remembers that the cards of the user's other devices have been downloaded, once they have. */
   async recordSnapshot(): Promise<void> {
     await this.ready()
   }
@@ -205,7 +209,7 @@ export class VeskCardService {
     return vesk
   }
 
-  /** Once open, the gate stays open on this profile whatever device sync reports later. */
+  /** Once true, it stays true on this profile, whatever device sync reports later. */
   private async ready(): Promise<boolean> {
     const { kv, ready } = this.deps
     if ((await kv.get(CARDS_SNAPSHOT_KEY)) === '1') return true
@@ -214,7 +218,9 @@ export class VeskCardService {
     return true
   }
 
-  /** A place written before the other devices' cards are here would overrule theirs. */
+  /**
+   * Refuses until the other devices' cards are downloaded: a position written before would override theirs.
+   */
   private async writable(workspaceId: string): Promise<void> {
     await this.workspace(workspaceId)
     if (!(await this.ready())) throw refusal('cardsSyncing')
@@ -238,7 +244,7 @@ export class VeskCardService {
     }
   }
 
-  /** Only what the order needs: a board is read often, and its notes can be long. */
+  /** Only the columns that decide the order: a board is read often, and its notes can be long. */
   private notes(workspaceId: string): Promise<BoardInput['notes']> {
     return this.deps.db.getAll(
       `SELECT id, workspace_id AS workspaceId, kind, created_at AS createdAt, deleted_at AS deletedAt
@@ -257,7 +263,7 @@ export class VeskCardService {
     return rows.map(row => row.id)
   }
 
-  /** Stores a place for every card of the board without changing their order. */
+  /** Stores a position for every card of the board without changing their order. */
   private async materialize(board: Board): Promise<void> {
     const at = this.stamp()
     for (const row of board.input.rows) {
@@ -275,7 +281,7 @@ export class VeskCardService {
     board.cards = board.cards.map(card => ({ ...card, placed: true }))
   }
 
-  /** Spaces the placed cards of the board evenly again. */
+  /** Gives the placed cards of the board new, evenly spaced keys. */
   private async spread(board: Board, cards = board.cards): Promise<void> {
     const positions = spreadPositions(cards.length)
     for (const [index, card] of cards.entries()) {
@@ -283,7 +289,7 @@ export class VeskCardService {
     }
   }
 
-  /** Places one card at the end of a board whose other cards all have their place. */
+  /** Adds one card at the end of a board whose other cards all have a position. */
   private async append(workspaceId: string, kind: VeskCardKind, refId: string): Promise<void> {
     const key = cardKey(kind, refId)
     const board = await this.board(workspaceId)
@@ -331,7 +337,7 @@ export class VeskCardService {
     row.position = position
   }
 
-  /** Turns the layout an older version kept on this device into cards, once for each vesk. */
+  /** Converts the layout that an older version stored on this device to cards, once for each vesk. */
   private async migrate(workspaceId: string): Promise<void> {
     const { kv, legacy } = this.deps
     const marker = `board-migrated:${workspaceId}`
@@ -369,7 +375,7 @@ class Board {
   }
 }
 
-/** Fills the gaps of a list of positions, or spreads the whole list where a gap is too small. */
+/** Fills the gaps in a list of positions, or renews the whole list where a gap is too small. */
 function completePositions(held: (string | null)[]): string[] {
   const positions: string[] = []
   let left: string | null = null

@@ -26,7 +26,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-// One signed-in device without device sync: the tests carry rows to the cloud by hand.
+// One signed-in device without device sync: the tests copy rows to the cloud themselves.
 let me: string
 let directory: string
 let account: AccountManager
@@ -114,7 +114,7 @@ describe('uploading', () => {
     await expect(retry(failed)).rejects.toThrow(refusalText('imageRetryMissing'))
   })
 
-  test('a busy server is asked four times', async () => {
+  test('a busy server gets four requests', async () => {
     for (let count = 0; count < 5; count++) void cloud.faults.refuse(UPLOAD, 503, { reason: 'busy' })
     const failed = await add()
     expect(failed).toMatchObject({ state: 'failed', error: refusalText('imageRetry') })
@@ -137,7 +137,7 @@ describe('uploading', () => {
     expect(await store.list(vesk)).toEqual([])
   })
 
-  test('a full store says how much is needed and left, in both languages', async () => {
+  test('a full store says how much space is needed and left, in both languages', async () => {
     cloud.setImageQuota(me, { quota: 3 * 1024 ** 2, reserved: 2 * 1024 ** 2 })
     const original = new Uint8Array(3 * 1024 ** 2)
     original.set(preparedImage().original)
@@ -145,7 +145,7 @@ describe('uploading', () => {
     expect(translateError(error, 'en-US')).toBe('This image needs 3.0MiB. Available space: 1.0MiB.')
   })
 
-  test('an upload waits twenty seconds for its vesk to reach the back end', async () => {
+  test('an upload waits up to twenty seconds until the back end has its vesk', async () => {
     cloud.deleteRow(me, 'workspaces', vesk)
     const asked = cloud.faults.delay('/rest/v1/workspaces', 0)
     const adding = add()
@@ -161,7 +161,7 @@ describe('uploading', () => {
     await expectStoredOnce(await retrying)
   })
 
-  test('a picture that the board can’t take yet stays pending', async () => {
+  test('a picture that can’t get a card yet stays pending', async () => {
     device.sync.synced = false
     await device.db.execute('DELETE FROM kv')
     const pending = await add()
@@ -170,7 +170,7 @@ describe('uploading', () => {
     await expectStoredOnce(await retry(pending))
   })
 
-  test('a cancelled upload can be retried; two retries are one', async () => {
+  test('a cancelled upload can be retried; two retries make one upload', async () => {
     const held = cloud.faults.hold(UPLOAD)
     const adding = add()
     await held
@@ -241,7 +241,7 @@ describe('reading', () => {
     await Promise.all(Array.from({ length: 6 }, () => store.read(image.id, 'thumb')))
   })
 
-  test('a synced row can’t name another path', async () => {
+  test('a synced row can’t lead to another path', async () => {
     const { id } = await stored()
     await store.clearCache()
     await device.db.execute("UPDATE images SET storage_attempt = '../../other'")
@@ -267,7 +267,7 @@ describe('reading', () => {
     expect(readdirSync(folder)).toEqual([])
   })
 
-  test('the cache keeps only pictures that have a row, binned or not', async () => {
+  test('the cache keeps only pictures that have a row, in the trash or not', async () => {
     const [gone, kept] = [await stored(), await binned()]
     await device.db.execute('DELETE FROM images WHERE id = ?', [gone.id])
     await store.cleanCache()
@@ -280,7 +280,7 @@ describe('the trash', () => {
   const restore = ({ id, seenDeletedAt }: { id: string; seenDeletedAt: string }, target = vesk) =>
     store.restore(id, seenDeletedAt, target)
 
-  test('a picture whose vesk is gone is restored onto another board', async () => {
+  test('a picture whose vesk is deleted is restored to another vesk', async () => {
     const entry = await binned()
     expect(await store.trashed()).toMatchObject([
       { purgeAt: '2026-04-01T09:00:00.000Z', pendingPurge: false },
@@ -291,7 +291,7 @@ describe('the trash', () => {
     expect(await cardsOf(other)).toMatchObject([{ refId: entry.id }])
   })
 
-  test('a purge waits for the back end to know of the deletion, across a restart', async () => {
+  test('a purge waits until the back end knows of the deletion, even across a restart', async () => {
     const { id, deletedAt } = await store.bin((await stored()).id)
     expect(await store.purge([{ id, seenDeletedAt: deletedAt! }])).toEqual({ ...none, pending: [id] })
     expect(await store.trashed()).toMatchObject([{ pendingPurge: true }])
@@ -303,7 +303,7 @@ describe('the trash', () => {
     expect(await store.flushPurges()).toEqual(none)
   })
 
-  test('a flush asks an unreachable back end once, and keeps every entry', async () => {
+  test('if the back end is unreachable, a flush asks it once and keeps every entry', async () => {
     const entries = [await binned(), await binned()]
     void cloud.faults.refuse(IMAGE_ROW, 503)
     expect((await store.purge(entries)).pending).toHaveLength(2)

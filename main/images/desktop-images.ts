@@ -41,7 +41,10 @@ export interface DesktopImagesDeps extends ImageOperationsDeps {
   savePath(name: string): Promise<string | null>
 }
 
-/** The account's pictures: stored in the cloud, cached on this device. Checks what windows send, and delegates. */
+/**
+ * The account's pictures: stored in the cloud, cached on this device. Checks the input of windows, and
+ * delegates.
+ */
 export class DesktopImages {
   readonly #deps: DesktopImagesDeps
   readonly #images: SqliteImageRepo
@@ -69,7 +72,7 @@ export class DesktopImages {
     return this.#images.list(checkedId(workspaceId))
   }
 
-  /** Refuses what it can't take; once the upload has begun, a failure is an answer with a retry token. */
+  /** Refuses invalid input; once the upload has begun, a failure is an answer with a retry token. */
   async add(input: { workspaceId: string; image: PreparedImage }): Promise<ImageUploadResult> {
     this.#operations.gate()
     const workspaceId = checkedId(input?.workspaceId)
@@ -150,7 +153,7 @@ export class DesktopImages {
     await this.#cache.clear()
   }
 
-  /** Ends the store for good. */
+  /** Stops the store permanently. */
   stop(): void {
     this.#operations.stop()
     this.#uploads.discardAll()
@@ -163,7 +166,7 @@ export class DesktopImages {
     return bytes
   }
 
-  /** The picture, live or binned. */
+  /** The picture, live or in the trash. */
   async #get(operation: Operation, id: string): Promise<Image> {
     const image = await this.#images.get(checkedId(id))
     operation.gate()
@@ -192,7 +195,7 @@ const EXTENSIONS: Record<ImageMime, string[]> = {
   'image/webp': ['.webp'],
 }
 
-/** A pasted picture's name has no extension. A synced name must not choose the dialog's folder. */
+/** A pasted picture's name has no extension. A synced name must not change the dialog's folder. */
 function fileName({ name, mime }: Image): string {
   const plain = name.replace(/[/\\]/g, '_')
   return EXTENSIONS[mime].includes(extname(plain).toLowerCase()) ? plain : plain + EXTENSIONS[mime][0]

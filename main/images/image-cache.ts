@@ -25,7 +25,7 @@ export class ImageCache {
     return readFile(this.#file(id, copy)).catch(() => null)
   }
 
-  /** Never fails: a copy that couldn't be kept is downloaded again. */
+  /** Never fails: a copy that couldn't be stored is downloaded again. */
   async put(
     operation: Operation,
     { id, storageAttempt }: Image,

@@ -10,7 +10,9 @@ export interface ImageOperationsDeps {
   owner: string | undefined
 }
 
-/** One cancellable piece of work. Call a gate after every wait, so that no answer is used for another account. */
+/**
+ * One cancellable operation. Call a gate after every `await`, so that no answer is used for another account.
+ */
 export interface Operation {
   signal: AbortSignal
   /** Throws when the operation was cancelled or the account has changed. */
@@ -25,7 +27,7 @@ export interface Operation {
 /** For every request but the upload. */
 export const REQUEST_MS = 20_000
 
-/** The account gate of the picture store, and the operations that are running behind it. */
+/** Checks the account for every operation of the picture store, and knows which ones are running. */
 export class ImageOperations {
   readonly #deps: ImageOperationsDeps
   readonly #running = new Map<AbortController, Promise<unknown>>()
@@ -46,7 +48,7 @@ export class ImageOperations {
     return account
   }
 
-  /** A cancelled operation fails with the cancel's reason, whatever the step that was cut has thrown. */
+  /** A cancelled operation fails with the cancel's reason, whatever error its interrupted step threw. */
   async run<Result>(work: (operation: Operation) => Promise<Result>): Promise<Result> {
     const cancel = new AbortController()
     const running = work(this.#operation(this.gate(), cancel.signal))

@@ -46,7 +46,7 @@ test('a picture goes to the trash once and back to its own vesk', async () => {
   expect(await restore(other, deletedAt)).toMatchObject({ workspaceId: other, deletedAt: null })
 })
 
-test('a picture that came into a vesk deleted elsewhere is in the trash, and can be restored or purged', async () => {
+test('a picture added to a vesk that another device deleted is in the trash, and can be restored or purged', async () => {
   const { images } = app
   const other = (await app.workspaces.create('학습')).id
   const deletedAt = app.clock.now().toISOString()

@@ -3,7 +3,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { Image } from '#shared/records/image.ts'
 import { readTagIds } from '#shared/records/tag-ids.ts'
 
-/** The pictures of the cloud store as rows of this device's database; the pictures themselves are elsewhere. */
+/** The rows of uploaded pictures in this device's database; the picture data is elsewhere. */
 export class SqliteImageRepo {
   private readonly db: Queryable
 
@@ -39,7 +39,7 @@ export class SqliteImageRepo {
     )
   }
 
-  /** A row that is already there wins: device sync or an edit may have written it after the upload began. */
+  /** Keeps an existing row: device sync or an edit may have written it after the upload began. */
   insertOrIgnore(image: Image): Promise<void> {
     return this.db.execute(
       `INSERT INTO images (
@@ -65,7 +65,7 @@ export class SqliteImageRepo {
     )
   }
 
-  /** Moves the picture to the trash; one that is already there keeps the time at which it went. */
+  /** Moves the picture to the trash; one that is already there keeps its deletion time. */
   bin(id: string, at: string): Promise<Image> {
     return this.db.transaction(async () => {
       const image = await this.get(id)
@@ -77,7 +77,7 @@ export class SqliteImageRepo {
     })
   }
 
-  /** Says of the picture itself that it is in the trash, which the server must know to purge it. */
+  /** Stores the deletion in the picture's own row, which the server needs to purge it. */
   settleBin(id: string, deletedAt: string): Promise<void> {
     return this.db.execute(
       'UPDATE images SET deleted_at = ?, updated_at = ? WHERE id = ? AND deleted_at IS NULL',
@@ -85,7 +85,7 @@ export class SqliteImageRepo {
     )
   }
 
-  /** Takes the picture out of the trash, to its own vesk, or to any other once that one is gone. */
+  /** Restores the picture from the trash to its own vesk, or to any other once that one is deleted. */
   restore(id: string, workspaceId: string, seenDeletedAt: string, at: string): Promise<Image> {
     return this.db.transaction(async () => {
       const image = await this.get(id)
@@ -119,8 +119,8 @@ export class SqliteImageRepo {
 type ImageRow = Omit<Image, 'tagIds'> & { tag_ids: string | null }
 
 /**
- * When the picture went to the trash. One that was uploaded while another device deleted its vesk went with the vesk,
- * which alone says so.
+ * When the picture went to the trash. If another device deleted the vesk during the upload, only the vesk's
+ * row has the time.
  */
 const BINNED = `coalesce(deleted_at, (SELECT deleted_at FROM workspaces WHERE id = workspace_id))`
 

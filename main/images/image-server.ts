@@ -8,7 +8,7 @@ import { type Operation, REQUEST_MS } from './image-operations.ts'
 const UPLOAD_MS = 300_000
 const MAX_ANSWER_BYTES = 65_536
 
-/** Describes an upload. The server cuts the body by `sizes` and checks each piece against `hashes`. */
+/** Describes an upload. The server splits the body by `sizes` and checks each part against `hashes`. */
 export interface ImageManifest extends Omit<PreparedImage, ImageVariant> {
   workspaceId: string
   sizes: Record<ImageVariant, number>
@@ -20,7 +20,7 @@ export interface ServerAnswer {
   data: Record<string, unknown>
 }
 
-/** The picture routes of the API server. A refusal is an answer like any other; only a failed request throws. */
+/** The picture routes of the API server. A refusal is returned as an answer; only a failed request throws. */
 export class ImageServer {
   readonly #origin: string | undefined
 
@@ -73,7 +73,7 @@ export class ImageServer {
   }
 }
 
-/** Hashes on the thread pool: tens of megabytes would hold up the main process, and with it every key press. */
+/** Hashes on the thread pool: tens of megabytes would block the main process, and with it all input. */
 export async function manifestOf(workspaceId: string, image: PreparedImage): Promise<ImageManifest> {
   const { name, mime, width, height, original, display, thumb } = image
   const sizes = { original: original.length, display: display.length, thumb: thumb.length }

@@ -18,7 +18,7 @@ import { PurgeEntries } from './purge-entries.ts'
 type Outcome = keyof ImagePurgeResult
 const OUTCOMES: Outcome[] = ['purged', 'skipped', 'pending']
 
-/** Passes a request's answer on, and takes note of a failure. */
+/** Awaits a request and passes its answer on, but records whether it failed. */
 type Ask = <Answer>(request: Promise<Answer>) => Promise<Answer>
 
 export interface ImageTrashDeps {
@@ -31,15 +31,15 @@ export interface ImageTrashDeps {
   clock: Clock
 }
 
-/** Binned pictures: restoring them, and having the server delete them for good. */
+/** Pictures in the trash: restores them, and has the server delete them for good. */
 export class ImageTrash {
   readonly #deps: ImageTrashDeps
   readonly #entries: PurgeEntries
-  /** Restores and purge requests take turns, so that a restored picture is never destroyed. */
+  /** Restores and purge requests run one at a time, so that a restored picture is never purged. */
   readonly #turns = new SerialQueue()
-  /** Gone from the server. The device keeps the row until the deletion arrives by sync. */
+  /** Deleted from the server. The device keeps the row until the deletion is synced. */
   readonly #purged = new Set<string>()
-  /** The server was asked to purge these, and hasn't said how that ended. */
+  /** Purge requests to which the server hasn't answered. */
   readonly #unconfirmed = new Set<string>()
   #flushing: Promise<ImagePurgeResult> | null = null
 
@@ -101,7 +101,7 @@ export class ImageTrash {
     return result
   }
 
-  /** Sends the stored purges; what fails stays for the next time. A second call joins the running flush. */
+  /** Sends the stored purges; failed ones stay for the next time. A second call joins the running flush. */
   flush(): Promise<ImagePurgeResult> {
     this.#flushing ??= this.#deps.operations
       .run(operation => this.#flush(operation))
@@ -128,7 +128,7 @@ export class ImageTrash {
       if (await this.#dropIfStale(entry)) return 'skipped'
       if (!reachable) return 'pending'
       const row = await ask(operation.online().imageRow('images', entry.id, operation.within(REQUEST_MS)))
-      // The back end hasn't heard of the move to the trash yet, and would skip the purge.
+      // The back end doesn't know yet that the picture is in the trash, and would skip the purge.
       if (row && row.deleted_at !== entry.seenDeletedAt) return 'pending'
       return this.#turns.run(() => this.#request(operation, entry, ask))
     }

@@ -17,9 +17,11 @@ const BUSY_PAUSE_MS = 1000
 const VESK_WAIT_MS = 20_000
 const VESK_POLL_MS = 250
 
-/** What pictures need of the board, where each has a card. */
+/** What pictures need from the board, where each has a card. */
 export interface PictureCards {
-  /** Takes in an uploaded picture, with a card at the end of its board; doing so again changes nothing. */
+  /**
+   * Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing.
+   */
   recordImage(image: Image): Promise<Image>
 }
 
@@ -122,7 +124,7 @@ export class ImageUploads {
     return server.upload(operation, id, manifest, image)
   }
 
-  /** A vesk that was just made may still be on its way to the back end. */
+  /** A new vesk may not have been uploaded to the back end yet. */
   async #waitForVesk(operation: Operation, id: string): Promise<void> {
     const now = () => this.#deps.clock.now().getTime()
     const deadline = now() + VESK_WAIT_MS

@@ -27,7 +27,7 @@ export class PurgeEntries {
     return this.#kv.set(PURGE_KEY + id, seenDeletedAt)
   }
 
-  /** Leaves an entry that has been replaced since it was read. */
+  /** Keeps an entry that has been replaced since it was read. */
   drop({ id, seenDeletedAt }: PurgeEntry): Promise<void> {
     return this.#db.execute('DELETE FROM kv WHERE key = ? AND value = ?', [PURGE_KEY + id, seenDeletedAt])
   }

@@ -63,7 +63,7 @@ beforeEach(() => {
   })
 })
 
-/** The page of a window answers the round that has reached it. */
+/** Answers a leave round that has reached the window's page. */
 function answers(window: TestWindow, answer: LeaveResult = { ok: true }) {
   const asked = window.heard.findLast(([channel]) => channel === 'account:prepareLeave')
   gate.acknowledge(window.webContents, asked?.[1], answer)
@@ -83,7 +83,7 @@ const askToQuit = () => {
   return quitting.preventDefault
 }
 
-test('a window closes once it has saved, and no other is disturbed', async () => {
+test('a window closes once it has saved, and no other is asked', async () => {
   const { closing, closed } = close()
   expect(closing.preventDefault).toHaveBeenCalled()
   await settle()
@@ -91,11 +91,11 @@ test('a window closes once it has saved, and no other is disturbed', async () =>
   answers(main)
   await settle()
   expect(closed).toHaveBeenCalledOnce()
-  // And now it passes.
+  // Now the close goes through.
   expect(close().closing.preventDefault).not.toHaveBeenCalled()
 })
 
-test('a window that holds unsaved work stays and comes forward, be it closed or the app quit', async () => {
+test('a window with unsaved work stays and comes forward, whether it is closed or the app is quit', async () => {
   const { closed } = close(capture)
   await settle()
   answers(capture, unsaved)
@@ -110,10 +110,10 @@ test('a window that holds unsaved work stays and comes forward, be it closed or 
   answers(capture, unsaved)
   await settle()
   expect([quit.mock.calls.length, gate.locked(), departure.quitting]).toEqual([0, false, false])
-  // It says itself what it holds.
+  // The window itself says what is unsaved.
   expect(leaveAnyway).not.toHaveBeenCalled()
 
-  // The user has settled it, and the window repeats what it had refused.
+  // The user has saved, and the window repeats the leave that it had refused.
   await departure.again()
   expect(quit).toHaveBeenCalledOnce()
   askToQuit()
@@ -125,7 +125,7 @@ test('a window that holds unsaved work stays and comes forward, be it closed or 
   expect(askToQuit()).not.toHaveBeenCalled()
 })
 
-test('a window may close in the middle of a round, which then goes on without it', async () => {
+test('a window may close during a round, which continues without it', async () => {
   const { closed } = close(capture)
   await settle()
   const alone = capture.heard[0]?.[1]
@@ -140,7 +140,7 @@ test('a window may close in the middle of a round, which then goes on without it
   expect(quit).toHaveBeenCalledOnce()
 })
 
-test.each([true, false])('what never ends can be left all the same: %s', async leaves => {
+test.each([true, false])('the user can leave although something never ends: %s', async leaves => {
   leaveAnyway.mockResolvedValue(leaves)
   const { closed } = close(capture)
   const destroyed = vi.fn()
@@ -160,7 +160,7 @@ test.each([true, false])('what never ends can be left all the same: %s', async l
   expect(departure.quitting).toBe(leaves)
 })
 
-test('input that a window holds counts more than another one that hangs', async () => {
+test('unsaved input in a window is reported before another window that hangs', async () => {
   askToQuit()
   await settle()
   answers(capture, unsaved)
@@ -168,12 +168,12 @@ test('input that a window holds counts more than another one that hangs', async 
   expect([leaveAnyway.mock.calls.length, quit.mock.calls.length]).toEqual([0, 0])
 })
 
-test('while the user is asked whether to quit all the same, nothing counts as quitting', async () => {
+test('while the user is asked whether to quit anyway, the app is not quitting', async () => {
   const answer = Promise.withResolvers<boolean>()
   leaveAnyway.mockReturnValueOnce(answer.promise)
   askToQuit()
   await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS)
-  // Another quit, or an update, waits for the answer. Closing the quick-add panel merely hides it.
+  // Another quit, or an update, waits for the answer. Closing the quick-add window merely hides it.
   askToQuit()
   expect([departure.quitting, (await departure.prepareUpdate()).ok]).toEqual([false, false])
   answer.resolve(true)
@@ -181,7 +181,7 @@ test('while the user is asked whether to quit all the same, nothing counts as qu
   expect([departure.quitting, quit.mock.calls.length]).toEqual([true, 1])
 })
 
-test('a quit that a reloading window breaks off asks the user, too', async () => {
+test('a quit interrupted by a reloading window asks the user, too', async () => {
   askToQuit()
   await settle()
   capture.page.emit('did-start-loading')
@@ -189,7 +189,7 @@ test('a quit that a reloading window breaks off asks the user, too', async () =>
   expect(leaveAnyway).toHaveBeenCalledOnce()
 })
 
-test('an observation that never ends doesn’t hold the app for ever', async () => {
+test('activity recording that never ends doesn’t block quitting for ever', async () => {
   drain.mockReturnValueOnce(new Promise(() => {}))
   askToQuit()
   await settle()
@@ -242,7 +242,7 @@ test.each(holders)(
 
 const ways = ['quit', 'export', 'update', 'sign-out'] as const
 
-/** Begins to leave; the answer tells whether that has been carried out. */
+/** Begins to leave; the result tells whether the leave has been carried out. */
 function begin(way: (typeof ways)[number]): () => boolean {
   let done = false
   const note = ({ ok }: { ok: boolean }) => {
@@ -268,24 +268,24 @@ test.each(ways.flatMap(first => ways.map(second => [first, second] as const)))(
     expect(rounds.map(round => round.slice(2))).toEqual([[first === 'sign-out', exporting, exporting, true]])
     expect([gate.locked(), gate.admitsSaving(main.webContents)]).toEqual([true, false])
     expect([firstDone(), secondDone()]).toEqual([false, false])
-    // Only a quit is worth a word: the others are asked for in the window, which says so.
+    // Only a refused quit needs a dialog: the others are started in the window, which shows the refusal.
     expect(leaveAnyway).toHaveBeenCalledTimes(Number(second === 'quit' && first !== 'quit'))
 
     answers(capture)
     await settle()
     expect([firstDone(), secondDone()]).toEqual([true, first === 'quit' && second === 'quit'])
-    // An update and a change of account keep the profile shut until the app is gone.
+    // An update and a change of account keep the gate locked until the app ends.
     expect(gate.locked()).toBe(first === 'update' || first === 'sign-out')
   },
 )
 
-test('a round asks the windows with its own flags, whatever is refused while it gets ready', async () => {
+test('a round asks the windows with its own flags, whatever else is refused meanwhile', async () => {
   gate.prepareLeave(true)
   expect(await gate.prepareLeave(true, true)).toEqual({ ok: false, reason: '계정 전환 중입니다' })
   expect(main.heard.map(round => round.slice(2))).toEqual([[true, false, false, true]])
 })
 
-test('after a change of account that came to nothing, the account opens the gate again', async () => {
+test('after a failed change of account, the account opens the gate again', async () => {
   const leave = gate.prepareLeave(true)
   await settle()
   answers(main)
@@ -307,7 +307,7 @@ test('a page that has not loaded or has crashed is not waited for, before the ro
   expect(quit).toHaveBeenCalledOnce()
 })
 
-test('a change of account waits for no session, but for work that a window has left behind', async () => {
+test('a change of account waits for no session, but for requests that a window left running', async () => {
   sessionRuns = true
   expect(await gate.prepareLeave()).toEqual({
     ok: false,
@@ -350,7 +350,7 @@ test.each<[string, () => void, string]>([
   expect(() => answers(main)).toThrow('허용되지 않은 요청입니다')
 })
 
-test('after the restart is settled nothing opens the profile again', async () => {
+test('once the restart is certain, nothing opens the profile again', async () => {
   news({ ...idle, phase: 'restarting' })
   gate.resume()
   expect(gate.locked()).toBe(true)

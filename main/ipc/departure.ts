@@ -10,13 +10,15 @@ export interface DepartureDeps {
   hasProfile: boolean
   phase(): AccountStatus['phase']
   isMainWindow(window: BrowserWindow): boolean
-  /** Ends a sign-in that waits for the browser; it would hold the profile for as long as the user likes. */
+  /** Cancels a sign-in that waits for the browser, since it could take for ever. */
   cancelSignIn(): void
-  /** Tells every window how the account stands. */
+  /** Sends the account's status to every window. */
   announceAccount(): void
-  /** Tells the user what hasn't ended, and whether to leave all the same; for a window, or for the whole app. */
+  /**
+   * Tells the user what hasn't ended, and asks whether to leave anyway; for a window, or for the whole app.
+   */
   leaveAnyway(reason: string, window?: BrowserWindow): Promise<boolean>
-  /** Closes every window at once: one that hangs would never close by itself. */
+  /** Closes every window at once, even one that hangs. */
   destroyWindows(): void
   quit(): void
 }
@@ -25,41 +27,40 @@ const unfinished = (reason: string): LeaveResult => ({ ok: false, reason, unfini
 const BUSY = unfinished(refusalText('finishSavingFirst'))
 
 /**
- * Closing, quitting, exporting and updating: what the app itself leaves the profile for. While a quit, an export or an
- * update holds the gate, news of the account wait, since an idle account would otherwise open it half-way.
- *
- * A leave never fails silently. A window with unsaved input comes forward and shows the reason; what merely doesn't
- * end, such as a server's answer, is named here, and the user may leave all the same.
+ * Prepares closing, quitting, exporting and updating. While a quit, an export or an update has locked the
+ * gate, status changes of the account wait, since an idle account would unlock it too early.
+ * A leave never fails silently. A window with unsaved input comes forward and shows the reason. For anything
+ * else that doesn't end, such as a request, a dialog here names it, and the user may leave anyway.
  */
 export class Departure {
-  /** The app is quitting, and no window holds it back any more. */
+  /** The app is quitting, and no window can stop it any more. */
   quitting = false
   private readonly deps: DepartureDeps
   private holding: 'quit' | 'export' | 'update' | null = null
-  /** The app is being asked whether it may quit; its next quit passes. */
+  /** The windows are being asked whether the app may quit. Once `allowed`, the next quit goes through. */
   private leaving = false
   private allowed = false
   /** Windows that are being asked, and those that have saved and may close. */
   private readonly closing = new Set<BrowserWindow>()
   private readonly saved = new WeakSet<BrowserWindow>()
-  /** The last leave that the main window was asked about. */
+  /** The last leave for which the main window was asked. */
   private last: () => unknown = () => {}
 
   constructor(deps: DepartureDeps) {
     this.deps = deps
   }
 
-  /** Whether news of an idle account wait for the end of a round. */
+  /** Whether the status of an idle account has to wait for the end of a round. */
   holdsBack(status: AccountStatus): boolean {
     return this.holding !== null && status.phase === 'idle'
   }
 
-  /** The main window has closed: nothing could cancel a sign-in any more that waits for the browser. */
+  /** The main window has closed, so nobody could cancel a sign-in that waits for the browser. */
   windowClosed(): void {
     if (this.deps.phase() === 'authorizing') this.deps.cancelSignIn()
   }
 
-  /** Holds a close (of `window`) or a quit back until the window or all of them have saved. */
+  /** Delays a close (of `window`) or a quit until that window, or every window, has saved. */
   prepareClose(event: { preventDefault(): void }, window?: BrowserWindow): void {
     const { hasProfile, phase } = this.deps
     if (!hasProfile || this.allowed || phase() === 'restarting') {
@@ -72,18 +73,21 @@ export class Departure {
     else void this.leaveApp()
   }
 
-  /** Does what the main window may repeat with `again`, such as a sign-out that its question has stopped. */
+  /**
+   * Runs a leave that the main window can repeat with `again`, such as a sign-out that its question has
+   * stopped.
+   */
   repeatable<Result>(leave: () => Promise<Result>): Promise<Result> {
     this.last = leave
     return leave()
   }
 
-  /** Repeats the last leave of the main window, after the user has answered the question that stopped it. */
+  /** Repeats the main window's last leave, after the user has answered the question that stopped it. */
   async again(): Promise<void> {
     await this.last()
   }
 
-  /** Runs `work` while every window stands still, its drafts kept. */
+  /** Runs `work` while every window is read-only and its drafts are saved. */
   async export<Result>(work: () => Promise<Result>): Promise<Result> {
     const { gate } = this.deps
     gate.assertOpen()
@@ -97,7 +101,7 @@ export class Departure {
     }
   }
 
-  /** Leaves the profile for the installation of an update; the app may then quit without asking again. */
+  /** Leaves the profile to install an update; the app may then quit without asking again. */
   async prepareUpdate(): Promise<LeaveResult> {
     const { gate, phase } = this.deps
     if (this.leaving || this.holding || gate.locked() || phase() !== 'idle') return BUSY
@@ -117,7 +121,7 @@ export class Departure {
     this.release()
   }
 
-  /** Closes one window. The others go on as they are, and so does a round that is under way. */
+  /** Closes one window. The others aren't affected, nor is a round that is running. */
   private async close(window: BrowserWindow): Promise<void> {
     const { gate, announceAccount, leaveAnyway } = this.deps
     if (this.closing.has(window)) return

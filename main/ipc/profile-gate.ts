@@ -19,7 +19,7 @@ export interface ProfileGateDeps {
   activity?: { interrupt(): void; drain(): Promise<void> }
 }
 
-/** A window that has been asked to get ready, and hasn't answered. */
+/** A window that was asked to save, and hasn't answered. */
 interface Wait {
   window: BrowserWindow
   page: WebContents
@@ -103,7 +103,7 @@ export class ProfileGate {
         .map(window => this.ask(window, round, changingProfile, preserveDrafts)),
     )
     const failures = results.filter(result => !result.ok)
-    // Input that a window holds counts more than a window that hangs: whoever left all the same would lose it.
+    // Unsaved input is reported before a window that hangs: leaving anyway would lose it.
     const failed = failures.find(result => !result.unfinished) ?? failures[0]
     if (this.round !== round) return failed ?? refused('leaving')
     if (failed) return this.giveUp(failed)
@@ -130,7 +130,7 @@ export class ProfileGate {
     if (!wait || !isLeaveResult(result)) throw refusal('notAllowed')
     if (round === this.round) this.acknowledged.add(page)
     if (!result.ok) this.deps.bringForward(wait.window)
-    // A page without its screen, or with unfinished requests, leaves the words to this process.
+    // A page without a screen, or with unfinished requests, gives no reason, so this process does.
     const worded = result.ok || result.reason
     wait.end(worded ? result : result.unfinished ? unfinished('workUnfinished') : UNCONFIRMED)
   }
@@ -184,7 +184,7 @@ export class ProfileGate {
         if (this.round === round) this.resume()
       }
       const gone = () => end({ ok: true })
-      // A window closes only after it has saved its input. A change of account needs it all the same.
+      // A window closes only after it has saved its input, but a change of account needs the window itself.
       const closed = changingProfile ? lost : gone
       window.once('closed', closed)
       page.once('destroyed', closed)
@@ -201,7 +201,7 @@ export class ProfileGate {
   }
 }
 
-/** Runs work that the main process starts by itself; skips it while the gate is locked. */
+/** Runs work that the main process starts by itself, unless the gate is locked. */
 export function runProfileWork<Result>(gate: ProfileGate, work: () => Result): Result | undefined {
   return gate.locked() ? undefined : work()
 }

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { type BrowserWindow, ipcMain, type WebContents } from 'electron'
 
-/** A window as far as requests and leave rounds see it: what reaches its page is noted in `heard`. */
+/** A fake window for requests and leave rounds: what is sent to its page is stored in `heard`. */
 export class TestWindow extends EventEmitter {
   readonly heard: [channel: string, ...args: unknown[]][] = []
   readonly page = Object.assign(new EventEmitter(), {

@@ -273,7 +273,10 @@ export class SessionService {
     })
   }
 
-  private async openResources(resources: Resource[], reentering: boolean): Promise<Omit<StartResult, 'session'>> {
+  private async openResources(
+    resources: Resource[],
+    reentering: boolean,
+  ): Promise<Omit<StartResult, 'session'>> {
     const { browser, here, opener, shade } = this.deps
     const usable = resources.filter(resource => usableHere(resource, here)).map(openable)
     const opening = usable.filter(({ kind, openOnStart }) => openOnStart && !(reentering && kind === 'url'))

@@ -1,7 +1,9 @@
 import { LogLevels, type PowerSyncLogger } from '@powersync/node'
 import { databaseFault } from '#main/database/damage.ts'
 
-/** The sync client's troubles, each said once: while the service is out of reach it tries again every few seconds. */
+/**
+ * Logs each of the sync client's errors once: while the service is unreachable, it retries every few seconds.
+ */
 export function clientLog(damaged: () => void): PowerSyncLogger {
   const said = new Set<string>()
   return {

@@ -3,7 +3,7 @@ import { refusalText } from '#shared/language/refusal.ts'
 import { fieldsOf, isRecord } from '#shared/records/reading.ts'
 import type { TransactionNumbers } from './transaction-numbers.ts'
 
-/** Bad data, broken constraints and missing rights: sending the same transaction again can't help. */
+/** Invalid data, violated constraints and missing rights: sending the same transaction again can't help. */
 const FATAL = /^(2[23].{3}|42501)$/
 
 export interface ConnectorDeps {
@@ -11,7 +11,7 @@ export interface ConnectorDeps {
   endpoint: string
   deviceId: string
   numbers: TransactionNumbers
-  /** Renewed when it is the one that was `refused`. */
+  /** A token; a new one if the current one is `refused`. */
   accessToken(refused: string | null): Promise<string | null>
   rpc(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<RpcAnswer>
 }
@@ -30,14 +30,16 @@ interface UploadOp {
   old: object | null
 }
 
-/** Gives the sync client its credentials, and sends what this device changed, one local transaction at a time. */
+/**
+ * Gives the sync client its credentials, and uploads this device's changes, one local transaction at a time.
+ */
 export class OrvanelConnector implements PowerSyncBackendConnector {
   private readonly deps: ConnectorDeps
   private rejected = 0
   private alreadyApplied = 0
   private token: string | null = null
   private refusedToken: string | null = null
-  /** What the client waits for. It disconnects only once that has ended. */
+  /** The client's running requests. It disconnects only after they have ended. */
   private readonly running = new Set<AbortController>()
 
   constructor(deps: ConnectorDeps) {
@@ -50,12 +52,12 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     return token ? { endpoint: this.deps.endpoint, token } : null
   }
 
-  /** Called by the client when the service refuses its token, or will soon. */
+  /** Called by the client when the service refuses its token or the token is about to expire. */
   invalidateCredentials(): void {
     this.refusedToken = this.token
   }
 
-  /** Gives up what still waits for an answer. An upload may be repeated: the server knows it by its number. */
+  /** Cancels the running requests. An upload may be repeated: the server recognises it by its number. */
   abort(): void {
     for (const running of this.running) running.abort()
   }
@@ -85,7 +87,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
   private async upload(database: CommonPowerSyncDatabase, signal: AbortSignal): Promise<void> {
     const transaction = await database.getNextCrudTransaction()
     if (!transaction) return
-    // The client counts transactions and queue rows apart: the sign keeps one from passing for the other.
+    // The client numbers transactions and queue rows separately: the sign keeps their numbers apart.
     const id = transaction.transactionId ?? -transaction.crud[0]!.clientId
     const { numbers } = this.deps
     const firstAttempt = numbers.neverSent(id)
@@ -102,7 +104,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     const args = { p_device_id: this.deps.deviceId, p_tx_id: id, p_ops: ops }
     const { data, error } = await this.deps.rpc('orvanel_apply', args, signal)
     signal.throwIfAborted()
-    // Without an error, anything but an object comes from something that answers in front of the server.
+    // Without an error, anything but an object is the answer of a proxy, not of the server.
     if (error ? !FATAL.test(error.code ?? '') : !isRecord(data)) {
       throw new Error(error?.message || refusalText('syncServerUnreachable'))
     }
@@ -111,7 +113,8 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
       this.rejected += 1
     } else if (fieldsOf(data).already_applied === true) {
       if (firstAttempt) {
-        // The server means another transaction: the database was restored from a copy older than that one.
+        // The server knows this number from another transaction: the database was restored from an older
+        // copy.
         await numbers.renumberQueued(database)
         return this.upload(database, signal)
       }

@@ -36,7 +36,7 @@ afterEach(async () => {
 
 /** One device of the account: its own database, connected once `engine.apply` says so. */
 async function device(deviceId = 'phone') {
-  // The sync client takes databases of one file name for one, wherever in a process they lie.
+  // The sync client takes databases with the same file name for the same one, even in different folders.
   const account = await openTestAccount(join(folder, `${deviceId}.sqlite`))
   const client = createClient(cloud.config.url, cloud.config.publishableKey, {
     accessToken: async () => cloud.accessToken(ME),
@@ -84,7 +84,7 @@ async function device(deviceId = 'phone') {
   }
 }
 
-test('what one device writes reaches the other, and comes back to neither queue', async () => {
+test('a change on one device reaches the other, and is uploaded by neither again', async () => {
   const [phone, laptop] = [await device('phone'), await device('laptop')]
   await phone.addVesk()
   await Promise.all([phone.signIn(), laptop.signIn()])
@@ -107,7 +107,7 @@ test('the streams that cards and task states wait for have synced, also for the 
   expect([engine.veskCardsReady(), engine.taskStatesReady()]).toEqual([true, true])
 })
 
-test('a lost answer is asked for again, and the server says so', async () => {
+test('an upload whose answer was lost is repeated, and the server recognises it', async () => {
   const phone = await device()
   const lost = cloud.faults.dropAnswer(APPLY)
   await phone.addVesk()
@@ -134,7 +134,7 @@ test.each([
   expect(await phone.settled()).toMatchObject({ rejectedUploads: fate === 'kept' ? 0 : 1 })
   const stored = cloud.rows(ME, 'workspaces').map(row => row.name)
   expect(stored).toEqual(fate === 'kept' ? ['Desk', 'Second'] : ['Second'])
-  // What the server never took leaves this device as well, with the next checkpoint.
+  // Changes that the server never accepted disappear from this device, too, at the next checkpoint.
   await expect.poll(() => phone.names()).toEqual(stored)
 })
 
@@ -196,7 +196,7 @@ test.each([
   await launch(1)
   const copied = files.filter(existsSync)
   for (const file of copied) copyFileSync(file, `${file}.copy`)
-  // With the clock behind the count, the lost launch and the next one begin at the same number.
+  // With the clock behind the count, the lost launch and the next one begin with the same number.
   if (shift < 0) vi.setSystemTime(Date.now() + shift)
   await launch(2, 3, 4)
   for (const name of ['phone.sqlite-wal', 'phone.sqlite-shm']) rmSync(join(folder, name), { force: true })
@@ -206,7 +206,7 @@ test.each([
   expect(cloud.rows(ME, 'workspaces').map(row => row.name)).toEqual([...'1234567'])
 })
 
-test('a commit is on the disk before it can be uploaded, and its number fits the server whatever the clock says', async () => {
+test('a commit is on disk before it can be uploaded, and the server accepts its number whatever the clock says', async () => {
   vi.setSystemTime(new Date('2099-01-01'))
   const { db, addVesk } = await device()
   await addVesk()
@@ -214,7 +214,7 @@ test('a commit is on the disk before it can be uploaded, and its number fits the
   expect(await db.getAll('SELECT tx_id < 1 << 30 AS fits FROM ps_crud')).toEqual([{ fits: 1 }])
 })
 
-test('text that the server cannot store is replaced, and the rest of it arrives', async () => {
+test('characters that the server cannot store are replaced, and the rest of the text is uploaded', async () => {
   const phone = await device()
   await phone.addVesk('a\0b\ud83d')
   await phone.signIn()
@@ -240,10 +240,10 @@ test('a refused write checkpoint is an error until it has been obtained', async 
   finish()
 })
 
-test('a device whose last upload a restored server has forgotten goes on receiving', async () => {
+test('a device keeps receiving after a restored server has lost its last upload', async () => {
   const phone = await device()
   await phone.signIn()
-  /** What comes back shows that the service has acknowledged this upload. */
+  /** Once its row comes back, the service has acknowledged this upload. */
   async function upload(name: string, tag: number) {
     await phone.rename(name)
     await expect.poll(() => cloud.rows(ME, 'workspaces')).toMatchObject([{ name }])
@@ -281,7 +281,7 @@ test('a device that starts without a token syncs once it has one', async () => {
   await phone.settled()
 })
 
-test('a service that refuses again and again is spoken of once', async () => {
+test('repeated refusals by the service are logged once', async () => {
   const phone = await device()
   const refused = [1, 2, 3].map(() => cloud.faults.refuse('/sync/stream', 503))
   await phone.signIn()
@@ -305,7 +305,7 @@ test('an account that must sign in again stays offline until then', async () => 
   expect(cloud.rows(ME, 'workspaces')).toHaveLength(1)
 })
 
-test('windows hear which tables changed, and of the status once in a while', async () => {
+test('windows are told which tables changed, and the status at intervals', async () => {
   const phone = await device()
   const tables: string[][] = []
   const statuses: SyncStatus[] = []

@@ -6,17 +6,19 @@ import type { TableName } from '#shared/records/tables.ts'
 import type { OrvanelConnector } from './connector.ts'
 import { TABLES } from './synced-columns.ts'
 
-/** Windows hear of changes at most this often. */
+/** The shortest time between two change events to windows. */
 export const DATA_THROTTLE_MS = 250
 
-/** The client's target checkpoint from a local write until the service has answered with a write checkpoint. */
+/**
+ * The client's target checkpoint after a local write, until the service has answered with a write checkpoint.
+ */
 const NO_CHECKPOINT_YET = '9223372036854775807'
 
 export interface SyncEngineDeps {
   db: PowerSyncDatabase
-  /** Null where no sync service is configured. */
+  /** Null if no sync service is configured. */
   connector: OrvanelConnector | null
-  /** How the client connects, where its own pace doesn't fit. */
+  /** Options for connecting that replace the client's defaults. */
   options?: SyncOptions
 }
 
@@ -34,11 +36,15 @@ export class SyncEngine {
   private pastUploadError: Error | undefined
 
   constructor(deps: SyncEngineDeps) {
-    // In the other mode a device waits for ever for a checkpoint that a server restored from a copy has forgotten.
+    // In the other mode, a device waits for ever for a checkpoint that a server restored from a backup has
+    // lost.
     this.deps = { ...deps, options: { checkpointMode: 'requests', ...deps.options } }
   }
 
-  /** Follows the account. Never fails: a failure would swallow the news of the account that it comes with. */
+  /**
+   * Connects or disconnects according to the account's state. Never throws, since the windows are told of the
+   * new state only afterwards.
+   */
   async apply({ state }: Pick<AccountStatus, 'state'>): Promise<void> {
     const { db, connector, options } = this.deps
     const wish = state === 'signed-in' && connector !== null
@@ -53,11 +59,11 @@ export class SyncEngine {
     }
   }
 
-  /** Drops the connection for a new one; a profile that is meant to be disconnected stays so. */
+  /** Replaces the connection with a new one; a disconnected profile stays disconnected. */
   async reconnect(): Promise<void> {
     const { db, connector, options } = this.deps
     if (!this.connected || !connector) return
-    // The client would first wait for its answer, which never comes after a sleep or a change of network.
+    // The client would first wait for its request, which gets no answer after a sleep or a change of network.
     connector.abort()
     try {
       await db.connect(connector, options)
@@ -95,7 +101,10 @@ export class SyncEngine {
     }
   }
 
-  /** Whether all that other devices sent before this launch has arrived. The client counts in whole seconds. */
+  /**
+   * Whether all changes that other devices uploaded before this launch have arrived. The client counts in
+   * whole seconds.
+   */
   caughtUp(): boolean {
     const { connected, lastSyncedAt } = this.deps.db.currentStatus
     return connected && Math.floor(this.startedAt.getTime() / 1000) * 1000 <= (lastSyncedAt?.getTime() ?? 0)
@@ -111,7 +120,7 @@ export class SyncEngine {
     return this.streamReady('task_states')
   }
 
-  /** Hands on changes of the synced tables and of the client's status; the answer stops both. */
+  /** Reports changes of the synced tables and of the client's status; call the result to stop. */
   watch(listeners: SyncListeners): () => void {
     const stopData = this.deps.db.onChange(
       { onChange: ({ changedTables }) => listeners.data(changedTables as TableName[]) },
@@ -124,7 +133,7 @@ export class SyncEngine {
     }
   }
 
-  /** Hears of downloads that brought something into the trash. */
+  /** Reports downloads that moved something to the trash. */
   onTrashed(listener: () => void): () => void {
     return this.deps.db.onChange(
       { onChange: listener },
@@ -141,7 +150,7 @@ export class SyncEngine {
     return this.deps.db.disconnect()
   }
 
-  /** The client clears its error after an upload only, not when a retried write checkpoint succeeds. */
+  /** The client clears its error only after an upload, not when a retried write checkpoint succeeds. */
   private async uploadError(): Promise<Error | undefined> {
     const { db } = this.deps
     const error = db.currentStatus.uploadError
@@ -159,7 +168,8 @@ export class SyncEngine {
   private streamReady(name: string): boolean {
     const { connected, hasSynced, lastSyncedAt, syncStreams } = this.deps.db.currentStatus
     if (!hasSynced) return false
-    // A service that names no streams sends everything; a checkpoint of an earlier launch may predate the stream.
+    // A service without named streams sends everything; a checkpoint of an earlier launch may predate the
+    // stream.
     if (!syncStreams?.length) return connected && lastSyncedAt !== undefined && lastSyncedAt >= this.startedAt
     return syncStreams.some(
       ({ subscription }) => subscription.name === name && subscription.active && subscription.hasSynced,

@@ -68,7 +68,7 @@ test.each([
   expect(await account.db.getAll('SELECT * FROM stray_events')).toEqual(strays)
 })
 
-test('a change made here is left to the services', async () => {
+test('the trigger ignores changes made on this device', async () => {
   await account.db.execute(
     "INSERT INTO calendar_sync (session_id, status, calendar_event_id) VALUES ('s', 'synced', 'event')",
   )

@@ -9,7 +9,7 @@ import { openSyncDatabase, type SyncDatabaseOptions } from './open-sync-database
 import { TransactionNumbers } from './transaction-numbers.ts'
 import { installTriggers } from './triggers.ts'
 
-/** Opens an account's database of any age in the current shape, ready to sync. Its folder must exist. */
+/** Opens an account's database, updates its schema and prepares it for syncing. Its folder must exist. */
 export async function openAccountDatabase(
   options: SyncDatabaseOptions,
 ): Promise<{ db: Queryable; sync: PowerSyncDatabase; numbers: TransactionNumbers }> {
@@ -24,13 +24,13 @@ export async function openAccountDatabase(
     await db.executeScript(schemaSql)
     await migrate(db)
     await ensureDeferredForeignKeys(db)
-    // In one transaction: some ninety statements would otherwise each wait for the disk.
+    // In one transaction: some ninety statements would otherwise each wait for a write to disk.
     await db.transaction(() => installTriggers(db))
-    // From here on a commit is on the disk when it returns, so no power cut takes back what was uploaded.
+    // From here on, a commit is on disk when it returns, so that a power cut never loses uploaded changes.
     await db.execute('PRAGMA synchronous = FULL')
     return { db, sync, numbers }
   } catch (error) {
-    // Its threads would keep the process alive and the file in use.
+    // Open connections would keep the process alive and the file in use.
     await db.close().catch(() => {})
     throw error
   }

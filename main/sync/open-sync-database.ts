@@ -14,20 +14,21 @@ export interface SyncDatabaseOptions {
 }
 
 /**
- * Opens the sync client's database; its connections live on threads of their own until it is closed. `damaged` is
- * called when the client itself can't read it.
+ * Opens the sync client's database; each connection has its own thread until it is closed. `damaged` is
+ * called when the client itself can't read the file.
  */
 export async function openSyncDatabase(
   options: SyncDatabaseOptions,
   damaged = () => {},
 ): Promise<PowerSyncDatabase> {
   const { file, workerFile, extensionPath, readWorkerCount = 1 } = options
-  // All at once: each needs a while to get ready, and the client asks for them one after another.
+  // All at once: each takes a while to start, and the client asks for them one after another.
   const workers = Array.from(
     { length: 1 + readWorkerCount },
     () => new Worker(workerFile, { workerData: { extensionPath } }),
   )
-  // The client would wait for ever for a worker that has ended. An 'error' without a listener would end the app.
+  // The client would wait for ever for a worker that has ended. An 'error' event without a listener would end
+  // the app.
   const workerEnded = new Promise<never>((_, fail) => {
     for (const worker of workers) {
       worker.on('error', fail).once('exit', code => fail(new Error(`The database worker ended with ${code}`)))
@@ -45,11 +46,13 @@ export async function openSyncDatabase(
       initializeConnection: async (connection, isWriter) => {
         await connection.execute('PRAGMA foreign_keys = ON')
         if (!isWriter) return
-        // A first sync writes the whole account: taken over into the file every 40 MB, it arrives a third sooner.
+        // A first sync writes the whole account: with checkpoints only every 40 MB, it takes a third less
+        // time.
         await connection.execute('PRAGMA wal_autocheckpoint = 10000')
-        // The client stores all rows before it applies them: with a 32 MB cache it reads few of them back from the disk.
+        // The client stores all rows before it applies them: a cache of 32 MB saves reading most of them from
+        // disk again.
         await connection.execute('PRAGMA cache_size = -32000')
-        // A write that fires a trigger keeps a statement journal, which would otherwise be a temporary file.
+        // A write that fires a trigger needs a statement journal, which would otherwise be a temporary file.
         await connection.execute('PRAGMA temp_store = MEMORY')
       },
     },

@@ -1,7 +1,7 @@
 import { Schema } from '@powersync/node'
 import { SYNCED_COLUMNS, type SyncedTable, TABLES } from './synced-columns.ts'
 
-/** The sync client makes no tables of its own: it writes downloaded rows into the app's tables. */
+/** The sync client creates no tables of its own: it writes downloaded rows into the app's tables. */
 export function orvanelSchema(): Schema {
   const schema = new Schema([])
   schema.withRawTables(
@@ -12,7 +12,7 @@ export function orvanelSchema(): Schema {
   return schema
 }
 
-/** An existing row is updated in place, so that its columns that never leave the device survive the download. */
+/** An existing row is updated in place, so that a download keeps its device-only columns. */
 export function putStatement(table: SyncedTable) {
   const columns = SYNCED_COLUMNS[table]
   return {

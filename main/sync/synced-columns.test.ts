@@ -1,4 +1,4 @@
-// A column that is missing in one of these lists breaks nothing else: its value just never arrives.
+// A column missing from one of these lists causes no error: its value is just never synced.
 import { expect, test } from 'vitest'
 import { insertSql } from '#main/account/adoption.ts'
 import { ADOPTION_TABLES, type AdoptionTable } from '#main/account/adoption-rules.ts'
@@ -12,14 +12,17 @@ const DEVICE_ONLY: Partial<Record<SyncedTable, string[]>> = {
   task_timeboxes: ['calendar_event_id', 'calendar_signature', 'calendar_touched'],
 }
 
-/** Groups and tagged pictures only exist since there are accounts. */
+/** Groups and tags of pictures were added after accounts, so older data has none. */
 const NEWER_THAN_ACCOUNTS: Partial<Record<AdoptionTable, string[]>> = {
   workspaces: ['group_id'],
   images: ['tag_ids'],
   sessions: ['group_id', 'segments'],
 }
 
-/** These come with a column that has a label, or are no one's edit. A conflict shows them by their own names. */
+/**
+ * These change together with a column that has a label, or not by an edit. A conflict shows them by their
+ * column names.
+ */
 const UNLABELLED = ['body_doc', 'completed_at', 'deadline_date', 'note_origin', 'created_at', 'updated_at']
 
 test.each(TABLES)('each column of %s is synced or known to stay on the device', async table => {

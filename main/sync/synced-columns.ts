@@ -1,6 +1,6 @@
 /**
- * What travels between the devices of an account: tables in the order of their triggers, and their columns
- * besides `id`. Every other table and column stays on the device.
+ * The synced tables, in the order of their triggers, and their columns besides `id`. All other tables and
+ * columns stay on the device.
  */
 export const SYNCED_COLUMNS = {
   task_states: ['workspace_id', 'name', 'sort_order', 'created_at', 'updated_at', 'deleted_at'],
@@ -92,7 +92,7 @@ export const SYNCED_COLUMNS = {
 
 export type SyncedTable = keyof typeof SYNCED_COLUMNS
 
-/** The server alone writes conflicts; a device only says that one is resolved. */
+/** Only the server writes conflicts; a device only uploads that one is resolved. */
 export const UPLOAD_COLUMNS: Record<SyncedTable, readonly string[]> = {
   ...SYNCED_COLUMNS,
   conflicts: ['resolved_at'],

@@ -6,7 +6,7 @@ import { tempFolder } from '#tests/support/temp-folder.ts'
 import { openAccountDatabase } from './open-account-database.ts'
 import { orvanelSchema } from './raw-tables.ts'
 
-/** What an account's database needs besides its file, run from the sources. */
+/** The files that an account's database needs, taken from the sources. */
 export const syncFiles = {
   workerFile: new URL('./sync-worker.ts', import.meta.url),
   extensionPath: join(
@@ -16,7 +16,9 @@ export const syncFiles = {
   ),
 }
 
-/** An account's database for a test: in a folder of its own, or over the file given; `end` closes and removes it. */
+/**
+ * An account's database for a test: in a temporary folder, or in the file given; `end` closes and removes it.
+ */
 export async function openTestAccount(file?: string) {
   const folder = file ? null : tempFolder()
   const path = file ?? join(folder!.path, 'orvanel.sqlite')
@@ -31,8 +33,9 @@ export async function openTestAccount(file?: string) {
 type Change = { table: string; id: string; row?: Record<string, string | number | null> }
 
 /**
- * Lets the sync client apply changes as if the service had sent them: a `row` is put, without one the row goes.
- * What was changed here before counts as uploaded: the client applies nothing while uploads are owed.
+ * Lets the sync client apply changes as if the service had sent them: with a `row` it is stored, without one
+ * the row is deleted. Earlier local changes are marked as uploaded, since the client applies nothing while
+ * uploads are pending.
  */
 export async function download(sync: PowerSyncDatabase, changes: Change[]) {
   const control = (tx: LockContext, command: string, payload: unknown) =>

@@ -6,15 +6,16 @@ import { writeFileAtomically } from '#main/files/write-atomically.ts'
 const CLOCK_EPOCH = Date.UTC(2026, 0)
 /** The server's numbers end at 2^31. A clock beyond half of that (the year 2060) is wrong, and is ignored. */
 const CLOCK_LIMIT = 2 ** 30
-/** How far the count jumps when it has run into numbers that were used before. */
+/** How far the count jumps when it reaches numbers that were used before. */
 const JUMP = 1000
 
 /**
- * Keeps the sync client from giving a transaction a number that this device has uploaded before: the server would
- * take it for a retry and ignore it. The client counts inside the database, so its count goes back when an earlier
- * copy is restored. Each launch therefore counts on from the highest number noted in a file beside the database,
- * or, in case that file was restored too, from the clock's seconds. Queued transactions keep their numbers.
- * When the clock fails too, the server's answer to a first attempt shows it, and `renumberQueued` is the way out.
+ * Keeps the sync client from giving a transaction a number that this device has uploaded before: the server
+ * would take it for a retry and ignore it. The client counts inside the database, so its count goes back when
+ * an older copy is restored. Each launch therefore continues from the highest number stored in a file beside
+ * the database or, in case that file was restored too, from the clock's seconds. Queued transactions keep
+ * their numbers. If the clock is wrong too, the server's answer to a first attempt shows it, and
+ * `renumberQueued` gives the queue new numbers.
  */
 export class TransactionNumbers {
   private readonly file: string
@@ -37,12 +38,17 @@ export class TransactionNumbers {
     this.firstOfLaunch = (await db.getAll<{ next: number }>('SELECT next_tx AS next FROM ps_tx'))[0]!.next
   }
 
-  /** Whether this transaction can't have reached the server. One of an earlier launch may have, before a restore. */
+  /**
+   * Whether this transaction can't have been uploaded. One of an earlier launch may have been, before a
+   * restore.
+   */
   neverSent(number: number): boolean {
     return number >= this.firstOfLaunch && number > this.noted
   }
 
-  /** Moves the queue and the count on. Only for a queue of which nothing was applied. */
+  /**
+   * Raises the numbers of the queue and the count. Only for a queue of which the server has applied nothing.
+   */
   async renumberQueued(database: CommonPowerSyncDatabase): Promise<void> {
     await database.writeTransaction(async tx => {
       await tx.execute(`UPDATE ps_crud SET tx_id = tx_id + ${JUMP}`)

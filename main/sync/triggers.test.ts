@@ -19,7 +19,7 @@ const put = (table: string, row: Record<string, SqlValue>) =>
     `INSERT INTO ${table} (${Object.keys(row).join(', ')}) VALUES (${Object.keys(row).map(() => '?')})`,
     Object.values(row),
   )
-/** What waits for upload, transaction by transaction. */
+/** The changes queued for upload, by transaction. */
 async function queued() {
   const rows = await account.db.getAll<{ tx_id: number; data: string }>('SELECT * FROM ps_crud ORDER BY id')
   return rows.map(({ data }) => JSON.parse(data))
@@ -66,7 +66,7 @@ test('a change that stays on this device, or changes nothing, is not queued', as
   expect(await queued()).toEqual([])
 })
 
-test('columns that exclude or complete each other travel together', async () => {
+test('columns that exclude or complete each other are uploaded together', async () => {
   await put('task_timeboxes', { id: 'box', item_id: 'task', start_at: at, end_at: later, ...stamps })
   await run('DELETE FROM ps_crud')
   const end = '2026-03-02T11:00:00.000Z'
@@ -74,7 +74,7 @@ test('columns that exclude or complete each other travel together', async () => 
   const cases: [string, Record<string, SqlValue>, Record<string, SqlValue>][] = [
     [`task_timeboxes SET end_at = '${end}'`, { start_at: at, end_at: end }, { start_at: at, end_at: later }],
     [`items SET due_date = '${day}'`, { due_date: day, horizon: null }, { due_date: null, horizon: null }],
-    // Ticking a daily task here and changing its time there can still be joined.
+    // Completing a daily task here and changing its time on another device can still be merged.
     [
       "items SET start_time = '09:00'",
       { start_time: '09:00', end_time: null, horizon: null },
@@ -115,14 +115,14 @@ test('a task in the trash is restored and purged with its whole text', async () 
     data: { title: '', deleted_at: at },
     old: { title: 'Read', deleted_at: at },
   })
-  // Restored and written on elsewhere, it must not fall back to this.
+  // If another device has restored and edited it, this older text must not replace the new one.
   await run('DELETE FROM ps_crud')
   await run("UPDATE items SET state_id = 'gone'")
   const [moved] = await queued()
   expect(moved.data).toEqual({ state_id: 'gone', workspace_id: 'vesk' })
 })
 
-test('of conflicts, only their resolution is sent', async () => {
+test('only the resolution of a conflict is uploaded', async () => {
   const conflict = { table_name: 'items', row_id: 'task', device_id: 'd', fields: '["title"]', mine: '{}' }
   await download(account.sync, [{ table: 'conflicts', id: 'c', row: { ...conflict, created_at: at } }])
   await run('UPDATE conflicts SET resolved_at = ?', [later])
@@ -136,7 +136,7 @@ test('the id of a row never changes', async () => {
   await expect(run("UPDATE items SET id = 'other'")).rejects.toThrow('Cannot update id')
 })
 
-test('a download keeps what only this device knows, takes a child before its parent, and is not sent back', async () => {
+test('a download keeps device-only columns, accepts a child before its parent, and is not uploaded again', async () => {
   const resource = {
     workspace_id: 'new',
     kind: 'app',
@@ -165,10 +165,10 @@ test('a download keeps what only this device knows, takes a child before its par
   expect(await queued()).toEqual([])
 })
 
-test('a round checked off under another id elsewhere replaces the one from here', async () => {
+test('a completion of the same day with another id replaces the one from here', async () => {
   const row = { item_id: 'task', completed_at: at, round: '2026-03-02' }
   const task = { kind: 'task', title: 'Read', done: 0, ...stamps }
-  // The client's order is its own, so both are tried.
+  // The client may apply them in any order, so both are tested.
   for (const [mine, theirs] of [
     ['a', 'b'],
     ['d', 'c'],

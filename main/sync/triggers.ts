@@ -2,8 +2,8 @@ import type { Queryable } from '#main/database/queryable.ts'
 import { type SyncedTable, TABLES, UPDATE_ONLY, UPLOAD_COLUMNS } from './synced-columns.ts'
 
 /**
- * Makes every local change to a synced table queue itself for upload, within its own transaction. Runs at each
- * open, so that the triggers always follow the current columns.
+ * Adds triggers that queue every local change to a synced table for upload, in the same transaction. Runs at
+ * each open, so that the triggers always match the current columns.
  */
 export async function installTriggers(db: Queryable): Promise<void> {
   const drops = TABLES.flatMap(table =>
@@ -54,8 +54,9 @@ function changedObject(row: 'NEW' | 'OLD', table: SyncedTable) {
 }
 
 /**
- * Columns that exclude or complete each other: each is sent when one of those beside it changes. Otherwise the server
- * would join two devices' changes to a row that neither wrote, such as a task with both a date and a horizon.
+ * Columns that exclude or complete each other: each is also sent when one of those listed with it changes.
+ * Otherwise the server would merge two devices' changes into a row that neither wrote, such as a task with
+ * both a date and a horizon.
  */
 const TRAVELS_WITH: Partial<Record<SyncedTable, Record<string, readonly string[]>>> = {
   task_timeboxes: { start_at: ['end_at'], end_at: ['start_at'] },
@@ -70,9 +71,10 @@ const TRAVELS_WITH: Partial<Record<SyncedTable, Record<string, readonly string[]
 }
 
 /**
- * Restoring or purging sends the text and since when it lies in the trash. Another device may have purged what is
- * restored here, and the server has to tell whether what is purged here was restored or written on elsewhere. Any other
- * change of what lies in the trash must not: it would undo what happened to it elsewhere.
+ * Restoring or purging also uploads the text and the deletion time. Another device may have purged an item
+ * that is restored here, and the server has to know whether an item purged here was restored or edited
+ * elsewhere. Other changes of an item in the trash must not upload them: that would undo changes made
+ * elsewhere.
  */
 const IN_TRASH: Partial<Record<SyncedTable, { when: string; sent: readonly string[] }>> = {
   items: {
@@ -92,16 +94,19 @@ function isSent(table: SyncedTable, column: string): string {
   return trash?.sent.includes(column) ? `${change} OR ${trash.when}` : change
 }
 
-/** What lies in the trash when it arrives, by table: when it was thrown away, and which rows still hold something. */
+/**
+ * Rows that are in the trash when they are downloaded, by table: their deletion time, and which rows still
+ * have content.
+ */
 const LATE_TRASH = [
   ['items', 'NEW.deleted_at', "NEW.deleted_at IS NOT NULL AND (NEW.title <> '' OR NEW.body <> '')"],
   ['sessions', 'coalesce(NEW.discarded_at, NEW.stopped_at, NEW.started_at)', "NEW.status = 'discarded'"],
 ] as const
 
-/** What has to happen here when a row arrives; these run only while downloads are applied. */
+/** Triggers for downloaded rows; they run only while downloads are applied. */
 const downloadTriggers = [
-  // Two devices may check off the same round under different ids. The row on its way here is the one that
-  // counts: refused as a second one, it would hold up all syncing.
+  // Two devices may complete the same occurrence under different ids. The downloaded row replaces the local
+  // one: refusing it as a duplicate would stop all syncing.
   'DROP TRIGGER IF EXISTS item_completions_download',
   `CREATE TRIGGER item_completions_download BEFORE INSERT ON item_completions FOR EACH ROW
    WHEN powersync_in_sync_operation()
@@ -120,8 +125,8 @@ const downloadTriggers = [
        END`,
     ]),
   ),
-  // A session binned, renamed or given another log elsewhere still has its calendar event from this device:
-  // the ledger notes what the services note for a change made here.
+  // When another device deletes, renames or edits the log of a session, its calendar event is still this
+  // device's: the ledger gets the same marks as for a change made here.
   'DROP TRIGGER IF EXISTS sessions_ledger_download',
   `CREATE TRIGGER sessions_ledger_download AFTER UPDATE ON sessions FOR EACH ROW
    WHEN powersync_in_sync_operation()
@@ -138,7 +143,7 @@ const downloadTriggers = [
       WHERE session_id = NEW.id AND NEW.workspace_name <> OLD.workspace_name
         AND calendar_event_id IS NOT NULL AND status = 'synced' AND delete_owed = 0;
    END`,
-  // The ledger's row goes with the session, and with it the memory of the event to take down.
+  // The ledger row is deleted with the session, and it alone knows which event is still to be deleted.
   'DROP TRIGGER IF EXISTS sessions_ledger_removal',
   `CREATE TRIGGER sessions_ledger_removal BEFORE DELETE ON sessions FOR EACH ROW
    WHEN powersync_in_sync_operation()
