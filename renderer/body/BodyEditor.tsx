@@ -30,13 +30,13 @@ interface BodyEditorProps {
   placeholder: string
   className?: string
   ariaLabel: string
-  /** Receives the editing surface, for scrolling it. */
+  /** Receives the editor's element, which scrolls. */
   scroller?: Ref<HTMLElement>
   handle?: Ref<BodyEditorHandle>
   onOpenLink: (address: string) => void
 }
 
-/** Where the body of a task or note is written. */
+/** The editor for the body of a task or note. */
 export function BodyEditor({
   value,
   onChange,
@@ -52,7 +52,7 @@ export function BodyEditor({
   const [link, setLink] = useState<string | null>(null)
   const [linkOpenings, setLinkOpenings] = useState(0)
 
-  // One set for the editor's whole life; what it needs to know later it reads from the refs.
+  // Created once. Values that change later are read from refs.
   const [extensions] = useState(() =>
     bodyExtensions({
       placeholder,
@@ -91,7 +91,7 @@ export function BodyEditor({
     },
   })
 
-  // Before the next key press, or a value that is already old would take back what was typed since.
+  // A layout effect, to run before the next key press: later, the old value would undo what was typed.
   useLayoutEffect(() => {
     if (value === lastKey.current) return
     lastKey.current = value
@@ -161,13 +161,13 @@ export function BodyEditor({
   )
 }
 
-/** The line being written is kept above the tools, which lie over the foot of a long text. */
+/** Keeps the caret's line above the toolbar, which covers the bottom of a long text. */
 const ABOVE_TOOLS = { top: 5, right: 0, bottom: 56, left: 0 }
 
-/** Only addresses: the other rules would take the signs out of a pasted "2 * 3 * 4" or "__init__". */
+/** Only for links: the other rules would read a pasted "2 * 3 * 4" or "__init__" as formatting. */
 const PASTE_RULES = ['link']
 
-/** The caret leaves the text; a dialog around it then hears of the Escape that the editor kept from it. */
+/** Removes the focus from the editor. It has handled Escape, so a dialog around it gets a `cancel` event. */
 function leaveEditor() {
   const focused = document.activeElement as HTMLElement
   const dialog = focused.closest('dialog')

@@ -15,11 +15,11 @@ export const COLOR_LABEL = {
 
 interface BodyToolbarProps {
   editor: Editor
-  /** The colour that was applied last; the key applies it too. */
+  /** The last colour used, which the keyboard shortcut applies. */
   highlight: RefObject<HighlightColor>
-  /** What the link field holds; null while it is closed. */
+  /** The text of the link field; null while it is closed. */
   link: string | null
-  /** Opening the field again begins it anew. */
+  /** The field's `key`, so that opening it again resets it. */
   linkOpenings: number
   onLinkChange: (link: string | null) => void
   onLink: () => void
@@ -118,7 +118,7 @@ export function BodyToolbar({
 
 interface ToolProps {
   label: string
-  /** The key that does the same. */
+  /** The keyboard shortcut. */
   keys?: string
   pressed?: boolean
   disabled?: boolean
@@ -133,7 +133,7 @@ const Tool = ({ label, keys, pressed, disabled, onPress, children }: ToolProps) 
     title={keys ? `${label} ${keys}` : label}
     aria-pressed={pressed}
     disabled={disabled}
-    // The text keeps its focus and its selection.
+    // The editor keeps the focus and the selection.
     onMouseDown={press => press.preventDefault()}
     onClick={onPress}
   >

@@ -9,7 +9,7 @@ interface BodyViewProps {
   className?: string
 }
 
-/** A stored body to read; links in it lead nowhere, so a click goes to what surrounds it. */
+/** A read-only body. Its links aren't clickable, so that a click reaches the element around it. */
 export function BodyView({ body, bodyDoc, className }: BodyViewProps) {
   const { doc } = decodeBody({ body, bodyDoc })
   if (!doc.content.length) return null
@@ -42,7 +42,7 @@ function list(node: List): ReactNode {
 
 const inline = (content: readonly TextNode[] = []): ReactNode =>
   content.map(({ text, marks = [] }, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: runs of text have no other name
+    // biome-ignore lint/suspicious/noArrayIndexKey: runs of text have no id
     <span key={index}>{marks.reduceRight<ReactNode>(marked, text)}</span>
   ))
 

@@ -13,7 +13,7 @@ interface LinkFieldProps {
   onChange: (value: string | null) => void
 }
 
-/** Where the address of a link is typed. */
+/** The field for a link's address. */
 export function LinkField({ editor, inLink, value, onChange }: LinkFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const [refused, setRefused] = useState(false)
@@ -66,7 +66,7 @@ export function LinkField({ editor, inLink, value, onChange }: LinkFieldProps) {
             press.preventDefault()
             applyLink()
           } else if (isCancel(press)) {
-            // A dialog around the editor stays open.
+            // Must not close a dialog around the editor.
             press.preventDefault()
             press.stopPropagation()
             close()

@@ -3,7 +3,7 @@ import { Plugin } from '@tiptap/pm/state'
 
 const BLOCKS = ['paragraph', 'heading', 'bulletList', 'orderedList', 'listItem']
 
-/** Gives every block an id that stays with it, so that bodies changed in two places can be merged by blocks. */
+/** Gives every block a permanent id, so that two changed copies of a body can be merged block by block. */
 export const BlockIds = Extension.create({
   name: 'blockIds',
 
@@ -46,7 +46,7 @@ export const BlockIds = Extension.create({
   ],
 })
 
-/** Eight hexadecimal digits that none of the others has. */
+/** A new id of eight hexadecimal digits. */
 export function randomId(taken: ReadonlySet<string>): string {
   let id: string
   do id = crypto.getRandomValues(new Uint32Array(1))[0]!.toString(16).padStart(8, '0')

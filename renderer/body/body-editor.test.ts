@@ -31,7 +31,7 @@ const notice = () => page.getByRole('alert')
 const press = async (...keys: string[]) => {
   for (const key of keys) {
     await page.keyboard.press(key)
-    // The editor hears of a moved caret, and takes the focus back, with the next frame.
+    // The editor handles a moved caret, and takes back the focus, in the next frame.
     await page.evaluate(() => new Promise(requestAnimationFrame))
   }
 }
@@ -51,7 +51,7 @@ const lastKey = async () => (await page.evaluate(() => window.editorPage.changes
 const written = async () => docToMarkdown(parseDocKey(await lastKey()))
 const blockIds = async () => parseDocKey(await lastKey()).content.map(block => block.attrs.id)
 
-/** Types as a Korean input method does: each step replaces the syllable until the last one settles it. */
+/** Types like a Korean IME: each step replaces the syllable, and the last one commits it. */
 async function compose(...steps: string[]) {
   for (const text of steps) {
     await cdp.send('Input.imeSetComposition', {
@@ -76,7 +76,7 @@ const paste = (content: string, kind = 'text/html') =>
   )
 
 describe('typing', () => {
-  it('composes Hangul without a break, from the first letter of an empty body on', async () => {
+  it('does not interrupt the composition of Hangul, even at the start of an empty body', async () => {
     await open()
     await page.evaluate(() => {
       const ends: string[] = []
@@ -100,26 +100,26 @@ describe('typing', () => {
     ])
   })
 
-  it('takes composed text back and brings it again, with the blocks made for it', async () => {
+  it('can undo and redo composed text, with its new blocks', async () => {
     await open('- 봄')
     await press('Enter')
     await compose('ㅇ', '여')
     await compose('ㄹ', '르', '름')
     expect(await written()).toBe('- 봄\n- 여름')
-    // A pause, as on a busy machine, begins a step of its own.
+    // A pause, as on a busy machine, starts another undo step.
     await press('ControlOrMeta+z', 'ControlOrMeta+z', 'ControlOrMeta+z')
     expect(await lastKey()).toBe(docKey(markdownToDoc('- 봄')))
     await press('ControlOrMeta+Shift+z', 'ControlOrMeta+Shift+z', 'ControlOrMeta+Shift+z')
     expect(await written()).toBe('- 봄\n- 여름')
   })
 
-  it('begins a list with a number, but not with a year', async () => {
+  it('starts a list after a number, but not after a year', async () => {
     await open()
     await type('2026. 3. 9.\n7. a')
     expect(await written()).toBe('2026\\. 3. 9.\n7. a')
   })
 
-  it('stays in a list whose item can be moved no further, and makes a heading plain', async () => {
+  it('keeps the focus when Tab can’t move a list item further, and turns a heading into text with Backspace', async () => {
     await open('- one')
     await press('Tab')
     await type(' two ')
@@ -133,7 +133,7 @@ describe('typing', () => {
     expect(await written()).toBe('onetwo')
   })
 
-  it('gives the new block an id of its own, and takes a split back in one step', async () => {
+  it('gives a split-off block its own id, and undoes the split in one step', async () => {
     await open('one two')
     const before = await page.evaluate(() => window.editorPage.changes.length)
     await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'Enter')
@@ -147,13 +147,13 @@ describe('typing', () => {
     expect(new Set(await blockIds()).size).toBe(2)
   })
 
-  it('makes links of addresses, but only of those a body may link to', async () => {
+  it('turns addresses into links, but only those a body may link to', async () => {
     await open()
     await type('www.a.com ftp://b.com me@c.com ')
     expect(await written()).toBe('[www.a.com](https://www.a.com) ftp://b.com me@c.com')
   })
 
-  it('refuses a ninth level of a list until the next change', async () => {
+  it('refuses a ninth list level, and shows so until the next change', async () => {
     await open(Array.from({ length: 8 }, (_, level) => `${'  '.repeat(level)}- ${level}`).join('\n'))
     await press('Enter')
     await type('x')
@@ -188,8 +188,8 @@ describe('typing', () => {
   })
 })
 
-describe('what comes from elsewhere', () => {
-  it('is taken over from a web page as far as a body holds it', async () => {
+describe('pasted, dropped or changed content', () => {
+  it('from a web page keeps the formatting that a body supports', async () => {
     await open()
     await paste(`
       <h2 style="text-align: center">Title</h2>
@@ -251,7 +251,7 @@ describe('what comes from elsewhere', () => {
     expect(await written()).toBe(after)
   })
 
-  it('leaves the selected text when it is a picture', async () => {
+  it('does not replace the selected text if it is a picture', async () => {
     await open('one')
     await press('ControlOrMeta+a')
     await paste('<meta charset="utf-8"><img src="https://a.com/b.png">')
@@ -263,20 +263,20 @@ describe('what comes from elsewhere', () => {
     ['with all its signs', '', '2 * 3 * 4 == a == b', '2 * 3 * 4 == a == b'],
     ['with its initials', '', 'J. Kim', 'J. Kim'],
     ['as items of the list it lands in', '- a', 'b\n\nc\n', '- ab\n- c'],
-  ])('is taken over from plain text %s', async (_, before, text, after) => {
+  ])('from plain text is inserted %s', async (_, before, text, after) => {
     await open(before)
     await paste(text, 'text/plain')
     expect(await written()).toBe(after)
   })
 
-  it('gets new ids where it repeats a block', async () => {
+  it('gets new ids if it is a copy of a block', async () => {
     await open('one')
     await press('ControlOrMeta+a', 'ControlOrMeta+c', 'ArrowRight', 'Enter', 'ControlOrMeta+v')
     expect(await written()).toBe('one\none')
     expect(new Set(await blockIds()).size).toBe(2)
   })
 
-  it('is no row of the task lists', async () => {
+  it('is never a row dragged from a task list', async () => {
     await open('one')
     const drop = (kind: string) =>
       surface().evaluate((editor, kind) => {
@@ -294,7 +294,7 @@ describe('what comes from elsewhere', () => {
     expect(await surface().innerText()).toBe('droppedone')
   })
 
-  it('replaces only what changed, keeps the caret and the undo steps, and is no change of this window', async () => {
+  it('from another window replaces only the difference, keeps the caret and the undo steps, and is not reported as an edit', async () => {
     await open('one\ntwo')
     await type('!')
     const changed = JSON.parse(await lastKey())
@@ -310,12 +310,12 @@ describe('what comes from elsewhere', () => {
     expect(await page.evaluate(() => window.editorPage.changes.length)).toBe(changes)
     await type('?')
     expect(await written()).toBe('ONE and more\ntwo!?')
-    // One step or two, by how much time has passed between the letters.
+    // One or two undo steps, depending on the time between the letters.
     await press('ControlOrMeta+z', 'ControlOrMeta+z')
     expect(await written()).toBe('ONE and more\ntwo')
   })
 
-  it('leaves the caret in its line, also where the blocks have got other ids', async () => {
+  it('keeps the caret in its line, even if the blocks have new ids', async () => {
     await open('two\nthree')
     await surface()
       .getByText('two')
@@ -333,7 +333,7 @@ describe('what comes from elsewhere', () => {
 describe('links', () => {
   const field = () => page.getByRole('textbox', { name: '링크 주소' })
 
-  it('are set on typed addresses, and refused ones stay in the field', async () => {
+  it('are set from the link field, where refused addresses stay', async () => {
     await open('see ')
     await press('ControlOrMeta+k')
     await field().fill(`https://a.com/${'x'.repeat(2048)}`)
@@ -360,14 +360,14 @@ describe('links', () => {
   it.each([
     ['https://a.com/b', '[word](https://a.com/b)'],
     ['ftp://a.com/b', 'ftp://a.com/b'],
-  ])('are pasted over a selection, when a body may link there: %s', async (address, after) => {
+  ])('are pasted over a selection if a body may link there: %s', async (address, after) => {
     await open('word')
     await press('ControlOrMeta+a')
     await paste(address, 'text/plain')
     expect(await written()).toBe(after)
   })
 
-  it('open with the command key, or by a click where nothing can be written', async () => {
+  it('open with the command key, or by a click in a read-only body', async () => {
     const opened = () => page.evaluate(() => window.editorPage.opened)
     await open('[there](https://a.com)')
     const link = surface().getByRole('link')
@@ -381,7 +381,7 @@ describe('links', () => {
   })
 })
 
-describe('what is copied', () => {
+describe('copied text', () => {
   it('has a line for each line in other apps', async () => {
     await open('# a\n\n- b\n  - c')
     await press('ControlOrMeta+a')
@@ -393,7 +393,7 @@ describe('what is copied', () => {
     expect(copied).toBe('a\n\nb\nc')
   })
 
-  it('comes back as it was, whatever it holds', async () => {
+  it('is the same after pasting', async () => {
     const samples = new BodySamples(8)
     for (let round = 0; round < 15; round++) {
       const key = docKey(samples.doc())
@@ -419,7 +419,7 @@ it('highlights in the colour used last, by the toolbar and by key', async () => 
   expect(await lastKey()).not.toContain('highlight')
 })
 
-it('names the selected passage in the markdown copy', async () => {
+it('returns the selection as a range of the markdown copy', async () => {
   await open('# one\n- two **three**\n\n')
   const selected = () => page.evaluate(() => window.editorPage.handle?.selectionInCopy())
   expect(await selected()).toBeNull()
@@ -427,7 +427,7 @@ it('names the selected passage in the markdown copy', async () => {
   expect(await selected()).toEqual({ copy: '# one\n- two **three**', start: 2, end: 21 })
 })
 
-it('lets go of the caret by Escape, and tells the dialog around it', async () => {
+it('loses the focus by Escape, which also closes a dialog around it', async () => {
   await open('one')
   await page.evaluate(() => {
     const dialog = document.body.appendChild(document.createElement('dialog'))

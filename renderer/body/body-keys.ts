@@ -7,24 +7,25 @@ import { bodyOf } from './content.ts'
 import { ROW_DRAG } from './row-drag.ts'
 
 export interface BodyKeysOptions {
-  /** A change was dropped, since a body can't hold what it would leave. */
+  /** Called when a change was rejected because a body can't store the result. */
   onRefused: () => void
   onEscape: () => void
   lastHighlight: () => HighlightColor
 }
 
-/** Keeps out what a body can't hold, and adds the keys that are the body's own. */
+/** Rejects changes that a body can't store, and adds the editor's keyboard shortcuts. */
 export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions) =>
   Extension.create({
     name: 'bodyKeys',
 
     addKeyboardShortcuts() {
-      // An item holds one line: texts are joined, where lists would be given a second one.
+      // A list item has only one line, so its text is joined with the next one. By default, a second line would be
+      // added.
       const joinBack = () => isBesideList(this.editor, -1) && this.editor.commands.joinTextblockBackward()
       const joinOn = () => isBesideList(this.editor, 1) && this.editor.commands.joinTextblockForward()
       const toPlain = () => isAtHeadingStart(this.editor) && this.editor.commands.setParagraph()
       const back = () => toPlain() || joinBack()
-      // Tab stays in a list even where an item can't move: the focus would go to a button, and the typing with it.
+      // In a list, Tab never moves the focus, even if the item can't be indented: the next keys would press a button.
       const move = (command: 'sinkListItem' | 'liftListItem') => () => {
         if (!isInItem(this.editor)) return false
         this.editor.commands[command]('listItem')
@@ -64,7 +65,7 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
             clipboardTextParser: pastedText,
             clipboardTextSerializer: copiedText,
             clipboardSerializer: new CopySerializer(this.editor.schema),
-            // A picture has no place here; it would only take the selected text away.
+            // Ignores a pasted picture, which would only delete the selected text.
             handlePaste: (_view, _event, slice) => slice.size === 0,
             handleDOMEvents: {
               drop(_, event) {
@@ -84,16 +85,16 @@ function isAtHeadingStart({ state }: Editor): boolean {
   return empty && $from.parentOffset === 0 && $from.parent.type.name === 'heading'
 }
 
-/** Only the blocks of a list are nested. */
+/** Only the blocks in a list are nested. */
 const isInItem = ({ state }: Editor): boolean =>
   state.selection.$from.depth > 1 || state.selection.$to.depth > 1
 
-/** Whether the caret stands at the end of a block, in this direction, where an item or a list comes next. */
+/** Whether the caret is at the edge of a block, in this direction, with a list item or a list next to it. */
 function isBesideList({ state }: Editor, direction: 1 | -1): boolean {
   const { empty, $from } = state.selection
   if (!empty || $from.depth === 0) return false
   const inItem = $from.node(-1).type.name === 'listItem'
-  // Backspace in front of an item takes it out of its list first.
+  // At the start of an item, Backspace first moves it out of its list.
   if (direction < 0)
     return !inItem && $from.parentOffset === 0 && isList(state.doc.childBefore($from.before()).node)
   return (

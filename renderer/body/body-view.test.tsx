@@ -15,7 +15,7 @@ it.each([
   expect(drawn(body)).toBe(html)
 })
 
-it('draws the colours of the envelope, and a link that leads nowhere', () => {
+it('shows highlight colours, and links that aren’t clickable', () => {
   const marks = [
     { type: 'highlight', attrs: { color: 'green' } },
     { type: 'italic' },

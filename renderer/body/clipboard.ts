@@ -1,6 +1,6 @@
 import { DOMSerializer, Fragment, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model'
 
-/** Plain text line by line, empty lines included; in a list, each line that says something is an item. */
+/** Pasted plain text: a paragraph for each line, even an empty one. In a list, an item for each line with text. */
 export function pastedText(text: string, $at: ResolvedPos): Slice {
   const { schema } = $at.doc.type
   const lines = text
@@ -13,13 +13,13 @@ export function pastedText(text: string, $at: ResolvedPos): Slice {
   return Slice.maxOpen(Fragment.from(blocks))
 }
 
-/** What other apps get as plain text: one line for each line. */
+/** The plain text for other apps: one line for each block. */
 export const copiedText = ({ content }: Slice): string => content.textBetween(0, content.size, '\n')
 
-/** Marks a copied text as one that already has the right form. */
+/** Marks HTML copied from this editor, which needs no conversion. */
 const OWN_COPY = 'data-orvanel-body'
 
-/** Writes the copied part of a body as a page, with that mark. */
+/** Serialises the copied part of a body as HTML with that mark. */
 export class CopySerializer extends DOMSerializer {
   constructor(schema: Schema) {
     super(DOMSerializer.nodesFromSchema(schema), DOMSerializer.marksFromSchema(schema))
@@ -32,24 +32,24 @@ export class CopySerializer extends DOMSerializer {
   }
 }
 
-/** Page content as the editor can take it over: a line that a page breaks inside a block becomes a block. */
+/** Converts pasted HTML for the editor. A line break inside a block starts a new block. */
 export function pastedHtml(html: string): string {
   if (html.includes(OWN_COPY)) return html
   const page = new DOMParser().parseFromString(html, 'text/html')
   const content = page.body
-  // Text that stands in no block gets one, so that it can be split as well.
+  // Text outside of any block gets one, so that it can be split too.
   const text = page.createElement('div')
   text.append(...content.childNodes)
   content.append(text)
 
-  // Other editors leave notes about nodes that a body doesn't have.
+  // Other editors add this attribute, for nodes that a body doesn't have.
   for (const copy of content.querySelectorAll('[data-pm-slice]')) copy.removeAttribute('data-pm-slice')
   for (const heading of content.querySelectorAll('li :is(h1, h2, h3, h4, h5, h6)')) {
     const paragraph = page.createElement('p')
     paragraph.append(...heading.childNodes)
     heading.replaceWith(paragraph)
   }
-  // A browser ignores line breaks in an address; in the copy they would tear a line apart.
+  // A browser ignores line breaks in an address, but here they would split the line.
   for (const link of content.querySelectorAll('a[href]')) {
     link.setAttribute(
       'href',
@@ -61,7 +61,7 @@ export function pastedHtml(html: string): string {
   }
   for (const item of content.querySelectorAll('li')) keepTick(item)
   for (const code of content.querySelectorAll('pre')) breakLines(code)
-  // Inner tables first: an outer one is often the layout of a page.
+  // Inner tables first, since an outer one is often used for layout.
   for (const table of [...content.querySelectorAll('table')].reverse()) {
     const lines = page.createElement('div')
     for (const row of table.rows) lines.append(...rowBlocks(row))
@@ -69,7 +69,7 @@ export function pastedHtml(html: string): string {
     table.replaceWith(lines)
   }
   markEmptyLines(content)
-  // From the last one, so that each break moves only its own line.
+  // From the last one to the first, so that each break moves only its own line.
   for (const lineBreak of [...content.querySelectorAll('br')].reverse()) splitBlock(lineBreak)
   for (const empty of textsOf(content).filter(({ data }) => data === EMPTY_LINE)) {
     const line = page.createElement('p')
@@ -81,7 +81,7 @@ export function pastedHtml(html: string): string {
 }
 
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, pre, div, li, blockquote, section, article'
-/** Stands for an empty line until the lines are parted; a character for private use. */
+/** Marks an empty line until the lines are split. A private-use character. */
 const EMPTY_LINE = '\uE000'
 
 function textsOf(element: Element): Text[] {
@@ -91,7 +91,7 @@ function textsOf(element: Element): Text[] {
   return found
 }
 
-/** A body has no boxes to tick, so the item's text says whether it was ticked. */
+/** A body has no check boxes, so the state is written into the item's text. */
 function keepTick(item: Element) {
   const box = [...item.querySelectorAll<HTMLInputElement>('input[type=checkbox]')].find(
     box => box.closest('li') === item,
@@ -103,7 +103,7 @@ function keepTick(item: Element) {
   box?.remove()
 }
 
-/** One line for each row; only a cell that holds several lines, as in the layout of a mail, keeps them. */
+/** One line for each row. Only a single cell with several lines, as in the layout of a mail, keeps them. */
 function rowBlocks(row: HTMLTableRowElement): Element[] {
   const page = row.ownerDocument
   const cells = [...row.cells]
@@ -137,7 +137,7 @@ function breakLines(code: Element) {
   }
 }
 
-/** A break with nothing before it in its line makes an empty one, as does a block with only a hard space. */
+/** Marks the empty lines: a line break at the start of a line, or a block with only a non-breaking space. */
 function markEmptyLines(content: Element) {
   for (const block of content.querySelectorAll(`:is(p, div):not(li *):not(:has(${BLOCKS}))`)) {
     if (/^\s*\u00A0\s*$/.test(block.textContent)) block.replaceChildren(EMPTY_LINE)
@@ -158,7 +158,7 @@ const isPrinted = (node: Node) =>
   node.nodeName === 'BR' || (node.nodeType === Node.TEXT_NODE && (node as Text).data.trim() !== '')
 
 function splitBlock(lineBreak: Element) {
-  // An item is one line.
+  // A list item has only one line.
   if (lineBreak.closest('li')) {
     lineBreak.replaceWith(' ')
     return

@@ -11,7 +11,7 @@ const schema = getSchema(
   bodyExtensions({ placeholder: '', onRefused: () => {}, onEscape: () => {}, lastHighlight: () => 'yellow' }),
 )
 
-it('holds every body as it is', () => {
+it('converts any body to editor content and back', () => {
   const samples = new BodySamples(6)
   for (let round = 0; round < 300; round++) {
     const doc = samples.doc()
@@ -21,12 +21,12 @@ it('holds every body as it is', () => {
   }
 })
 
-it('goes from any body to any other by what differs', () => {
+it('updates any body to any other by replacing only the difference', () => {
   const samples = new BodySamples(11)
   const toNode = (doc: BodyDocument) => schema.nodeFromJSON(toContent(docKey(doc)))
   for (let round = 0; round < 400; round++) {
     const [one, other] = [samples.doc(), samples.doc()]
-    // Some blocks stay, some go, some are new and some change places.
+    // Some blocks stay, some are removed, some are new and some are moved.
     const content = [...one.content, ...other.content].filter(() => samples.below(3))
     const mixed = canonicalDoc({ type: 'doc', content: samples.below(4) ? content : content.reverse() })
     const [from, to] = [toNode(one), toNode(samples.below(3) ? mixed : other)]
@@ -36,7 +36,7 @@ it('goes from any body to any other by what differs', () => {
   }
 })
 
-it('names blocks without an id as every reader of the body does', () => {
+it('gives blocks without an id the same ids as every reader of the body', () => {
   const paragraph = (id: string | null) => ({ type: 'paragraph', attrs: { id } })
   for (const ids of [[null], [null, null], [null, 'x0'], ['a', 'a', null]]) {
     const doc = { type: 'doc', content: ids.map(paragraph) }

@@ -22,14 +22,14 @@ import { replaceChanged } from './replace-changed.ts'
 export const toContent = (key: string): JSONContent =>
   key
     ? (parseDocKey(key) as unknown as JSONContent)
-    : // It has its id from the start: one that came with the first letter would disturb a composition.
+    : // With an id from the start: adding it with the first letter would interrupt IME composition.
       { type: 'doc', content: [{ type: 'paragraph', attrs: { id: randomId(new Set()) } }] }
 
-/** The body that a document of the editor stands for; refuses one that a body can't hold. */
+/** The body for an editor document. Throws if a body can't store it. */
 export function bodyOf(doc: Node): BodyDocument {
   const known = bodies.get(doc)
   if (known) return known
-  // Only the block that changed is read anew: a long body is read at every key press.
+  // Blocks are cached, since this runs at each key press.
   const content = doc.children.map(blockOf)
   const ids = content.flatMap(idsOf)
   const body: BodyDocument =
@@ -65,15 +65,15 @@ const idsOf = (block: Block): string[] =>
     : [block.attrs.id]
 
 /**
- * Shows another body. Only what differs is replaced, so that the caret and the undo steps of the rest survive,
- * and undo doesn't bring back what was changed elsewhere.
+ * Shows a body that was changed elsewhere. Only the difference is replaced, which keeps the caret and the undo steps.
+ * Undo doesn't revert the change.
  */
 export function showContent(editor: Editor, key: string): void {
   const change = changeTo(editor, key)
   if (change) editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
 }
 
-/** Takes over another body as an edit of the user's, with an undo step of its own. */
+/** Replaces the body as the user's own edit, in a separate undo step. */
 export function takeContent(editor: Editor, key: string): void {
   const change = changeTo(editor, key)
   if (!change) return
@@ -106,18 +106,18 @@ export function selectionInCopy(editor: Editor): SelectedPassage | null {
   return start < end ? { start, end, copy: docToMarkdown(body) } : null
 }
 
-/** The way from the document to the block that holds a position, by child indexes, and the offset in that block. */
+/** The path of child indexes to the block at a position, and the offset in that block. */
 export function located(editor: Editor, position: number): { path: number[]; offset: number } {
   const $position = editor.state.doc.resolve(position)
   const path = Array.from({ length: $position.depth }, (_, depth) => $position.index(depth))
   return { path, offset: $position.parentOffset }
 }
 
-/** The address of the link in front of which, or in which, a position lies. */
+/** The address of the link at, or right after, a position. */
 export const linkAt = (view: EditorView, position: number): string | undefined =>
   view.state.doc.nodeAt(position)?.marks.find(mark => mark.type.name === 'link')?.attrs.href
 
-/** What a typed address links to, or null. */
+/** The complete address for a typed one, or null if it is invalid. */
 export function linkAddress(typed: string): string | null {
   const address = typed.trim()
   if (!address) return null

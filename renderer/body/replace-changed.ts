@@ -2,14 +2,14 @@ import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 
 /**
- * Makes one document of another by steps that touch only what differs: the caret stays in its text, and the undo
- * steps of everything else still fit.
+ * Turns one document into another by steps that replace only the difference. This keeps the caret, and the undo steps
+ * of everything else stay valid.
  */
 export function replaceChanged(tr: Transaction, next: Node): void {
   replaceChildren(tr, 0, tr.doc, next)
 }
 
-/** Goes from the end to the start, so that the positions still to come stay right. */
+/** Works from the end to the start, so that earlier positions stay valid. */
 function replaceChildren(tr: Transaction, start: number, before: Node, after: Node): void {
   const positions = [start]
   for (const child of before.children) positions.push(positions.at(-1)! + child.nodeSize)
@@ -38,12 +38,12 @@ function replaceNode(tr: Transaction, position: number, before: Node, after: Nod
   const from = before.content.findDiffStart(after.content)
   const to = before.content.findDiffEnd(after.content)
   if (from === null || !to) return
-  // Where a text repeats, the equal ends overlap.
+  // If the text repeats, the equal start and the equal end overlap.
   const overlap = Math.max(from - Math.min(to.a, to.b), 0)
   tr.replace(start + from, start + to.a + overlap, after.slice(from, to.b + overlap))
 }
 
-/** Which blocks are still the same ones, in their order: by their text, by their ids, or else by their places. */
+/** Pairs of blocks that correspond, in order: by text, by id, or else by position. */
 function partners(before: readonly Node[], after: readonly Node[]): [number, number][] {
   const same = (a: number, b: number) =>
     before[a]!.type === after[b]!.type && before[a]!.textContent === after[b]!.textContent

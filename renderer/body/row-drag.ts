@@ -1,2 +1,2 @@
-/** Item rows of the lists carry this type when they are dragged. */
+/** The data type that marks a dragged row of an item list. */
 export const ROW_DRAG = 'application/x-orvanel-row'

@@ -9,7 +9,7 @@ import { safeHref } from '#shared/body/link-address.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
 
-/** What the editor can hold: exactly the blocks and marks of a body. */
+/** The editor's schema: exactly the blocks and marks of a body. */
 export const bodyExtensions = ({
   placeholder,
   ...keys
@@ -41,7 +41,7 @@ const mayLink = (address: string) =>
 
 const BodyLink = Link.extend({
   addAttributes: () => ({ href: { default: null } }),
-  // An address from a page has to be whole; only typed ones are completed.
+  // Pasted links need a complete address. Only typed ones are completed.
   parseHTML: () => [
     { tag: 'a[href]', getAttrs: link => (safeHref(link.getAttribute('href')) ? null : false) },
   ],
@@ -50,11 +50,11 @@ const BodyLink = Link.extend({
   openOnClick: false,
   defaultProtocol: 'https',
   isAllowedUri: mayLink,
-  // An address pasted over a selection meets only this check.
+  // The only check for an address pasted over a selection.
   shouldAutoLink: address => mayLink(address) && Link.options.shouldAutoLink(address),
 })
 
-/** A typed number begins a list, unless it is the year of a date as Koreans write it: 2026. 3. 9. */
+/** A typed number starts a list, unless it is the year of a Korean date such as 2026. 3. 9. */
 const NumberedList = OrderedList.extend({
   addInputRules() {
     return [
@@ -66,11 +66,11 @@ const NumberedList = OrderedList.extend({
       }),
     ]
   },
-  // Its one plugin reads a pasted "J. Kim" as a list counted in letters.
+  // Its only plugin would turn a pasted "J. Kim" into a lettered list.
   addProseMirrorPlugins: () => [],
 })
 
-/** An item is one line of text with the lists below it. */
+/** A list item has one line of text, and lists below it. */
 const LineListItem = ListItem.extend({ content: 'paragraph (bulletList | orderedList)*' })
 
 const NamedHighlight = Highlight.extend({
@@ -81,6 +81,6 @@ const NamedHighlight = Highlight.extend({
       renderHTML: ({ color }) => ({ 'data-color': color, class: `hl hl-${color}` }),
     },
   }),
-  // The key applies the colour used last.
+  // `bodyKeys` has the shortcut, which applies the last colour used.
   addKeyboardShortcuts: () => ({}),
 })

@@ -14,7 +14,7 @@ import { useWrite } from '../ui/use-write.ts'
 import { isEmptyBody, itemText, sameText } from './item-text.ts'
 import type { OpenItem, OpenItemHost, OpenItemState } from './open-item.ts'
 
-/** Why the open panel can't be left; undefined while there is none. */
+/** Returns why the open panel can't be left; undefined while no panel is open. */
 export type ExtractionGuard = RefObject<OpenItemHost['extraction']>
 
 interface ExtractTasksProps {
@@ -24,7 +24,7 @@ interface ExtractTasksProps {
   onOpenItem: (id: string) => Promise<void>
 }
 
-/** A note's way into the panel that makes tasks of it. An open panel outlasts the note's deletion or conversion. */
+/** The button and the panel that extract tasks from a note. An open panel stays if the note is deleted or converted. */
 export function ExtractTasks({ detail, editor, guard, onOpenItem }: ExtractTasksProps) {
   const state = useSlice(detail.state, ['item', 'draft', 'sourceMissing'])
   const { busy, write } = useWrite()
@@ -41,7 +41,7 @@ export function ExtractTasks({ detail, editor, guard, onOpenItem }: ExtractTasks
     detail.clearError()
     setAdded(0)
     const context = await prepare(seen, selection)
-    // Without the button the detail has closed meanwhile, or the note has become a task.
+    // No button: meanwhile the detail has closed, or the note has become a task.
     if (button.current) setOpen({ context, seen })
     else await orvanel.noteTasks.release(context.id)
   }
@@ -57,7 +57,7 @@ export function ExtractTasks({ detail, editor, guard, onOpenItem }: ExtractTasks
       guard.current = check
       return () => {
         guard.current = undefined
-        // Only the panel kept the detail of a deleted note open.
+        // The open panel was the only reason to still show a deleted note.
         if (detail.state.get().sourceMissing) detail.reload()
       }
     },
@@ -107,7 +107,7 @@ export function ExtractTasks({ detail, editor, guard, onOpenItem }: ExtractTasks
   )
 }
 
-/** An offer for the note or its selected passage, provided the main process has the note as the detail does. */
+/** Gets an offer for the note or its selected passage. Refused if the stored note differs from the displayed one. */
 async function prepare(seen: Item, selection: SelectedPassage | null): Promise<NoteTaskOffer> {
   const range = selection && copyRange(selection.copy, seen.body ?? '', selection)
   if (selection && !range) throw refusal(NOTE_TASK_CHANGED)
@@ -117,7 +117,7 @@ async function prepare(seen: Item, selection: SelectedPassage | null): Promise<N
   throw refusal(NOTE_TASK_CHANGED)
 }
 
-/** Whether the note, as stored or as being typed, differs from the one that the offer was made from. */
+/** Whether the stored note or the typed text has changed since the offer was made. */
 function hasChanged(seen: Item, state: Pick<OpenItemState, 'item' | 'draft' | 'sourceMissing'>): boolean {
   const { item, draft, sourceMissing } = state
   if (sourceMissing || !item || !draft) return true

@@ -1,12 +1,12 @@
 import { t } from '#shared/language/translate.ts'
 
 interface HeldTextProps {
-  /** What another window or device made of the field. */
+  /** The field's text from another window or device. */
   text: string
   onResolve: (mine: boolean) => void
 }
 
-/** Both sides changed a text: here is the other one, for the user to choose. */
+/** Shown when a text was changed here and elsewhere: the other version, and the choice between the two. */
 export const HeldText = ({ text, onResolve }: HeldTextProps) => (
   <div className="recess held" role="status">
     <span className="label">{t('itemDetail.editsFromAnotherWindowOrDevice')}</span>

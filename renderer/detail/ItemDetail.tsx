@@ -25,7 +25,7 @@ import { useOpenItem } from './use-open-item.ts'
 import { usePageFocus } from './use-page-focus.ts'
 import './detail.css'
 
-/** All but the text: a key press in it draws nothing else again. */
+/** All fields but the text, so that typing doesn't render the whole detail. */
 const FIELDS = [
   'item',
   'inputs',
@@ -37,14 +37,14 @@ const FIELDS = [
 ] as const satisfies (keyof OpenItemState)[]
 
 export interface ItemDetailProps {
-  /** One detail shows one item for its whole life. */
+  /** Must not change: to show another item, give the component another `key`. */
   itemId: string
   workspaces: WorkspaceView[]
-  /** Each change is a reason to read the item again. */
+  /** The item is read again whenever this changes. */
   rev?: number
-  /** Inside another screen: the head carries the buttons back and forward. */
+  /** Inside another screen: the head has the buttons for back and forward. */
   embedded?: boolean
-  /** Fills a floating window. */
+  /** In a floating window. */
   floating?: boolean
   fullPage?: boolean
   /** More controls for the head. */
@@ -53,16 +53,16 @@ export interface ItemDetailProps {
   onOpenConflicts?: () => void
   onChanged?: () => void
   onClose: () => void
-  /** The item is gone; without this, `onClose` serves. */
+  /** Called when the item was deleted; `onClose` by default. */
   onUnavailable?: () => void
   onKindChanged?: (kind: 'task' | 'note') => void
-  /** Without this, other items open in floating windows. */
+  /** By default, other items open in floating windows. */
   onOpenItem?: (id: string) => void
   onFullPage?: () => void
   onOpenCalendar?: () => void
 }
 
-/** A task or a note, open for reading and writing. Its host places it and gives it a height. */
+/** An open task or note, to read and edit. The parent sets its position and height. */
 export function ItemDetail(props: ItemDetailProps) {
   const { itemId, workspaces, embedded = false, floating = false, fullPage = false } = props
   const { conflict, onOpenConflicts, onChanged, onKindChanged, onOpenItem, onFullPage } = props
@@ -95,14 +95,14 @@ export function ItemDetail(props: ItemDetailProps) {
   }
 
   async function openLink(address: string) {
-    // Only a link of the stored body opens.
+    // Save first: the main process opens only links of the stored body.
     const saved = await detail.flush()
     await orvanel.items.openLink(itemId, address).catch(failure => {
       detail.fail(saved === 'held' ? t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst') : failure)
     })
   }
 
-  /** Escape closes the pane where the focus enters it, and a whole page from its text as well. */
+  /** Escape closes the detail if its root element has the focus. In the full-page view it also works in the body. */
   function onKeyDown(press: KeyboardEvent<HTMLElement>) {
     const target = press.target as HTMLElement
     const closes = target === root.current || (fullPage && target.closest('.body-text'))
@@ -189,7 +189,7 @@ export function ItemDetail(props: ItemDetailProps) {
                 itemId={itemId}
                 blocks={timeboxes}
                 guard={timeboxGuard}
-                // Out of sight, but still there: an open form keeps the detail open.
+                // Hidden but mounted: an open form still has to block leaving.
                 hidden={scheduleHidden}
                 onChanged={async () => {
                   await detail.reload()

@@ -6,7 +6,7 @@ import { Check } from '../ui/Check.tsx'
 import { Icon } from '../ui/Icon.tsx'
 
 interface ItemHeadProps {
-  /** Null until it was read: there is only the way out then. */
+  /** Null before the first read; then there is only the close button. */
   item: Item | null
   ready: boolean
   embedded: boolean

@@ -9,7 +9,7 @@ interface ItemOriginProps {
   onOpen: () => void
 }
 
-/** The passage of a note that a task was made from, with the way back to the note. */
+/** The passage of a note from which the task was extracted, with a link to the note. */
 export const ItemOrigin = ({ quote, onOpen }: ItemOriginProps) => (
   <div className="origin">
     <button type="button" className="link" onClick={onOpen}>

@@ -28,7 +28,7 @@ import type { OpenItem, OpenItemState } from './open-item.ts'
 import { filledRows, foldRows, hidesValues, type PropertyRow } from './property-rows.ts'
 import type { PropertyWrites } from './property-writes.ts'
 
-/** Where the window remembers that empty properties show too. */
+/** The localStorage key of the setting that shows empty properties. */
 const ALL_PROPERTIES = 'orvanel.detail.allProperties'
 
 interface ItemPropertiesProps {
@@ -40,11 +40,11 @@ interface ItemPropertiesProps {
   tagGuard: EditorGuard
   onChanged?: () => void
   onOpenCalendar?: () => void
-  /** What follows the properties; it hears whether the vesk hides the schedule. */
+  /** The content below the properties. Its argument says whether the vesk hides the schedule. */
   children: (scheduleHidden: boolean) => ReactNode
 }
 
-/** All that an item has beside its text. What never had a value is folded away, and so is what its vesk hides. */
+/** The item's properties. Those that are empty or hidden by its vesk are folded. */
 export function ItemProperties({
   detail,
   state,
@@ -68,7 +68,7 @@ export function ItemProperties({
   const filledHere = useRef(new Set<PropertyRow>()).current
   if (isTask) for (const row of filledRows(item, inputs.recur)) filledHere.add(row)
   const { shown, folded } = foldRows({ item, hidden, showHidden, showAll, filledHere })
-  // A text that isn't applied blocks leaving, so it stays in sight, folded or hidden by the vesk as it may be.
+  // A typed text that isn't applied blocks leaving, so its row is shown even if it is folded or hidden by the vesk.
   if (inputs.days !== state.derived.days) shown.add('date')
   if (inputs.recur !== state.derived.recur) shown.add('repeat')
   const shows = (row: PropertyRow) => isTask && shown.has(row)

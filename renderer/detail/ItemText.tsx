@@ -17,17 +17,17 @@ interface ItemTextProps {
   detail: OpenItem
   item: Item
   editor: RefObject<BodyEditorHandle | null>
-  /** Nothing can be written while the item is gone. */
+  /** The item was deleted, so its text is read-only. */
   sourceMissing: boolean
   onOpenLink: (address: string) => void
 }
 
-/** The title and the body, as they are written. */
+/** The editable title and body. */
 export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: ItemTextProps) {
   const { draft, held } = useSlice(detail.state, ['draft', 'held'])
   const title = useRef<HTMLTextAreaElement>(null)
   const scroller = useRef<HTMLElement>(null)
-  /** The title in which a syllable is being composed: replacing it would tear the syllable out of the input method. */
+  /** The title during IME composition, which would be aborted if a change from elsewhere replaced the text. */
   const [composed, setComposed] = useState<string | null>(null)
   useVisitScroll(scroller, `detail-body:${item.id}`)
   const { body, bodyDoc } = item
@@ -36,13 +36,13 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
   const isTask = item.kind === 'task'
   if (!draft) return null
 
-  /** The buttons go with the choice: the writing goes on in the text that it was about. */
+  /** The buttons disappear after the choice, so the text gets the focus. */
   const resolve = (field: Field) => (mine: boolean) => {
     const text = field === 'title' ? title : scroller
     text.current?.focus({ preventScroll: true })
     const theirs = held[field]
     if (!mine && theirs !== undefined) {
-      // As an edit of the user's, so that undo brings back their own text.
+      // Inserted as the user's own edit, so that undo restores their text.
       if (field === 'body') editor.current?.take(theirs)
       else replaceAsTyped(title.current!, theirs)
     }
@@ -62,7 +62,7 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
         onCompositionStart={() => setComposed(draft.title)}
         onCompositionEnd={() => setComposed(null)}
         onChange={({ target }) => {
-          // It wraps, but it stays one line of text.
+          // The field wraps, but a title has no line breaks.
           const typed = target.value.replaceAll(/\s*\n\s*/g, ' ')
           detail.edit('title', typed, composed ?? undefined)
           if (composed !== null) setComposed(typed)
@@ -93,7 +93,7 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
   )
 }
 
-/** Only this command leaves a step in the field's own undo history. */
+/** Replaces the text with `execCommand`, the only way to add a step to the field's undo history. */
 function replaceAsTyped(input: HTMLTextAreaElement, text: string) {
   input.select()
   document.execCommand(text ? 'insertText' : 'delete', false, text)

@@ -3,21 +3,21 @@ import { t } from '#shared/language/translate.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { DEBOUNCE_MS } from './open-item.ts'
 
-/** On its way to 2027, a year is 2, 20 and 202. */
+/** While 2027 is typed, the value has the years 0002, 0020 and 0202. */
 const HALF_TYPED_YEAR = /^0\d{3}-/
 
 interface MomentFieldProps {
   type: 'date' | 'time'
   label: string
   value: string | null
-  /** The value in words; they give way to the field while it is used. */
+  /** The value in words, shown while the field doesn't have the focus. */
   words: ReactNode
   onPick: (value: string | null) => Promise<unknown>
 }
 
 /**
- * A date or time. One that is picked counts at once; one that is typed counts after a pause or when the field is
- * left, since every key on the way makes another date, or none.
+ * A date or time field. A picked value is applied at once. A typed one is applied after a pause or on leaving the
+ * field, since each key press changes it to another date, or to an invalid one.
  */
 export function MomentField({ type, label, value, words, onPick }: MomentFieldProps) {
   const stored = value ?? ''
@@ -31,7 +31,7 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
     clearTimeout(pause.current)
     typing.current = false
     if (next !== stored) await onPick(next || null)
-    // Until it is read again, the field keeps what was chosen.
+    // The field shows the chosen value until the item has been read again.
     setChosen(now => (now === next ? null : now))
   }
 

@@ -14,12 +14,12 @@ interface TaskTimeboxesProps {
   itemId: string
   blocks: readonly Timebox[]
   guard: EditorGuard
-  /** Reads again what a write has changed. */
+  /** Called after each write, to read again. */
   onChanged: () => Promise<unknown>
   hidden: boolean
 }
 
-/** The blocks of time that are planned for a task, and a small form for one of them. */
+/** The timeboxes of a task, with a form to add or edit one. */
 export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: TaskTimeboxesProps) {
   const [editor] = useState(() => new TimeboxEditor(itemId, orvanel.items))
   const { form, busy, error } = useSyncExternalStore(editor.state.subscribe, editor.state.get)
@@ -33,11 +33,11 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   const still = busy || opened
   const section = useRef<HTMLElement>(null)
   const addButton = useRef<HTMLButtonElement>(null)
-  // The form and what keeps it open may lie under the edge of the detail.
+  // The form or its error may be below the visible part of the detail.
   useEffect(() => {
     if (opened || error) section.current?.scrollIntoView({ block: 'nearest' })
   }, [opened, error])
-  // A write disables the control that asked for it, and may take its form or its row away.
+  // Restores the focus after a write, which disables the focused control and may remove its form or row.
   const focused = useRef<HTMLElement>(null)
   useEffect(() => {
     if (busy || !focused.current || !isFocusLost()) return
@@ -49,7 +49,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
       ref={section}
       className="sub"
       aria-label={t('taskTimeboxes.taskTimeboxes')}
-      // A form that keeps the detail open has to be seen to be closed.
+      // A form that blocks leaving must be visible, so that it can be closed.
       hidden={hidden && !error}
       onFocus={({ target }) => {
         focused.current = target

@@ -10,7 +10,7 @@ interface TaskWorkHistoryProps {
   showEmpty: boolean
 }
 
-/** When sessions worked on a task, and how long in all. */
+/** The sessions in which the user worked on a task, with their total length. */
 export function TaskWorkHistory({ itemId, showEmpty }: TaskWorkHistoryProps) {
   const { value, error } = useRead(() => orvanel.sessions.taskWork(itemId), [itemId], {
     tables: ['sessions'],
@@ -53,6 +53,6 @@ export function TaskWorkHistory({ itemId, showEmpty }: TaskWorkHistoryProps) {
   )
 }
 
-/** Null while the stretch runs. */
+/** The length in milliseconds; null while the work is in progress. */
 const length = ({ startedAt, stoppedAt }: TaskWorkEntry): number | null =>
   stoppedAt === null ? null : Date.parse(stoppedAt) - Date.parse(startedAt)

@@ -4,10 +4,10 @@ import { logFailure } from '#shared/log.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type OpenItem, unsavedInput } from './open-item.ts'
 
-/** Keeps what isn't saved yet as a draft on this device. */
+/** Stores unsaved input as a draft on this device. */
 export function UnsavedDraft({ detail }: { detail: OpenItem }) {
   const state = useSyncExternalStore(detail.state.subscribe, detail.state.get)
-  // For a long body it takes a while to say: it is asked for only when the draft is written.
+  // A function, since serialising a long body is slow: it runs only when the draft is written.
   const drop = useLocalDraft(
     t('drafts.item'),
     useMemo(() => () => unsavedInput(state), [state]),
@@ -16,7 +16,7 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
   latest.current = drop
   useEffect(
     () => () => {
-      // What the detail saves on its way out needs no draft any more.
+      // The detail saves on unmount; after that, the draft isn't needed.
       detail.flush().then(async result => {
         if ((result === 'saved' || result === 'closed') && !detail.state.get().orphaned)
           await latest.current().catch(logFailure('dropping a draft'))

@@ -1,7 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 
-/** What the button that makes a note of a task, or a task of a note, takes away on the way. */
+/** The label of the button that converts a task to a note or back. It names the properties that will be lost. */
 export function convertLabel(item: Item, timeboxes: number): string {
   if (item.kind === 'note') return t('itemDetail.convertToTask')
   const { dueDate, horizon, startTime, recur, deadlineDate, priority } = item

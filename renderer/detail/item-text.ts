@@ -10,7 +10,7 @@ import {
 import type { Item } from '#shared/records/item.ts'
 import { storableText } from '#shared/storable-text.ts'
 
-/** What a person writes in an item; the body as a doc key. */
+/** The two texts of an item, the body as a doc key. */
 export interface ItemText {
   readonly title: string
   readonly body: string
@@ -21,20 +21,20 @@ export const FIELDS = ['title', 'body'] as const satisfies readonly Field[]
 
 export const itemText = (item: Item): ItemText => ({ title: item.title, body: decodeBody(item).key })
 
-/** The form in which a text is stored: two texts with the same form say the same. */
+/** The form in which a text is stored, for comparing two texts. */
 export const asStored = (field: Field, value: string): string =>
   field === 'title' ? storableText(value).trim() : savedBody(value)
 
-/** Whether nothing of a body would be stored. Asked at each key press, so a long one isn't parsed to find out. */
+/** Whether a body would be stored as empty. Runs at each key press, so a long body isn't parsed. */
 export const isEmptyBody = (key: string): boolean => key.length < 4000 && savedBody(key) === ''
 
 export const sameText = (a: ItemText, b: ItemText): boolean =>
   FIELDS.every(field => a[field] === b[field] || asStored(field, a[field]) === asStored(field, b[field]))
 
 /**
- * Brings an outside change into a text that is being written: a field the user hasn't touched since `base` follows,
- * one that both sides changed is held for the user to choose. `sending` is the text of a save under way, in its
- * stored form: it comes back as an echo, not as a change.
+ * Merges a change from elsewhere into the draft. A field that the user hasn't edited since `base` takes the new text. If
+ * both sides changed it, the new text is held until the user chooses. `sending` is the text of a save in progress, in
+ * its stored form: reading it back is no change from elsewhere.
  */
 export function mergeText(
   { base, outside }: { base: ItemText; outside: ItemText },
@@ -55,7 +55,9 @@ export function mergeText(
   return merged
 }
 
-/** A line or word just begun at the end isn't stored yet. It stays, or what is typed next would join the one before. */
+/**
+ * Keeps an empty line or space at the end of `mine`, which isn't stored. Otherwise, typing would continue before it.
+ */
 function withNewEnd(field: Field, outside: string, mine: string): string {
   if (field === 'title') return outside.trimEnd() + mine.slice(mine.trimEnd().length)
   const written = parseDocKey(mine)
@@ -76,7 +78,7 @@ function withNewEnd(field: Field, outside: string, mine: string): string {
 
 const contents = new Map<string, string>()
 
-/** A long body takes a while to compare, and is compared with itself again and again. */
+/** Cached, since a long body is slow to parse and is compared often. */
 function savedBody(key: string): string {
   let content = contents.get(key)
   if (content === undefined) {

@@ -12,7 +12,7 @@ beforeEach(async () => {
   app = await openTestItems()
 })
 
-/** A detail in a window of its own. `calls` stands between it and the service. */
+/** Opens an item in a new window. `calls` replaces some of the service's methods. */
 async function show(id: string, host: Partial<OpenItemHost> = {}, calls: Partial<TestItems['items']> = {}) {
   const heard: string[] = []
   const hears = (name: string) => () => void heard.push(name)
@@ -57,8 +57,8 @@ const stored = async (id: string) => {
   return { title, body }
 }
 
-describe('what is typed', () => {
-  it('is saved once, a moment after the last key, and the edits made meanwhile right behind it', async () => {
+describe('typed text', () => {
+  it('is saved once after a pause, followed by edits made during that save', async () => {
     const { id } = await task()
     const saves: string[] = []
     let answer = () => {}
@@ -94,7 +94,7 @@ describe('what is typed', () => {
     ).toBeNull()
   })
 
-  it('is saved no more than once where the service has its own way of writing it', async () => {
+  it('is saved only once if the service stores it in another form', async () => {
     const { id } = await task()
     const save = vi.fn<TestItems['items']['save']>(async (id, input) => {
       if (save.mock.calls.length > 3) throw new Error('Saving never ends.')
@@ -126,7 +126,7 @@ describe('what is typed', () => {
     expect(window.heard).toEqual(['changed', 'closed'])
   })
 
-  it('is saved when the detail goes away, even over a change from elsewhere', async () => {
+  it('is saved when the detail unmounts, even after a change from elsewhere', async () => {
     const { id } = await task()
     const window = await show(id)
     await app.items.rename(id, '다른 제목')
@@ -138,39 +138,45 @@ describe('what is typed', () => {
 })
 
 describe('a change from elsewhere', () => {
-  it.each(['a notice', 'a refused save'])('is followed where nothing was typed, by %s', async way => {
-    const { id } = await task()
-    const window = await show(id)
-    await app.items.rename(id, '다른 제목')
-    window.write('mine')
-    if (way === 'a notice') await window.detail.reload()
-    expect(await window.detail.flush()).toBe('saved')
-    expect(window.title).toBe('다른 제목')
-    expect(await stored(id)).toEqual({ title: '다른 제목', body: 'mine' })
-  })
+  it.each(['a notice', 'a refused save'])(
+    'is shown in a field that the user has not edited, after %s',
+    async way => {
+      const { id } = await task()
+      const window = await show(id)
+      await app.items.rename(id, '다른 제목')
+      window.write('mine')
+      if (way === 'a notice') await window.detail.reload()
+      expect(await window.detail.flush()).toBe('saved')
+      expect(window.title).toBe('다른 제목')
+      expect(await stored(id)).toEqual({ title: '다른 제목', body: 'mine' })
+    },
+  )
 
   it.each([
     [true, 'mine', ['changed', 'closed']],
     [false, 'theirs', ['closed']],
-  ])('of the same text waits for a choice (own text: %s)', async (mine, body, heard) => {
-    const { id } = await task()
-    const window = await show(id)
-    window.write('mine')
-    await app.items.setBody(id, 'theirs')
-    await window.detail.reload()
-    await window.detail.close()
-    expect(window.state.error).toBe('다른 창·기기의 편집을 먼저 정리하세요')
-    expect(window.state.held).toEqual({ body: itemText((await app.items.get(id))!).body })
-    expect(await stored(id)).toMatchObject({ body: 'theirs' })
+  ])(
+    'of a text that was edited here too waits for the user’s choice (own text: %s)',
+    async (mine, body, heard) => {
+      const { id } = await task()
+      const window = await show(id)
+      window.write('mine')
+      await app.items.setBody(id, 'theirs')
+      await window.detail.reload()
+      await window.detail.close()
+      expect(window.state.error).toBe('다른 창·기기의 편집을 먼저 정리하세요')
+      expect(window.state.held).toEqual({ body: itemText((await app.items.get(id))!).body })
+      expect(await stored(id)).toMatchObject({ body: 'theirs' })
 
-    window.detail.resolveHeld('body', mine)
-    await window.detail.close()
-    expect(window.body).toBe(body)
-    expect(await stored(id)).toMatchObject({ body })
-    expect(window.heard).toEqual(heard)
-  })
+      window.detail.resolveHeld('body', mine)
+      await window.detail.close()
+      expect(window.body).toBe(body)
+      expect(await stored(id)).toMatchObject({ body })
+      expect(window.heard).toEqual(heard)
+    },
+  )
 
-  it('is none when it is what this window was just saving, however far the user has typed since', async () => {
+  it('is not assumed when the window reads its own save, even if the user has typed on', async () => {
     const { id } = await task()
     let first = true
     const window = await show(
@@ -190,7 +196,7 @@ describe('a change from elsewhere', () => {
     expect(await stored(id)).toMatchObject({ title: '여는 글 쓰기' })
   })
 
-  it('is not taken from a read that began before the last save', async () => {
+  it('is not assumed when a read that began before the last save returns the old text', async () => {
     const { id } = await task()
     let answer = () => {}
     let late = false
@@ -215,7 +221,7 @@ describe('a change from elsewhere', () => {
     expect([window.title, window.state.held]).toEqual(['새 제목', {}])
   })
 
-  it('that says the same is none', async () => {
+  it('of the same text to the same value needs no choice', async () => {
     const { id } = await task()
     const window = await show(id)
     window.detail.edit('title', '같은 제목')
@@ -227,8 +233,8 @@ describe('a change from elsewhere', () => {
   })
 })
 
-describe('an item that is gone', () => {
-  it('closes the detail, by a notice or by a save', async () => {
+describe('a deleted item', () => {
+  it('closes the detail, at the next read or save', async () => {
     const [first, second] = [await task(), await task()]
     const [noticed, saving] = [await show(first.id), await show(second.id)]
     for (const { id } of [first, second]) await app.items.remove(id)
@@ -238,7 +244,7 @@ describe('an item that is gone', () => {
     expect([noticed.heard, saving.heard]).toEqual([['unavailable'], ['unavailable']])
   })
 
-  it('is a note without any text', async () => {
+  it('is also a note whose text was all removed', async () => {
     const { id } = await app.items.create({ title: '메모', kind: 'note' })
     const window = await show(id)
     window.detail.edit('title', '')
@@ -246,7 +252,7 @@ describe('an item that is gone', () => {
     expect(window.heard).toEqual(['changed', 'unavailable'])
   })
 
-  it('stays on screen while something else is open in the detail', async () => {
+  it('stays open while the detail has an open panel or form', async () => {
     const { id } = await task()
     const [panel, form] = [
       await show(id, { extraction: () => null }),
@@ -260,8 +266,8 @@ describe('an item that is gone', () => {
   })
 })
 
-describe('another change to the item', () => {
-  it('waits for the text and for the one before it', async () => {
+describe('a change of a property', () => {
+  it('waits for the text to be saved, and for the previous change', async () => {
     const { id } = await task()
     const window = await show(id)
     window.write('typed')
@@ -278,7 +284,7 @@ describe('another change to the item', () => {
     expect(window.state).toMatchObject({ item: { priority: 'low' }, error: '', pendingWrites: 0 })
   })
 
-  it('is not made while a text is held, and reads the item anew after a failure', async () => {
+  it('is not made while a text waits for a choice, and reads the item again after a failure', async () => {
     const { id } = await task()
     const window = await show(id)
     expect(
@@ -295,7 +301,7 @@ describe('another change to the item', () => {
     expect(window.state.held).toHaveProperty('body')
   })
 
-  it('holds up a leave while its text is typed and not applied', async () => {
+  it('blocks leaving while its typed text is not applied', async () => {
     const { id } = await task()
     const window = await show(id)
     window.detail.editSchedule('days', '3')
@@ -309,9 +315,8 @@ describe('another change to the item', () => {
 })
 
 /**
- * Two windows and another device write at random, with calls that are delayed, refused and answered late. Every word
- * has to have reached the store, or to stand in its window still; and once the user has joined what both sides wrote,
- * all of them are stored.
+ * Two windows and another device write at random, with calls that are delayed, refused and answered late. Each word
+ * must be stored or still be in its window. Once the user has merged the held texts, all words must be stored.
  */
 it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device (seed %i)', async seed => {
   const random = new BodySamples(seed)
@@ -350,7 +355,7 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
   const windows = await opened
 
   type Window = (typeof windows)[number]
-  /** The user copies what is new in the other side's text into their own, and keeps that. */
+  /** The user copies the new words of the held text into their own text, and keeps that. */
   function join({ state: { draft, held }, detail, write }: Window) {
     const both = (field: Field) => [...new Set(wordsIn(`${draft![field]} ${held[field]}`))]
     if (held.title !== undefined) detail.edit('title', ['초고', ...both('title')].join(' '))
@@ -422,19 +427,22 @@ it.each([1, 2, 3, 4, 5, 6])('no word gets lost between two windows and a device 
 
 const wordsIn = (text: string): string[] => text.match(/말\d+/g) ?? []
 
-describe('an item that goes to the trash while one types in it', () => {
-  it.each(['reload', 'leave'] as const)('keeps the text as a draft when a %s finds it gone', async step => {
-    const { id } = await task()
-    const window = await show(id)
-    window.write('unsaved')
-    await app.items.remove(id)
-    await window.detail[step]()
-    expect(window.heard).toContain('unavailable')
-    expect(unsavedInput(window.state)).toMatchObject({ itemId: id, draft: { body: 'unsaved' } })
-    expect(await window.detail.leaveReason()).toBeNull()
-  })
+describe('an item that is moved to the trash while the user types in it', () => {
+  it.each(['reload', 'leave'] as const)(
+    'leaves the text as a draft when a %s finds it deleted',
+    async step => {
+      const { id } = await task()
+      const window = await show(id)
+      window.write('unsaved')
+      await app.items.remove(id)
+      await window.detail[step]()
+      expect(window.heard).toContain('unavailable')
+      expect(unsavedInput(window.state)).toMatchObject({ itemId: id, draft: { body: 'unsaved' } })
+      expect(await window.detail.leaveReason()).toBeNull()
+    },
+  )
 
-  it('keeps none when it was binned here', async () => {
+  it('leaves no draft when it was deleted in this detail', async () => {
     const window = await show((await task()).id)
     window.write('unsaved')
     await window.detail.remove(() => {})
@@ -442,7 +450,7 @@ describe('an item that goes to the trash while one types in it', () => {
   })
 })
 
-it('takes a title in which the service replaced a character as saved', async () => {
+it('counts a title as saved if the service replaced a character in it', async () => {
   const window = await show((await task()).id)
   window.detail.edit('title', '초\0고')
   await window.detail.flush()

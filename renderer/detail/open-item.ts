@@ -10,24 +10,24 @@ import { Store } from '../ui/store.ts'
 import { daysUntil, todayKey } from '../view/days.ts'
 import { asStored, type Field, type ItemText, itemText, mergeText, sameText } from './item-text.ts'
 
-/** How long after the last key press a text is saved. */
+/** The delay between the last key press and saving. */
 export const DEBOUNCE_MS = 600
 
 export interface OpenItemState {
-  /** The item as it was last read or written; null until then. */
+  /** The item as last read or written; null before the first read. */
   readonly item: Item | null
-  /** What the user sees and types; null when there is nothing left to save. */
+  /** The displayed text with the user's edits; null once the item is deleted. */
   readonly draft: ItemText | null
-  /** The input that was unsaved when the item was deleted elsewhere. It stays as a draft on this device. */
+  /** The unsaved input of an item that was deleted elsewhere. It stays as a draft on this device. */
   readonly orphaned: object | null
-  /** Texts from elsewhere that wait for the user's choice, since both sides changed the field. */
+  /** Texts from elsewhere in fields that the user has edited too. They wait for the user's choice. */
   readonly held: Partial<ItemText>
-  /** The texts of the two inputs that are applied by leaving them, and what they were filled with. */
+  /** The texts typed in the two schedule fields, and below, the texts that match the stored item. */
   readonly inputs: ScheduleTexts
   readonly derived: ScheduleTexts
   readonly sections: readonly Section[]
   readonly timeboxes: readonly Timebox[]
-  /** The item is gone, but the panel that makes tasks of it is still open. */
+  /** The item was deleted, but the panel that extracts tasks from it is still open. */
   readonly sourceMissing: boolean
   readonly pendingWrites: number
   readonly error: string
@@ -38,29 +38,29 @@ export interface ScheduleTexts {
   readonly recur: string
 }
 
-/** What the detail asks of the screen around it and of its own parts; they may change at any time. */
+/** Callbacks of the screen around the detail and of the detail's parts. They may change at any time. */
 export interface OpenItemHost {
   onChanged: () => void
   onUnavailable: () => void
   onClose: () => void
-  /** The item can't be left: what is unsettled has to be brought into view. */
+  /** Called when leaving is refused, to scroll to the reason. */
   onRefused?: () => void
-  /** False while a form for a planned block is open or saving; it says so itself. */
+  /** False while a timebox form is open or saving. The form then shows a message. */
   canLeaveTimeboxes?: () => boolean | Promise<boolean>
-  /** False while a typed tag isn't saved; it says so itself. */
+  /** False while a typed tag isn't saved. The tag field then shows a message. */
   canLeaveTags?: () => boolean | Promise<boolean>
-  /** Why the panel that makes tasks of a note can't be left, or null; set while that panel is open. */
+  /** Why the panel that extracts tasks can't be left, or null. Set while that panel is open. */
   extraction?: (() => string | null) | undefined
 }
 
 type ItemCalls = Pick<typeof orvanel.items, 'get' | 'save' | 'remove' | 'listSections' | 'listTimeboxes'>
 
-/** `held` waits for the user's choice, `closed` means that the item is gone. */
+/** `held`: a text waits for the user's choice. `closed`: the item was deleted. */
 export type Settled = 'saved' | 'held' | 'failed' | 'closed'
 
 /**
- * One item that is open for writing. It saves what is typed, brings in what changes elsewhere, and says whether the
- * item may be left. Nothing typed is lost: it is stored, or it stays in the draft.
+ * The model of an open item. It saves typed text, merges changes from elsewhere, and decides whether the item may be
+ * left. Typed text is never lost: it is stored, or stays as a draft.
  */
 export class OpenItem {
   readonly state = new Store<OpenItemState>({
@@ -81,13 +81,13 @@ export class OpenItem {
   readonly #items: ItemCalls
   #mounted = false
   #timer: ReturnType<typeof setTimeout> | undefined
-  /** Saves and reads take turns, so that no read brings back what a save has just replaced. */
+  /** Runs saves and reads one at a time, so that a read never restores the text before a save. */
   readonly #queue = new SerialQueue()
   #queuedReload: Promise<boolean> | null = null
   #sending: ItemText | null = null
-  /** When the item was last read: whether a repeating task is done depends on the day. */
+  /** The day of the last read. Whether a repeating task is done depends on the day. */
   #day = ''
-  /** What the last failed save said. */
+  /** The error of the last failed save. */
   #refusal = ''
   #writes: Promise<boolean> = Promise.resolve(true)
 
@@ -97,7 +97,7 @@ export class OpenItem {
     this.host = host
   }
 
-  /** Reads the item for the first time. The answer takes the detail away: what is unsaved is still saved. */
+  /** Reads the item for the first time. Returns the function that unmounts the detail, which still saves. */
   mount(): () => void {
     this.#mounted = true
     void this.reload()
@@ -107,7 +107,7 @@ export class OpenItem {
     }
   }
 
-  /** `from` is the text that was edited, if it can be an older one: what came from elsewhere since is then held. */
+  /** `from` is the text before the edit. If the draft has changed since, by a merge, the draft's text is held. */
   edit(field: Field, value: string, from?: string): void {
     const { draft, held } = this.state.get()
     if (!draft) return
@@ -126,15 +126,15 @@ export class OpenItem {
     this.#set({ inputs: { ...inputs, [input]: text }, error: settled ? '' : error })
   }
 
-  /** Saves at once, after the saves and reads that are already under way. */
+  /** Saves without the delay, after the saves and reads already queued. */
   flush(): Promise<Settled> {
     clearTimeout(this.#timer)
     return this.#queue.run(() => this.#save())
   }
 
-  /** Reads the item again; true when the detail is up to date. */
+  /** Reads the item again. Returns whether the detail is up to date. */
   reload(): Promise<boolean> {
-    // A reload that hasn't begun yet will see whatever this one was asked for.
+    // A reload that is still queued serves this call too.
     this.#queuedReload ??= this.#queue.run(() => {
       this.#queuedReload = null
       return this.#read()
@@ -142,7 +142,7 @@ export class OpenItem {
     return this.#queuedReload
   }
 
-  /** `mine` keeps the user's own text over the one from elsewhere. */
+  /** Ends a conflict: with `mine`, the user's own text stays, otherwise the one from elsewhere replaces it. */
   resolveHeld(field: Field, mine: boolean): void {
     const { draft, held } = this.state.get()
     const { [field]: theirs, ...rest } = held
@@ -153,7 +153,7 @@ export class OpenItem {
     void this.flush()
   }
 
-  /** Brings everything typed to rest before the item is closed, left or changed in another way. */
+  /** Saves all input before the item is closed, left or changed. If that isn't possible, shows why. */
   async settle(fromWrite = false): Promise<Settled> {
     if (!fromWrite && this.state.get().pendingWrites)
       return this.#refuse('failed', t('itemDetail.savingProperties'))
@@ -174,7 +174,7 @@ export class OpenItem {
     if ((await this.settle()) === 'saved') this.host.onClose()
   }
 
-  /** Whether the screen around the detail may go elsewhere; if not, the detail shows why. */
+  /** Whether the main window may navigate. If not, the detail shows why. */
   async leave(): Promise<boolean> {
     const result = await this.settle()
     return result === 'saved' || result === 'closed'
@@ -194,14 +194,14 @@ export class OpenItem {
     return reason
   }
 
-  /** The only reason that counts while what is typed stays as a draft. */
+  /** The only reason that refuses an export, where typed text is kept as a draft. */
   writingReason(): string | null {
     return this.state.get().pendingWrites ? t('itemDetail.savingProperties') : null
   }
 
   /**
-   * Makes a change to the item other than its text: one at a time, each after the text is saved and with the item
-   * as it then stands. True when it was made.
+   * Changes a property of the item. Changes run one at a time, each after the text is saved. Returns whether the change
+   * was made and the item read again.
    */
   write(work: () => Promise<unknown>): Promise<boolean> {
     this.#set({ pendingWrites: this.state.get().pendingWrites + 1 })
@@ -215,7 +215,7 @@ export class OpenItem {
     return this.#writes
   }
 
-  /** Moves the item to the trash, and what is typed and not saved with it. `onBinned` hears of it first. */
+  /** Moves the item to the trash and discards unsaved text. `onBinned` is called before the host's callbacks. */
   async remove(onBinned: () => void): Promise<void> {
     const { canLeaveTimeboxes, extraction } = this.host
     if (this.state.get().pendingWrites) return this.#say(t('itemDetail.savingProperties'))
@@ -236,13 +236,13 @@ export class OpenItem {
     this.#vanish()
   }
 
-  /** Gives up what is typed: nothing is saved any more. */
+  /** Discards the draft, so that nothing more is saved. */
   forget(): void {
     clearTimeout(this.#timer)
     this.#set({ draft: null, held: {} })
   }
 
-  /** Shows what went wrong, in the user's words. */
+  /** Shows an error. */
   fail(failure: unknown): void {
     this.#set({ error: failureText(failure) })
   }
@@ -268,7 +268,7 @@ export class OpenItem {
         this.#set({ item: result.item })
         this.host.onChanged()
         if (result.item.deletedAt !== null) return this.#emptied()
-        // What was sent is stored, even if the service has its own way of writing it.
+        // Saved, even if the service has stored the text in another form.
         if (this.state.get().draft === draft) return this.#saved()
       } catch (failure) {
         this.fail(failure)
@@ -280,14 +280,14 @@ export class OpenItem {
     }
   }
 
-  /** A refusal is settled once nothing is left to save, be it by a save or by taking the change back. */
+  /** Clears the error of a failed save once nothing is unsaved, by a later save or because the edit was undone. */
   #saved(): Settled {
     if (this.#refusal && this.state.get().error === this.#refusal) this.#say('')
     this.#refusal = ''
     return 'saved'
   }
 
-  /** A note whose last text was taken away is deleted by the save. */
+  /** The save has deleted the note, since its text was all removed. */
   #emptied(): Settled {
     if (this.host.extraction) {
       this.#set({ sourceMissing: true })
@@ -322,7 +322,7 @@ export class OpenItem {
     }
   }
 
-  /** Whether the item is shown as it stood on another day. */
+  /** Whether the last read was on another day. */
   get outdated(): boolean {
     return this.#day !== '' && this.#day !== todayKey()
   }
@@ -335,7 +335,7 @@ export class OpenItem {
       this.#set({ item: outside, draft: itemText(outside), held: {}, inputs: texts, derived: texts })
       return
     }
-    // A text that was typed and not yet applied stays; a note has no inputs for it.
+    // A typed text that isn't applied yet stays. A note has no schedule fields.
     const follows = (input: keyof ScheduleTexts) =>
       outside.kind === 'note' || inputs[input] === derived[input]
     this.#set({
@@ -395,7 +395,7 @@ export class OpenItem {
   }
 }
 
-/** What of an open item isn't stored yet, to be kept as a draft on this device; null when all of it is. */
+/** The unsaved input of an open item, for a draft on this device; null if there is none. */
 export function unsavedInput({ item, draft, orphaned, held, inputs, derived }: OpenItemState): object | null {
   if (!item || !draft) return orphaned
   const applied = inputs.days === derived.days && inputs.recur === derived.recur

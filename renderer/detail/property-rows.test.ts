@@ -12,7 +12,7 @@ function rows(fields: Partial<Item>, hidden: HideableField[] = [], showHidden = 
   return [[...shown].join(' '), folded.join(' · ')]
 }
 
-test('empty properties fold, and so does what the vesk hides', () => {
+test('empty properties are folded, and so are those hidden by the vesk', () => {
   const dated = { workspaceId: 'v', dueDate: '2026-03-12', priority: 'high' as const }
   expect(rows({})).toEqual(['', '우선순위 · 마감 · 지평 · 날짜 · 시간 · 반복'])
   expect(rows(dated)).toEqual(['priority date', '섹션 · 마감 · 지평 · 시간 · 반복'])
@@ -24,7 +24,7 @@ test('empty properties fold, and so does what the vesk hides', () => {
   ])
 })
 
-test('hidden values are told of, planned blocks among them', () => {
+test('hidden values, including timeboxes, are reported', () => {
   const hides = (field: HideableField, fields: Partial<Item>, timeboxes = 0) =>
     hidesValues(task(fields), new Set([field]), '', timeboxes)
   expect(hides('schedule', { horizon: '2026' })).toBe(true)

@@ -2,7 +2,7 @@ import { type MessageKey, t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { HideableField } from '#shared/records/task-state.ts'
 
-/** The properties that stay folded until they have a value, in their order, and what hides each in a vesk. */
+/** The properties that are folded while empty, in order. `field` is the vesk setting that hides them. */
 const ROWS = {
   priority: { field: 'priority', label: 'common.priority' },
   section: { field: 'section', label: 'itemDetail.section' },
@@ -31,17 +31,17 @@ export function filledRows(item: Item, recurText: string): PropertyRow[] {
 
 interface Folding {
   item: Item
-  /** What the vesk hides. */
+  /** The fields hidden by the vesk. */
   hidden: ReadonlySet<HideableField>
-  /** The user looks at the hidden fields all the same. */
+  /** The user has chosen to show hidden fields. */
   showHidden: boolean
-  /** The user looks at the empty properties too. */
+  /** The user has chosen to show empty properties. */
   showAll: boolean
-  /** The properties that had a value since the item was opened: they keep their place when it is taken away. */
+  /** The properties that had a value since the item was opened. They stay visible when it is removed. */
   filledHere: ReadonlySet<PropertyRow>
 }
 
-/** Which properties show, and the names of the empty ones that can be unfolded. */
+/** The visible properties, and the names of the folded ones. */
 export function foldRows({ item, hidden, showHidden, showAll, filledHere }: Folding) {
   const applies = (row: PropertyRow) =>
     row === 'section' ? item.workspaceId !== null : row !== 'deadline' || item.recur === null
@@ -56,7 +56,7 @@ export function foldRows({ item, hidden, showHidden, showAll, filledHere }: Fold
   }
 }
 
-/** Whether a field that the vesk hides has a value that the user may want to know of. */
+/** Whether a hidden field has a value, so that the user is told. */
 export function hidesValues(
   item: Item,
   hidden: ReadonlySet<HideableField>,

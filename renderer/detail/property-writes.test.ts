@@ -34,7 +34,7 @@ async function show(input: Partial<ItemInput> = {}) {
   }
 }
 
-it('two quick changes follow each other, and one from elsewhere refuses the next until it was seen', async () => {
+it('two quick changes are both made; after a change from elsewhere, the next one is refused until that is shown', async () => {
   const shown = await show()
   const { id, writes } = shown
   expect(await Promise.all([writes.setPriority('high'), writes.setPriority('low')])).toEqual([true, true])
@@ -47,7 +47,7 @@ it('two quick changes follow each other, and one from elsewhere refuses the next
   expect(await app.stored(id)).toMatchObject({ priority: 'high' })
 })
 
-it('a second click while the box is being changed does nothing', async () => {
+it('a second click on the check box is ignored while the first is being saved', async () => {
   const { id, writes } = await show()
   await Promise.all([writes.toggle(), writes.toggle()])
   expect(await app.stored(id)).toMatchObject({ done: true })
@@ -55,7 +55,7 @@ it('a second click while the box is being changed does nothing', async () => {
   expect(await app.stored(id)).toMatchObject({ done: false })
 })
 
-it('after midnight, a click on the tick of yesterday finishes nothing of today', async () => {
+it('after midnight, a click on yesterday’s check mark does not complete today’s occurrence', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 12, 23, 50) })
   const { id, writes } = await show({ title: '초고 매일' })
   await writes.toggle()
@@ -68,7 +68,7 @@ it('after midnight, a click on the tick of yesterday finishes nothing of today',
   expect([await toggled(), await toggled()]).toEqual([false, true])
 })
 
-it('one end of the time is set beside the other as it is by then', async () => {
+it('setting the start and the end time at once keeps both', async () => {
   const { id, writes } = await show({ dueDate: '2026-03-12' })
   await Promise.all([writes.setTime({ startTime: '14:00' }), writes.setTime({ endTime: '15:30' })])
   expect(await app.stored(id)).toMatchObject({ startTime: '14:00', endTime: '15:30' })
@@ -87,7 +87,7 @@ it.each([
   expect([shown.days, await shown.detail.leaveReason()]).toEqual([becomes, null])
 })
 
-it('what is no number of days stays for the user to mend', async () => {
+it('a text that is not a number stays in the days field', async () => {
   const shown = await show({ dueDate: '2026-03-12' })
   shown.detail.editSchedule('days', '사흘')
   await shown.writes.applyDays()
@@ -95,7 +95,7 @@ it('what is no number of days stays for the user to mend', async () => {
   expect(await shown.detail.leaveReason()).toBe('날짜 입력을 적용하거나 되돌리세요')
 })
 
-it('a number of days that nobody touched keeps the date, also after midnight', async () => {
+it('an unedited number of days keeps the date, even after midnight', async () => {
   const now = new Date()
   const dueDate = addDays(dateKey(now), 3)
   const shown = await show({ dueDate })
@@ -105,7 +105,7 @@ it('a number of days that nobody touched keeps the date, also after midnight', a
   expect(shown.days).toBe('2')
 })
 
-it('a rule for repeating is applied by leaving its field, if it is another one', async () => {
+it('a changed repeat rule is applied on leaving its field', async () => {
   const shown = await show()
   await shown.writes.leaveRecur()
   expect((await app.stored(shown.id)).recur).toBeNull()

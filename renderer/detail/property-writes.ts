@@ -20,7 +20,7 @@ type Calls = Pick<
   | 'setKind'
 >
 
-/** Changes the properties of an open item, each in its turn, against what the user last saw of it. */
+/** Changes the properties of an open item, one at a time. Each write is sent with the value last displayed. */
 export class PropertyWrites {
   readonly #detail: OpenItem
   readonly #items: Calls
@@ -35,7 +35,7 @@ export class PropertyWrites {
     this.#items = items
   }
 
-  /** The item as it is displayed, at every display. */
+  /** Call it with the displayed item after each render. */
   show(item: Item): void {
     this.#status.show(statusSeen(item))
     this.#priority.show(item.priority)
@@ -43,11 +43,11 @@ export class PropertyWrites {
     this.#deadline.show(item.deadlineDate)
   }
 
-  /** Finishes a task or reopens it. Clicks made meanwhile were meant for what the box showed before. */
+  /** Checks the task off or reopens it. Further clicks are ignored until that is saved. */
   async toggle(): Promise<void> {
     if (this.#toggling) return
     this.#toggling = true
-    // A tick that is left from yesterday is not for today's round.
+    // A check mark from yesterday doesn't belong to today's occurrence: update the display instead.
     if (this.#detail.outdated && this.#detail.state.get().item?.recur) await this.#detail.reload()
     else await this.#write(id => this.#items.toggle(id))
     this.#toggling = false
@@ -93,7 +93,7 @@ export class PropertyWrites {
     return this.#write(id => this.#items.setDue(id, date))
   }
 
-  /** Sets one end of the time; the other stays as it is by then. */
+  /** Sets the start or the end time, and keeps the other one. */
   setTime(end: Partial<Pick<Item, 'startTime' | 'endTime'>>): Promise<boolean> {
     return this.#write((id, item) => {
       const { startTime, endTime } = { ...item, ...end }
@@ -105,14 +105,14 @@ export class PropertyWrites {
     return this.#write(id => this.#items.setKind(id, kind))
   }
 
-  /** Takes the typed number of days from today as the date; what is no whole number is left for the user to mend. */
+  /** Sets the date to the typed number of days from today. Ignores a text that isn't a whole number. */
   async applyDays(): Promise<void> {
     const { inputs, derived } = this.#detail.state.get()
     const typed = inputs.days.trim()
     const days = Number(typed)
     if (!Number.isInteger(days)) return
     await this.#write(async (id, item) => {
-      // The text still counts from the day on which it was filled in, which may be over by now.
+      // An unedited number was computed on the day of the last read, which may not be today.
       const untouched = inputs.days === derived.days
       const dueDate = untouched ? item.dueDate : typed ? dateKeyIn(days) : null
       const written = await this.#items.setDue(id, dueDate)
@@ -128,13 +128,13 @@ export class PropertyWrites {
     })
   }
 
-  /** Leaving the field without a new rule in it changes nothing. */
+  /** Called on leaving the field: applies the rule if it has changed. */
   async leaveRecur(): Promise<void> {
     const { inputs, item } = this.#detail.state.get()
     if (inputs.recur.trim() !== (item?.recur ?? '')) await this.applyRecur()
   }
 
-  /** Shows what became of a typed text, unless the user has typed on. */
+  /** Shows the stored value in place of the typed text, unless the user has typed on. */
   #applied(input: keyof ScheduleTexts, text: string, became: string): void {
     if (this.#detail.state.get().inputs[input] === text) this.#detail.editSchedule(input, became)
   }

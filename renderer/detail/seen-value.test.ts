@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { SeenValue } from './seen-value.ts'
 
-test('a second write compares with the first one until a read shows either it or a change from elsewhere', () => {
+test('a second write is based on the first one until a read shows that or a change from elsewhere', () => {
   const priority = new SeenValue<string | null>()
   priority.show(null)
   priority.wrote('high')

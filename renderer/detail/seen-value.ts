@@ -1,12 +1,12 @@
 /**
- * What the user last saw of a value that is only changed while it is still so. Between a write and the read that
- * shows it, the next write compares with what this window has just written.
+ * The value that the user last saw. Writes send it, and are refused if the stored value differs. Between a write and the
+ * next read, it is the written value.
  */
 export class SeenValue<Value> {
   #shown: string | undefined
   #seen!: Value
 
-  /** The value as it is displayed, at every display. */
+  /** Call it with the displayed value after each render. */
   show(value: Value): void {
     const text = JSON.stringify(value)
     if (text !== this.#shown && text !== JSON.stringify(this.#seen)) this.#seen = value
@@ -17,7 +17,7 @@ export class SeenValue<Value> {
     return this.#seen
   }
 
-  /** The value as the service answered it after a write. */
+  /** Call it with the value that the service returned after a write. */
   wrote(value: Value): void {
     this.#seen = value
   }

@@ -39,7 +39,7 @@ it.each([
   expect(shown.form).toMatchObject({ start, end, seen: null })
 })
 
-it('a block proposed in the hour that the clocks repeat is stored where it was proposed', async () => {
+it('a block proposed in the hour that is repeated when clocks go back keeps its instant', async () => {
   at('2025-11-02T06:10:00.000Z')
   const { editor: second } = editor()
   second.open()
@@ -47,7 +47,7 @@ it('a block proposed in the hour that the clocks repeat is stored where it was p
   expect(await planned()).toEqual([['2025-11-02T06:30:00.000Z', '2025-11-02T07:30:00.000Z']])
 })
 
-it('editing one end leaves the instant of the other as it is', async () => {
+it('editing the start keeps the instant of the end, and vice versa', async () => {
   const start = '2025-11-02T06:30:12.345Z'
   const block = { id: crypto.randomUUID(), itemId, start, end: '2025-11-02T07:30:00.000Z', seen: null }
   const stored = await app.items.saveTimebox(block)
@@ -58,8 +58,8 @@ it('editing one end leaves the instant of the other as it is', async () => {
   expect(await planned()).toEqual([[start, '2025-11-02T08:00:00.000Z']])
 })
 
-describe('the form stays open, and keeps the detail open,', () => {
-  it('after a time that the clocks skip', async () => {
+describe('the form stays open, and blocks leaving the detail,', () => {
+  it('after a time that is skipped when clocks go forward', async () => {
     const shown = editor()
     shown.editor.open()
     shown.editor.edit({ start: '2025-03-09T02:30', end: '2025-03-09T04:00' })
@@ -72,7 +72,7 @@ describe('the form stays open, and keeps the detail open,', () => {
     expect([shown.editor.canLeave(), shown.error]).toEqual([true, ''])
   })
 
-  it('after a refusal, since another device moved the block', async () => {
+  it('after a refusal because another device moved the block', async () => {
     const shown = editor()
     shown.editor.open()
     await shown.editor.save()
@@ -85,7 +85,7 @@ describe('the form stays open, and keeps the detail open,', () => {
   })
 })
 
-it('a write lets go of the detail before it asks for the blocks anew', async () => {
+it('a write no longer blocks leaving when the blocks are read again', async () => {
   const { editor: shown } = editor()
   const free: boolean[] = []
   shown.onChanged = () => free.push(shown.canLeave())
@@ -99,7 +99,7 @@ it('a write lets go of the detail before it asks for the blocks anew', async () 
   expect(await planned()).toEqual([])
 })
 
-it('a block that was moved elsewhere can be saved once its new times were shown', async () => {
+it('a block that was moved elsewhere can be saved once its new times are shown', async () => {
   const times = { start: '2026-03-12T14:00:00.000Z', end: '2026-03-12T15:00:00.000Z' }
   const block = await app.items.saveTimebox({ id: crypto.randomUUID(), itemId, ...times, seen: null })
   const { editor: shown } = editor()

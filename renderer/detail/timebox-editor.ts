@@ -4,7 +4,7 @@ import type { Timebox } from '#shared/records/timebox.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Store } from '../ui/store.ts'
 
-/** The times as the two fields hold them, by the clock of this device. */
+/** The values of the two fields, in this device's time zone. */
 interface TimeboxForm {
   readonly id: string
   readonly start: string
@@ -24,14 +24,14 @@ type Times = Pick<Timebox, 'start' | 'end'>
 
 const HALF_HOUR_MS = 1_800_000
 
-/** Plans the blocks of one task, one at a time. */
+/** The model of the timebox form: adds, edits and removes the timeboxes of one task. */
 export class TimeboxEditor {
   readonly state = new Store<TimeboxEditorState>({ form: null, busy: false, error: '' })
   onChanged: () => unknown = () => {}
   readonly #itemId: string
   readonly #items: Calls
   readonly #zone: string
-  /** What the fields were filled with. */
+  /** The times with which the fields were filled. */
   #filled: Times = { start: '', end: '' }
   #refused = false
 
@@ -41,7 +41,7 @@ export class TimeboxEditor {
     this.#zone = zone
   }
 
-  /** Opens the form for a block, or for a new one of an hour from the next half hour on. */
+  /** Opens the form for a block, or for a new one of one hour, starting at the next half hour. */
   open(block: Timebox | null = null): void {
     if (!this.canLeave()) return
     this.#filled = block ?? nextHour()
@@ -63,7 +63,7 @@ export class TimeboxEditor {
     if (state.form) this.state.set({ ...state, form: { ...state.form, ...times } })
   }
 
-  /** `listed` are the blocks as they are shown now: after a refusal, that is what the next attempt has seen. */
+  /** `listed` are the displayed blocks. After a refused write, the next attempt is based on them. */
   save(listed: readonly Timebox[] = []): Promise<void> {
     return this.#run(async () => {
       const { id, seen: opened, ...typed } = this.state.get().form!
@@ -82,7 +82,7 @@ export class TimeboxEditor {
     this.onChanged()
   }
 
-  /** False while a form is open or something is written; it then says so. */
+  /** False while a form is open or a write is running; it then shows why. */
   canLeave(): boolean {
     const { form, busy } = this.state.get()
     if (!form && !busy) return true
@@ -106,7 +106,7 @@ export class TimeboxEditor {
     await this.onChanged()
   }
 
-  /** A time that wasn't touched keeps its instant: in the hour that clocks repeat, the text alone can't tell it. */
+  /** An unedited time keeps its instant. In the hour that is repeated when clocks go back, the text is ambiguous. */
   #instant(typed: Times, end: keyof Times): string {
     const filled = this.#filled[end]
     return typed[end] === localInput(filled, this.#zone) ? filled : inputInstant(typed[end], this.#zone)

@@ -8,13 +8,13 @@ import type { ExtractionGuard } from './ExtractTasks.tsx'
 import type { ItemDetailProps } from './ItemDetail.tsx'
 import { OpenItem, type OpenItemHost } from './open-item.ts'
 
-/** What the detail shows; a change to one of them is a reason to read it again. */
+/** The tables that the detail shows. It reads again when one of them changes. */
 const SHOWN: TableName[] = ['items', 'task_sections', 'vesk_cards', 'task_timeboxes']
 
-/** How soon after midnight the item shows the new day. */
+/** How often to check whether a new day has begun. */
 const DAY_CHECK_MS = 30_000
 
-/** An item that stays open, up to date and safe for as long as the detail is shown. */
+/** Creates the detail's model, keeps it up to date, and saves its text before the window is hidden or left. */
 export function useOpenItem(
   { itemId, rev, onChanged, onUnavailable, onClose }: ItemDetailProps,
   timeboxes: EditorGuard,
@@ -27,7 +27,7 @@ export function useOpenItem(
     onUnavailable: onUnavailable ?? onClose,
     onClose,
     async onRefused() {
-      // The reason takes some of the space.
+      // The displayed reason changes the layout.
       await rendered()
       root.current?.querySelector('.held, [aria-invalid="true"]')?.scrollIntoView({ block: 'nearest' })
     },

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 
-/** Keeps the focus with the item when it becomes a whole page and when it goes back beside its list. */
+/** Keeps the focus in the item when it switches between the side pane and the full-page view. */
 export function usePageFocus(
   fullPage: boolean,
   root: RefObject<HTMLElement | null>,
@@ -11,7 +11,7 @@ export function usePageFocus(
   useEffect(() => {
     if (was.current === fullPage) return
     was.current = fullPage
-    // The window stands still until the move is over.
+    // The window is inert until the navigation is over.
     const frame = requestAnimationFrame(() => {
       const focused = document.activeElement
       if (root.current?.contains(focused) || focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
