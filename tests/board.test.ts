@@ -2,11 +2,11 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import { HANG_MS } from '#local/desktop/launch.ts'
 import { startApp } from './support/app.ts'
 import { secondClick } from './support/double-click.ts'
 import { rememberAccount, rememberSession } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
-import { soon } from './support/time.ts'
 
 const folder = folderForFile()
 let cloud: Cloud | undefined
@@ -43,14 +43,17 @@ async function chooseInMenu(page: Page, name: string, entry: string) {
 /** While another device arranges the board, too: its change can close the menu, or leave the card nothing to pass. */
 async function arrange(page: Page, name: string, entry: string) {
   const item = page.getByRole('menuitem', { name: entry, exact: true })
-  await vi.waitFor(async () => {
-    if (!(await item.isVisible())) {
-      await card(page, name).hover()
-      await page.getByRole('button', { name: `${name} 배치 메뉴` }).click()
-    }
-    if (await item.isDisabled({ timeout: 5000 })) await page.keyboard.press('Escape')
-    else await item.click({ timeout: 5000 })
-  }, soon)
+  await vi.waitFor(
+    async () => {
+      if (!(await item.isVisible())) {
+        await card(page, name).hover()
+        await page.getByRole('button', { name: `${name} 배치 메뉴` }).click()
+      }
+      if (await item.isDisabled({ timeout: 5000 })) await page.keyboard.press('Escape')
+      else await item.click({ timeout: 5000 })
+    },
+    { timeout: HANG_MS },
+  )
 }
 
 test('cards move by mouse, by keys and by menu, follow another window, and stay where they were put', async () => {

@@ -43,7 +43,7 @@ test('a long list comes back at the same row: after another page, another view, 
   })
   await button(page, '뒤로 가기').click()
   await expect.poll(top).toEqual(seen)
-}, 120_000)
+})
 
 test('the lowest task of a kanban is moved by keyboard, and a group takes in the vesk that was chosen', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })

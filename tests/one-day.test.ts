@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import { chromium, type Locator, type Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { findChromium } from '#local/desktop/chromium.ts'
+import { HANG_MS } from '#local/desktop/launch.ts'
 import { button } from './support/items-page.ts'
 import { freeCloudPort, npmStart, type StartOptions, type Terminal } from './support/npm-start.ts'
 import { drawPicture } from './support/picture-files.ts'
 import { folderForTest } from './support/test-folder.ts'
-import { soon } from './support/time.ts'
 
 const VESK = '봄호 편집'
 const PLANNED = '여는 글 쓰기'
@@ -31,7 +31,7 @@ test.runIf(process.platform === 'linux')(
     const laptop = { ...place, userData: join(folder, 'laptop') }
     await using browser = await chromium.launch({ executablePath: findChromium() })
     const tab = await browser.newPage()
-    tab.setDefaultTimeout(soon.timeout)
+    tab.setDefaultTimeout(HANG_MS)
 
     await duringRun(desk, async terminal => {
       const page = await signIn(terminal, tab)

@@ -1,17 +1,14 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
 import { livedInProfile } from './support/lived-in.ts'
 import { folderForTest } from './support/test-folder.ts'
-import { LONG_STORY, patiently, soon } from './support/time.ts'
-
-vi.setConfig({ testTimeout: LONG_STORY })
 
 test('a record is rewritten only from its latest log, and comes back from the trash', async () => {
   const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 2, finished: 20, sessions: 20 })
   await using app = await startApp({ userData })
-  const page = await patiently(app)
+  const page = await app.window()
   const panel = page.getByRole('region', { name: '최근 기록과 자료' })
   const button = (name: string) => panel.getByRole('button', { name, exact: true }).first()
   const field = panel.getByRole('textbox')
@@ -59,7 +56,7 @@ test('a record is rewritten only from its latest log, and comes back from the tr
 
   // The notice's seconds pass only when the story says so.
   await page.clock.install()
-  await page.clock.pauseAt(Date.now() + soon.timeout)
+  await page.clock.pauseAt(Date.now() + 120_000)
   await button('삭제').click()
   await emptied.waitFor({ state: 'detached' })
   await panel.locator('button:focus', { hasText: '되돌리기' }).waitFor()
@@ -84,7 +81,7 @@ test('a record is rewritten only from its latest log, and comes back from the tr
     await page.clock.runFor(8000)
     return button('되돌리기').count()
   }
-  await expect.poll(offered, soon).toBe(0)
+  await expect.poll(offered).toBe(0)
   expect(await stored()).toMatchObject({ status: 'discarded' })
 
   // Newer records push one out of the list, but not while its log is being edited.
@@ -107,13 +104,13 @@ test('an item opened from a long panel is in sight beside the board', async () =
   const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 10, finished: 1, sessions: 1 })
   await using app = await startApp({ userData })
-  const page = await patiently(app)
+  const page = await app.window()
   await page.evaluate(async settings => {
     const [vesk] = await orvanel.workspaces.list()
     await orvanel.board.saveAppearance(vesk!.id, { ...settings, detail: 'side' })
   }, DEFAULT_ROOM_APPEARANCE)
   await app.restart()
-  const main = await patiently(app)
+  const main = await app.window()
   const panel = main.getByRole('region', { name: '최근 기록과 자료' })
   await main.getByRole('button', { name: '베스크 0' }).click()
   for (const name of ['최근 기록과 자료', '현재 작업·노트', '작업 8'])
@@ -128,7 +125,7 @@ test('the panel reads only while it is open, holds back guidance during a slow r
   const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 2, finished: 1, sessions: 1 })
   await using app = await startApp({ userData })
-  const page = await patiently(app)
+  const page = await app.window()
   const panel = page.getByRole('region', { name: '최근 기록과 자료' })
   const button = (name: string) => panel.getByRole('button', { name })
   // Each read waits until the story lets it answer or fail.
@@ -143,7 +140,7 @@ test('the panel reads only while it is open, holds back guidance during a slow r
   })
   const waiting = () => app.run(({ ipcMain }) => ipcMain.listenerCount('release'))
   async function release(fails = false) {
-    await expect.poll(waiting, soon).toBeGreaterThan(0)
+    await expect.poll(waiting).toBeGreaterThan(0)
     await app.run(({ ipcMain }, fails) => ipcMain.emit('release', fails), fails)
   }
   await page.getByRole('button', { name: '베스크 0' }).click()
@@ -156,9 +153,9 @@ test('the panel reads only while it is open, holds back guidance during a slow r
 
   await button('최근 기록과 자료').click()
   await release()
-  await expect.poll(() => button('기록 요약 보기').isEnabled(), soon).toBe(true)
+  await expect.poll(() => button('기록 요약 보기').isEnabled()).toBe(true)
   await page.clock.fastForward(60_000)
-  await expect.poll(() => button('기록 요약 보기').isEnabled(), soon).toBe(false)
+  await expect.poll(() => button('기록 요약 보기').isEnabled()).toBe(false)
   await release(true)
   await panel.getByRole('alert').getByText('읽기 실패').waitFor()
   expect(await button('현재 작업·노트').count()).toBe(0)

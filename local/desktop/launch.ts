@@ -29,8 +29,8 @@ interface Call {
   reject(error: Error): void
 }
 
-/** How long anything may take before it counts as hanging, in ms: a busy machine stays far below it. */
-const PATIENCE = 120_000
+/** How long anything may take before it counts as hanging: a busy machine stays far below it. */
+export const HANG_MS = 120_000
 
 // A URL: Node would take the drive letter of a Windows path for a scheme.
 const hook = new URL('./hook.ts', import.meta.url).href
@@ -90,7 +90,7 @@ export class App {
         this.output += text
       })
     }
-    const patience = setTimeout(() => child.kill('SIGKILL'), PATIENCE) // an app that hangs would outlive its test
+    const patience = setTimeout(() => child.kill('SIGKILL'), HANG_MS) // an app that hangs would outlive its test
     let relaunch: Message | undefined
     this.#exited = once(child, 'exit').then(([code]) => {
       clearTimeout(patience)
@@ -109,7 +109,7 @@ export class App {
     })
     clearTimeout(patience)
     this.#browser = await chromium.connect(endpoint)
-    this.context.setDefaultTimeout(PATIENCE)
+    this.context.setDefaultTimeout(HANG_MS)
   }
 
   get context(): BrowserContext {
@@ -120,7 +120,7 @@ export class App {
 
   /** The page of a window as soon as it is there: the main window's, or the one loaded with this location hash. */
   async window(hash = ''): Promise<Page> {
-    for (const until = Date.now() + PATIENCE; Date.now() < until; await pause(20)) {
+    for (const until = Date.now() + HANG_MS; Date.now() < until; await pause(20)) {
       const page = this.windows(hash)[0]
       if (page) return page
     }

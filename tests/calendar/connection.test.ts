@@ -2,13 +2,13 @@ import { kill } from 'node:process'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startGoogle } from '#local/google/google.ts'
-import { PATIENCE, startAccount, synced } from '#tests/support/account.ts'
+import { startAccount, synced } from '#tests/support/account.ts'
 import { connectCalendar, consenting } from '#tests/support/calendar.ts'
 import { block, openCalendar } from '#tests/support/calendar-screen.ts'
 import { button } from '#tests/support/items-page.ts'
 import { startSignedIn } from '#tests/support/signed-in.ts'
 import { folderForTest } from '#tests/support/test-folder.ts'
-import { LONG_STORY, patiently, setClock, soon } from '#tests/support/time.ts'
+import { setClock } from '#tests/support/time.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -28,126 +28,116 @@ const work = (page: Page, logs: string[]) =>
 
 const status = (page: Page) => page.evaluate(() => orvanel.calendar.status())
 
-test(
-  'connecting waits for no backlog, can be cancelled, survives a silent server, and keeps events and zone',
-  async () => {
-    vi.stubEnv('TZ', 'Asia/Seoul')
-    await using google = await startGoogle()
-    await using account = await startAccount({ google })
-    const { app, page: first } = await account.device()
-    let page = first
-    const me = google.account()
-    const [start, end] = [12, 13].map(hour => ({
-      dateTime: new Date(new Date().setHours(hour, 0, 0, 0)).toISOString(),
-    }))
-    me.insert(me.email, { summary: '치과', start, end })
-    const written = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).length
-    await work(page, Array(SESSIONS).fill('기록'))
+test('connecting waits for no backlog, can be cancelled, survives a silent server, and keeps events and zone', async () => {
+  vi.stubEnv('TZ', 'Asia/Seoul')
+  await using google = await startGoogle()
+  await using account = await startAccount({ google })
+  const { app, page: first } = await account.device()
+  let page = first
+  const me = google.account()
+  const [start, end] = [12, 13].map(hour => ({
+    dateTime: new Date(new Date().setHours(hour, 0, 0, 0)).toISOString(),
+  }))
+  me.insert(me.email, { summary: '치과', start, end })
+  const written = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).length
+  await work(page, Array(SESSIONS).fill('기록'))
 
-    // The device's own consent starts the backlog, and each request takes half a second. The server's page stays open.
-    for (let request = 0; request < 10 * SESSIONS; request++) void google.faults.delay(/calendars/, 500)
-    const connecting = page.evaluate(() => orvanel.calendar.connect().catch(({ message }) => String(message)))
-    const opened = () => app.run(({ desktop }) => desktop.opened.filter(url => url.includes('/o/oauth2/')))
-    await expect.poll(async () => (await opened()).length, PATIENCE).toBe(1)
-    await google.consent((await opened())[0]!)
-    await expect.poll(async () => (await opened()).length, PATIENCE).toBe(2)
-    await page.evaluate(() => orvanel.calendar.cancelConnect())
-    expect(await connecting).toContain('연결을 취소했습니다')
-    expect(await status(page)).toMatchObject({ state: 'connected', mode: 'local' })
-    await expect.poll(written, PATIENCE).toBeGreaterThan(1)
+  // The device's own consent starts the backlog, and each request takes half a second. The server's page stays open.
+  for (let request = 0; request < 10 * SESSIONS; request++) void google.faults.delay(/calendars/, 500)
+  const connecting = page.evaluate(() => orvanel.calendar.connect().catch(({ message }) => String(message)))
+  const opened = () => app.run(({ desktop }) => desktop.opened.filter(url => url.includes('/o/oauth2/')))
+  await expect.poll(async () => (await opened()).length).toBe(1)
+  await google.consent((await opened())[0]!)
+  await expect.poll(async () => (await opened()).length).toBe(2)
+  await page.evaluate(() => orvanel.calendar.cancelConnect())
+  expect(await connecting).toContain('연결을 취소했습니다')
+  expect(await status(page)).toMatchObject({ state: 'connected', mode: 'local' })
+  await expect.poll(written).toBeGreaterThan(1)
 
-    // With most of it still to be written, the calendar moves, although the server's status fails meanwhile.
-    const began = Date.now()
-    let failed = 0
-    await consenting(app, google, async () => {
-      const moved = page.evaluate(() => orvanel.calendar.connect())
-      await expect.poll(async () => (await opened()).length, PATIENCE).toBe(3)
-      void account.cloud.faults.refuse('GET /calendar/status', 500).then(() => failed++)
-      await moved
+  // With most of it still to be written, the calendar moves, although the server's status fails meanwhile.
+  const began = Date.now()
+  let failed = 0
+  await consenting(app, google, async () => {
+    const moved = page.evaluate(() => orvanel.calendar.connect())
+    await expect.poll(async () => (await opened()).length).toBe(3)
+    void account.cloud.faults.refuse('GET /calendar/status', 500).then(() => failed++)
+    await moved
+  })
+  expect(written()).toBeLessThan(SESSIONS)
+  expect([failed, Date.now() - began < 30_000]).toEqual([1, true])
+  google.faults.clear()
+  await expect.poll(written).toBe(SESSIONS)
+
+  // The events that the page has shown come back after a revoked grant.
+  await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connectEvents()))
+  google.revoke()
+  await expect
+    .poll(async () => {
+      await page.evaluate(() => orvanel.plan.today()).catch(() => {})
+      return (await status(page)).state
     })
-    expect(written()).toBeLessThan(SESSIONS)
-    expect([failed, Date.now() - began < 30_000]).toEqual([1, true])
-    google.faults.clear()
-    await expect.poll(written, PATIENCE).toBe(SESSIONS)
+    .toBe('not-connected')
+  await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connect()))
+  await openCalendar(await app.window())
+  await block(page, '치과').waitFor()
 
-    // The events that the page has shown come back after a revoked grant.
-    await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connectEvents()))
-    google.revoke()
-    await expect
-      .poll(async () => {
-        await page.evaluate(() => orvanel.plan.today()).catch(() => {})
-        return (await status(page)).state
-      }, PATIENCE)
-      .toBe('not-connected')
-    await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connect()))
-    await openCalendar(await patiently(app))
-    await block(page, '치과').waitFor()
+  // Opened in Berlin, the app writes and shows Berlin's time.
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  await app.restart()
+  page = (await synced(app)).page
+  await expect.poll(async () => (await status(page)).timeZone).toBe('Europe/Berlin')
+  await page.evaluate(async () => {
+    const { id } = await orvanel.items.create({ kind: 'task', title: '교정' })
+    await orvanel.items.setDue(id, '2031-07-01')
+    await orvanel.items.setTime(id, '09:00', null)
+  })
+  const plan = () => me.events(me.calendarNamed('오르바넬 계획')!.id)[0]?.start?.dateTime ?? ''
+  await expect.poll(() => plan() && new Date(plan()).toISOString()).toBe('2031-07-01T07:00:00.000Z')
+  await openCalendar(page)
+  await page.locator('.cal-status').getByText('Europe/Berlin').waitFor()
+})
 
-    // Opened in Berlin, the app writes and shows Berlin's time.
-    vi.stubEnv('TZ', 'Europe/Berlin')
-    await app.restart()
-    page = (await synced(app)).page
-    await expect.poll(async () => (await status(page)).timeZone, PATIENCE).toBe('Europe/Berlin')
-    await page.evaluate(async () => {
-      const { id } = await orvanel.items.create({ kind: 'task', title: '교정' })
-      await orvanel.items.setDue(id, '2031-07-01')
-      await orvanel.items.setTime(id, '09:00', null)
-    })
-    const plan = () => me.events(me.calendarNamed('오르바넬 계획')!.id)[0]?.start?.dateTime ?? ''
-    await expect
-      .poll(() => plan() && new Date(plan()).toISOString(), PATIENCE)
-      .toBe('2031-07-01T07:00:00.000Z')
-    await openCalendar(page)
-    await page.locator('.cal-status').getByText('Europe/Berlin').waitFor()
-  },
-  LONG_STORY,
-)
+test('a device that sleeps in the middle of its sweep while another moves the calendar overwrites nothing', async () => {
+  await using google = await startGoogle()
+  await using account = await startAccount({ google })
+  const [sleeper, other] = [await account.device(), await account.device()]
+  const me = google.account()
+  await connectCalendar(sleeper.app, google, 'device')
+  const logs = () => me.events(me.calendarNamed('오르바넬')!.id).map(event => event.description)
+  const [a, b, c] = await work(sleeper.page, ['a', 'b', 'c'])
+  await expect.poll(logs).toEqual(['a', 'b', 'c'])
+  const edit = ({ page }: typeof other, id: string | undefined, log: string, seen: string) =>
+    page.evaluate(edit => orvanel.sessions.editLog(...edit), [id!, log, seen] as const)
 
-test(
-  'a device that sleeps in the middle of its sweep while another moves the calendar overwrites nothing',
-  async () => {
-    await using google = await startGoogle()
-    await using account = await startAccount({ google })
-    const [sleeper, other] = [await account.device(), await account.device()]
-    const me = google.account()
-    await connectCalendar(sleeper.app, google, 'device')
-    const logs = () => me.events(me.calendarNamed('오르바넬')!.id).map(event => event.description)
-    const [a, b, c] = await work(sleeper.page, ['a', 'b', 'c'])
-    await expect.poll(logs, PATIENCE).toEqual(['a', 'b', 'c'])
-    const edit = ({ page }: typeof other, id: string | undefined, log: string, seen: string) =>
-      page.evaluate(edit => orvanel.sessions.editLog(...edit), [id!, log, seen] as const)
+  // Google can't be reached at first, so that one sweep has three edits to write. The lid closes during the first.
+  google.offline = true
+  await edit(sleeper, a, 'a2', 'a')
+  await edit(sleeper, b, 'b2', 'b')
+  await sleeper.uploaded()
+  const logThere = () => other.page.evaluate(async id => (await orvanel.sessions.get(id))?.log, b!)
+  await expect.poll(logThere).toBe('b2')
+  google.offline = false
+  // A request's time doesn't pass while the device sleeps.
+  await sleeper.app.run(() => {
+    AbortSignal.timeout = () => new AbortController().signal
+  })
+  const held = google.faults.hold(/^PATCH .*\/events/)
+  await edit(sleeper, c, 'c2', 'c')
+  const wake = await held
+  await setClock(sleeper.app, Date.now() + 120_000)
+  const process = await sleeper.app.run(() => globalThis.process.pid)
+  kill(process, 'SIGSTOP')
 
-    // Google can't be reached at first, so that one sweep has three edits to write. The lid closes during the first.
-    google.offline = true
-    await edit(sleeper, a, 'a2', 'a')
-    await edit(sleeper, b, 'b2', 'b')
-    await sleeper.uploaded()
-    const logThere = () => other.page.evaluate(async id => (await orvanel.sessions.get(id))?.log, b!)
-    await expect.poll(logThere, PATIENCE).toBe('b2')
-    google.offline = false
-    // A request's time doesn't pass while the device sleeps.
-    await sleeper.app.run(() => {
-      AbortSignal.timeout = () => new AbortController().signal
-    })
-    const held = google.faults.hold(/^PATCH .*\/events/)
-    await edit(sleeper, c, 'c2', 'c')
-    const wake = await held
-    await setClock(sleeper.app, Date.now() + 120_000)
-    const process = await sleeper.app.run(() => globalThis.process.pid)
-    kill(process, 'SIGSTOP')
-
-    await edit(other, b, 'b3', 'b2')
-    await consenting(other.app, google, () => other.page.evaluate(() => orvanel.calendar.connect()))
-    await expect.poll(logs, PATIENCE).toContain('b3')
-    google.requests.length = 0
-    wake()
-    kill(process, 'SIGCONT')
-    await expect.poll(async () => (await status(sleeper.page)).mode, PATIENCE).toBe('server')
-    const overwritten = google.requests.filter(({ body }) => JSON.stringify(body)?.includes('b2'))
-    expect([overwritten, logs()]).toEqual([[], expect.arrayContaining(['b3'])])
-  },
-  LONG_STORY,
-)
+  await edit(other, b, 'b3', 'b2')
+  await consenting(other.app, google, () => other.page.evaluate(() => orvanel.calendar.connect()))
+  await expect.poll(logs).toContain('b3')
+  google.requests.length = 0
+  wake()
+  kill(process, 'SIGCONT')
+  await expect.poll(async () => (await status(sleeper.page)).mode).toBe('server')
+  const overwritten = google.requests.filter(({ body }) => JSON.stringify(body)?.includes('b2'))
+  expect([overwritten, logs()]).toEqual([[], expect.arrayContaining(['b3'])])
+})
 
 test('another Google client in .env asks for a new consent, and the page keeps its events', async () => {
   await using google = await startGoogle()
@@ -158,18 +148,17 @@ test('another Google client in .env asks for a new consent, and the page keeps i
   google.expireTokens()
   Object.assign(env, google.environment)
   await app.restart()
-  const page = await patiently(app)
+  const page = await app.window()
   await button(page, '작업').waitFor()
   expect(await status(page)).toEqual({ state: 'not-connected' })
   await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connect()))
-  await expect.poll(() => status(page), soon).toMatchObject({ state: 'connected', eventsAccess: true })
+  await expect.poll(() => status(page)).toMatchObject({ state: 'connected', eventsAccess: true })
 })
 
 test('whoever writes a note, without a calendar and with Settings closed, has the server asked for neither', async () => {
   await using account = await startAccount()
-  const { app, page, uploaded } = await account.device()
+  const { page, uploaded } = await account.device()
   await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '초고' }))
-  await patiently(app)
   await button(page, '노트').click()
   await button(page, '초고').click()
   const body = page.getByRole('textbox', { name: '본문' })
@@ -186,10 +175,8 @@ test('whoever writes a note, without a calendar and with Settings closed, has th
     await page.keyboard.type('봄이 오면 다시 쓴다. ', { delay: 60 })
     // Each line is saved, uploaded and confirmed.
     await expect
-      .poll(
-        () =>
-          page.evaluate(async () => (await orvanel.items.list()).find(({ kind }) => kind === 'note')?.body),
-        soon,
+      .poll(() =>
+        page.evaluate(async () => (await orvanel.items.list()).find(({ kind }) => kind === 'note')?.body),
       )
       .toContain('봄이 오면 다시 쓴다. '.repeat(line + 1).trim())
     await uploaded()

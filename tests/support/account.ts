@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, vi } from 'vitest'
 import { calendarServer } from '#local/calendar-server/calendar-server.ts'
 import { startCloud } from '#local/cloud/cloud.ts'
+import { HANG_MS } from '#local/desktop/launch.ts'
 import { type Google, startGoogle } from '#local/google/google.ts'
 import { type App, startApp } from './app.ts'
 import { type CalendarRoute, connectCalendar } from './calendar.ts'
@@ -10,9 +11,6 @@ import { rememberSession } from './signed-in.ts'
 import { tempFolder } from './temp-folder.ts'
 
 export const ME = 'haneul@example.com'
-
-/** The timeout for a condition that depends on several processes, on a slow or busy machine. */
-export const PATIENCE = { timeout: 120_000 }
 
 /** An account in its own local cloud. `await using` stops the cloud and all devices of the account. */
 export async function startAccount({ google }: { google?: Google } = {}) {
@@ -68,10 +66,13 @@ export async function startWithCalendar(route: CalendarRoute) {
 /** The app's main window, once it is connected and has finished its first sync. */
 export async function synced(app: App) {
   const page = await app.window()
-  await vi.waitFor(async () => {
-    expect(await status(page)).toMatchObject({ hasSynced: true, connected: true })
-    await page.evaluate(() => orvanel.taskStates.list())
-  }, PATIENCE)
+  await vi.waitFor(
+    async () => {
+      expect(await status(page)).toMatchObject({ hasSynced: true, connected: true })
+      await page.evaluate(() => orvanel.taskStates.list())
+    },
+    { timeout: HANG_MS },
+  )
   return { app, page, uploaded: () => uploaded(page) }
 }
 
@@ -86,7 +87,7 @@ const uploaded = (page: Page) =>
       expect(now).toMatchObject({ pendingUploads: 0, uploading: false })
       return now
     },
-    { ...PATIENCE, interval: 200 },
+    { timeout: HANG_MS, interval: 200 },
   )
 
 const status = (page: Page) => page.evaluate(() => orvanel.sync.status())

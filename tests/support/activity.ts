@@ -1,11 +1,10 @@
 // The activity panel, and records from before a story began.
 import { randomUUID } from 'node:crypto'
-import { globSync } from 'node:fs'
-import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import type { Locator, Page } from 'playwright-core'
 import type { ActivityContent, ActivityEntry } from '#shared/records/activity.ts'
 import type { App } from './app.ts'
+import { databaseOf } from './full-disk.ts'
 
 export async function openActivityPanel(page: Page): Promise<Locator> {
   await page.getByRole('button', { name: '설정', exact: true }).click()
@@ -22,8 +21,7 @@ export interface PastEntry extends Partial<ActivityEntry> {
 
 /** Writes entries into the database of the running app, which isn't told of them. */
 export function recordPast(app: App, entries: PastEntry[]): void {
-  const [file] = globSync(join(app.userData, 'profiles/*/*/orvanel.sqlite'))
-  const db = new Database(file!, { fileMustExist: true })
+  const db = new Database(databaseOf(app.userData), { fileMustExist: true })
   const addEntry = db.prepare(
     `INSERT INTO local_activity
        (id, session_id, device_id, started_at, ended_at, app_id, app_name, title, url, source, idle)

@@ -1,13 +1,10 @@
-import { readdirSync } from 'node:fs'
+import { globSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
 /** The only account's database in an app's data folder. */
-export function databaseOf(userData: string): string {
-  const profiles = join(userData, 'profiles')
-  const files = readdirSync(profiles, { recursive: true, encoding: 'utf8' })
-  return join(profiles, files.find(name => name.endsWith('orvanel.sqlite'))!)
-}
+export const databaseOf = (userData: string): string =>
+  globSync(join(userData, 'profiles/*/*/orvanel.sqlite'))[0]!
 
 /** Makes every write to the given tables fail, as on a full disk. Returns the function that undoes this. */
 export function fill(userData: string, ...tables: string[]): () => void {

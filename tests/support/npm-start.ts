@@ -6,7 +6,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
-import { soon } from './time.ts'
+import { HANG_MS } from '#local/desktop/launch.ts'
 
 const root = join(import.meta.dirname, '../..')
 const ENDPOINT = /^Playwright can connect at (.+)$/
@@ -64,12 +64,15 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
   function reader(form: RegExp): () => Promise<string> {
     let read = 0
     return () =>
-      vi.waitFor(() => {
-        const found = lines().flatMap(line => form.exec(line)?.[1] ?? [])[read]
-        if (!found) throw new Error(`No further line like ${form} in:\n${output}`)
-        read += 1
-        return found
-      }, soon)
+      vi.waitFor(
+        () => {
+          const found = lines().flatMap(line => form.exec(line)?.[1] ?? [])[read]
+          if (!found) throw new Error(`No further line like ${form} in:\n${output}`)
+          read += 1
+          return found
+        },
+        { timeout: HANG_MS },
+      )
   }
   const nextEndpoint = reader(ENDPOINT)
 
@@ -106,9 +109,9 @@ function isFree(port: number): Promise<boolean> {
 
 async function mainWindow(endpoint: string): Promise<Page> {
   const context = (await chromium.connect(endpoint)).contexts()[0]!
-  context.setDefaultTimeout(soon.timeout)
+  context.setDefaultTimeout(HANG_MS)
   const opened = (address: RegExp) =>
-    vi.waitUntil(() => context.pages().find(page => address.test(page.url())), soon)
+    vi.waitUntil(() => context.pages().find(page => address.test(page.url())), { timeout: HANG_MS })
   // Signing in asks every window, and is refused if one of them begins to load just then.
   await (await opened(/#capture$/)).waitForLoadState()
   return opened(/index\.html$/)

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Cloud } from '#local/cloud/cloud.ts'
+import { HANG_MS } from '#local/desktop/launch.ts'
 import type { App } from './app.ts'
 
 /** Signs in through the window and the browser. Afterwards the app has restarted on the account's data. */
@@ -32,7 +33,7 @@ export async function signIn(app: App, cloud: Cloud, email: string, name = ''): 
 }
 
 async function until(holds: () => Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 120_000; !(await holds()); await pause(50)) {
+  for (const end = Date.now() + HANG_MS; !(await holds()); await pause(50)) {
     if (Date.now() > end) throw new Error('The sign-in has not gone through.')
   }
 }

@@ -1,16 +1,5 @@
-// Time in stories: the device's clock, timer displays and notifications, and timeouts.
-import type { Page } from 'playwright-core'
+// Time in stories: the device's clock, timer displays and notifications.
 import type { App } from './app.ts'
-
-/** The timeout for a story with many steps and restarts. It only catches a hang; a slow machine stays far below it. */
-export const LONG_STORY = 1_800_000
-export const soon = { timeout: 120_000 }
-
-/** The main window with a long default timeout. Call it again after each restart. */
-export function patiently(app: App): Promise<Page> {
-  app.context.setDefaultTimeout(soon.timeout)
-  return app.window()
-}
 
 /** Freezes the clock in the main process and the open windows, while timers keep running; null unfreezes it. */
 export async function setClock(app: App, now: number | null): Promise<void> {
