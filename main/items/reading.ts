@@ -1,4 +1,5 @@
-import type { Item } from '#shared/records/item.ts'
+import type { Item, RoomList } from '#shared/records/item.ts'
+import type { TaskTitle } from '#shared/records/item-list.ts'
 import type { ItemCore } from './item-core.ts'
 
 /** The live items of both kinds, without those finished before today. */
@@ -12,10 +13,14 @@ export async function get(core: ItemCore, id: string): Promise<Item | null> {
   return item && core.view(item)
 }
 
+export const listRoom = (core: ItemCore, workspaceId: string): Promise<RoomList> => core.listRoom(workspaceId)
+
+export const taskTitles = (core: ItemCore, workspaceId: string): Promise<TaskTitle[]> =>
+  core.items.listTaskTitles(workspaceId)
+
 /** Newest first, by creation: editing an old note doesn't move it. */
-export function listRoomNotes(core: ItemCore, workspaceId: string): Promise<Item[]> {
-  return core.items.listNotes(workspaceId)
-}
+export const listRoomNotes = (core: ItemCore, workspaceId: string): Promise<Item[]> =>
+  core.items.listNotes(workspaceId)
 
 /** One-off tasks, finished ones included: the calendar keeps them on their day. */
 export async function calendarTasks(core: ItemCore): Promise<Item[]> {

@@ -3,6 +3,10 @@ import { isCanonicalInstant, isUuid } from '#shared/records/reading.ts'
 import type { Timebox, TimeboxInput } from '#shared/records/timebox.ts'
 import type { ItemCore } from './item-core.ts'
 
+/** The timeboxes of one task, or of all. */
+export const listTimeboxes = (core: ItemCore, itemId?: string): Promise<Timebox[]> =>
+  core.items.listPlanned(itemId)
+
 /** Creates or moves a timebox of a one-off task; a request sent twice creates one. */
 export async function saveTimebox(core: ItemCore, input: TimeboxInput): Promise<Timebox> {
   if (!isUuid(input?.id)) throw refusal('theTimeboxIsInvalid')
