@@ -1,6 +1,6 @@
 import { type BrowserWindow, type IpcMainInvokeEvent, ipcMain, type WebContents } from 'electron'
 import { type AccountFacade, accountChannels } from '#main/account/channels.ts'
-import { admittedArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
+import { admitsArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
 import type { Channel, Channels } from '#main/ipc/channel.ts'
 import type { ProfileGate } from '#main/ipc/profile-gate.ts'
 import { type RefusalName, refusal } from '#shared/language/refusal.ts'
@@ -28,9 +28,8 @@ export function registerIpc(deps: RegistryDeps): void {
   }
 
   each(deviceChannels(deps), (name, channel) => {
-    const admits = admittedArguments[name] ?? (args => args.length === 0)
     handle(name, async (event, ...args) => {
-      refuseUnless(isTrusted(event) && isMain(event.sender) && admits(args))
+      refuseUnless(isTrusted(event) && isMain(event.sender) && admitsArguments(name, args))
       refuseUnless(!gate.locked() || !!channel.whileLeaving, 'leaving')
       return perform(channel, event.sender, args)
     })

@@ -1,6 +1,6 @@
 import { runs } from '#main/ipc/channel.ts'
-import { isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
-import { APPEARANCES, type Appearance } from '#shared/records/device-settings.ts'
+import type { UiLanguage } from '#shared/language/locale.ts'
+import { type Appearance, type DeviceSettings, isSettingValue } from '#shared/records/device-settings.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 import type { DeviceSetting } from './settings.ts'
 
@@ -10,18 +10,11 @@ export interface DeviceChannelDeps {
   language: DeviceSetting<UiLanguage>
 }
 
-/** Whether a setting is offered a value that it can take, and nothing else. */
-const oneOf =
-  (isChoice: (value: unknown) => boolean) =>
-  ([choice, ...rest]: unknown[]) =>
-    rest.length === 0 && isChoice(choice)
-
-const isAppearance = (value: unknown) => APPEARANCES.includes(value as Appearance)
-
-/** The arguments with which a request may come; those that aren't named take none. */
-export const admittedArguments: Record<string, (args: unknown[]) => boolean> = {
-  'appearance:set': oneOf(isAppearance),
-  'language:set': oneOf(isUiLanguage),
+/** Whether a request comes with the arguments that it takes: one valid value to set, otherwise none. */
+export function admitsArguments(request: string, args: unknown[]): boolean {
+  const [name, action] = request.split(':')
+  if (action !== 'set') return args.length === 0
+  return args.length === 1 && isSettingValue(name as keyof DeviceSettings, args[0])
 }
 
 /** What belongs to this device, whoever is signed in. */
@@ -31,12 +24,11 @@ export const deviceChannels = ({ updates, appearance, language }: DeviceChannelD
     check: runs(() => updates.check()),
     install: runs(() => updates.install()),
   },
-  appearance: {
-    get: runs(() => appearance.get(), { whileLeaving: true }),
-    set: runs((choice: Appearance) => appearance.set(choice)),
-  },
-  language: {
-    get: runs(() => language.get(), { whileLeaving: true }),
-    set: runs((choice: UiLanguage) => language.set(choice)),
-  },
+  appearance: settingChannels(appearance),
+  language: settingChannels(language),
+})
+
+const settingChannels = <Value>(setting: DeviceSetting<Value>) => ({
+  get: runs(() => setting.get(), { whileLeaving: true }),
+  set: runs((value: Value) => setting.set(value)),
 })

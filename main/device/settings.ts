@@ -1,12 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { writeFileAtomicallySync } from '#main/files/write-atomically.ts'
-import { defaultLocale, isUiLanguage, type UiLanguage } from '#shared/language/locale.ts'
+import type { UiLanguage } from '#shared/language/locale.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import {
-  APPEARANCES,
   type Appearance,
+  DEVICE_SETTINGS,
   type DeviceSettings,
+  isSettingValue,
   type TrayDisplay,
 } from '#shared/records/device-settings.ts'
 
@@ -21,38 +22,44 @@ export function deviceAppearance(
   file: string,
   theme: { themeSource: Appearance },
 ): DeviceSetting<Appearance> {
-  const { appearance } = readSettings(file)
-  theme.themeSource = APPEARANCES.includes(appearance as Appearance) ? (appearance as Appearance) : 'system'
+  const stored = storedSetting(file, 'appearance')
+  theme.themeSource = stored.get()
   return {
     get: () => theme.themeSource,
     set(value) {
-      writeSetting(file, 'appearance', value)
-      theme.themeSource = value
+      theme.themeSource = stored.set(value)
       return value
     },
   }
 }
 
 /** Windows and menus speak the language of the launch; another choice waits for the next one. */
-export const deviceLanguage = (file: string): DeviceSetting<UiLanguage> => ({
-  get() {
-    const { language } = readSettings(file)
-    return isUiLanguage(language) ? language : defaultLocale
-  },
-  set(value) {
-    writeSetting(file, 'language', value)
-    return value
-  },
-})
+export const deviceLanguage = (file: string): DeviceSetting<UiLanguage> => storedSetting(file, 'language')
 
 export function deviceTrayDisplay(file: string): DeviceSetting<TrayDisplay> {
-  const { trayDisplay } = readSettings(file)
-  let kept: TrayDisplay = trayDisplay === 'session' || trayDisplay === 'rhythm' ? trayDisplay : 'both'
+  const stored = storedSetting(file, 'trayDisplay')
+  let kept = stored.get()
   return {
     get: () => kept,
     set(value) {
-      writeSetting(file, 'trayDisplay', value)
-      kept = value
+      kept = stored.set(value)
+      return value
+    },
+  }
+}
+
+/** A setting that is read from the file each time. */
+function storedSetting<Name extends keyof DeviceSettings>(
+  file: string,
+  name: Name,
+): DeviceSetting<DeviceSettings[Name]> {
+  return {
+    get() {
+      const value = readSettings(file)[name]
+      return isSettingValue(name, value) ? value : (DEVICE_SETTINGS[name][0] as DeviceSettings[Name])
+    },
+    set(value) {
+      writeSetting(file, name, value)
       return value
     },
   }

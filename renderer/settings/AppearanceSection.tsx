@@ -1,10 +1,8 @@
-import { useEffect, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { Appearance } from '#shared/records/device-settings.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Notice } from '../ui/Notice.tsx'
-import { useWrite } from '../ui/use-write.ts'
 import { LanguageSettings } from './LanguageSettings.tsx'
+import { useDeviceSetting } from './use-device-setting.ts'
 
 interface AppearanceSectionProps {
   /** The settings are open. */
@@ -15,7 +13,8 @@ interface AppearanceSectionProps {
 
 /** Light, dark or as the system has it, and the language. */
 export function AppearanceSection({ active, busy }: AppearanceSectionProps) {
-  const { appearance, error, choose } = useAppearance(active)
+  const unreadable = t('settingsPanel.couldNotReadTheAppearanceSetting')
+  const { value, error, choose } = useDeviceSetting(orvanel.appearance, active, unreadable)
   return (
     <>
       <section className="set-part">
@@ -27,7 +26,7 @@ export function AppearanceSection({ active, busy }: AppearanceSectionProps) {
             { value: 'light', label: t('settingsPanel.light') },
             { value: 'dark', label: t('settingsPanel.dark') },
           ]}
-          value={appearance}
+          value={value}
           onChange={choose}
         />
         <p className="sum">{t('settingsPanel.appliesImmediatelyToAllWindowsAndDefaultVeskBackgrounds')}</p>
@@ -36,25 +35,4 @@ export function AppearanceSection({ active, busy }: AppearanceSectionProps) {
       <LanguageSettings active={active} disabled={busy} />
     </>
   )
-}
-
-function useAppearance(active: boolean) {
-  const [appearance, setAppearance] = useState<Appearance | null>(null)
-  const { error, write, fail } = useWrite()
-
-  useEffect(() => {
-    if (!active) return
-    fail('')
-    orvanel.appearance
-      .get()
-      .then(setAppearance, () => fail(t('settingsPanel.couldNotReadTheAppearanceSetting')))
-  }, [active, fail])
-
-  return {
-    appearance,
-    error,
-    choose(choice: Appearance) {
-      if (choice !== appearance) write(async () => setAppearance(await orvanel.appearance.set(choice)))
-    },
-  }
 }

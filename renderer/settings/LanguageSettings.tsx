@@ -1,8 +1,8 @@
-import { useEffect, useId, useState } from 'react'
+import { useId } from 'react'
 import { languageOptions, type UiLanguage, uiLocale } from '#shared/language/locale.ts'
 import { t, translate } from '#shared/language/translate.ts'
 import { Notice } from '../ui/Notice.tsx'
-import { useWrite } from '../ui/use-write.ts'
+import { useDeviceSetting } from './use-device-setting.ts'
 
 /** The choice of this device's language, in the settings and before the sign-in; it holds from the next launch. */
 export function LanguageSettings({
@@ -12,7 +12,8 @@ export function LanguageSettings({
   active?: boolean
   disabled?: boolean
 }) {
-  const { language, busy, error, choose } = useStoredLanguage(active)
+  const unreadable = t('languageSettings.couldNotReadTheLanguageSetting')
+  const { value: language, busy, error, choose } = useDeviceSetting(orvanel.language, active, unreadable)
   const id = useId()
   return (
     <section className="set-part">
@@ -41,20 +42,4 @@ export function LanguageSettings({
       {error && <Notice wrong>{error}</Notice>}
     </section>
   )
-}
-
-function useStoredLanguage(active: boolean) {
-  const [language, setLanguage] = useState<UiLanguage>()
-  const { busy, error, write, fail } = useWrite()
-
-  useEffect(() => {
-    if (!active) return
-    fail('')
-    orvanel.language.get().then(setLanguage, () => fail(t('languageSettings.couldNotReadTheLanguageSetting')))
-  }, [active, fail])
-
-  function choose(choice: UiLanguage) {
-    if (choice !== language) write(async () => setLanguage(await orvanel.language.set(choice)))
-  }
-  return { language, busy, error, choose }
 }

@@ -1,14 +1,22 @@
-import type { UiLanguage } from '#shared/language/locale.ts'
+import { languages } from '#shared/language/locale.ts'
 
-export const APPEARANCES = ['system', 'light', 'dark'] as const
-export type Appearance = (typeof APPEARANCES)[number]
+/** The settings of this device, whoever is signed in, each with its values; the first is the default. */
+export const DEVICE_SETTINGS = {
+  appearance: ['system', 'light', 'dark'],
+  language: languages.map(({ code }) => code),
+  /** The text beside the icon in the menu bar or the tray. */
+  trayDisplay: ['both', 'session', 'rhythm'],
+} as const
 
-/** The text beside the icon in the menu bar or the tray. */
-export type TrayDisplay = 'session' | 'rhythm' | 'both'
+export type DeviceSettings = {
+  -readonly [Name in keyof typeof DEVICE_SETTINGS]: (typeof DEVICE_SETTINGS)[Name][number]
+}
+export type Appearance = DeviceSettings['appearance']
+export type TrayDisplay = DeviceSettings['trayDisplay']
 
-/** The settings of this device, whoever is signed in. */
-export interface DeviceSettings {
-  appearance: Appearance
-  language: UiLanguage
-  trayDisplay: TrayDisplay
+export function isSettingValue<Name extends keyof DeviceSettings>(
+  name: Name,
+  value: unknown,
+): value is DeviceSettings[Name] {
+  return (DEVICE_SETTINGS[name] as readonly unknown[]).includes(value)
 }
