@@ -37,7 +37,7 @@ export interface CalendarDeps {
   sessions: SqliteSessionRepo
   sync: SqliteSyncRepo
   config: AuthConfig | null
-  /** The account manager is made after the profile. */
+  /** A function, since the account manager is created after the profile. */
   account(): AccountManager | null
 }
 
@@ -66,7 +66,7 @@ export async function buildCalendar(deps: CalendarDeps) {
   })
   manager.init()
 
-  /** Writes what the calendar lacks, in the background. */
+  /** Writes events that the calendar lacks, in the background. */
   function catchUp() {
     const state = deps.account()?.status().state
     if (state === 'deleted' || state === 'deleting') return
@@ -104,8 +104,8 @@ export async function buildCalendar(deps: CalendarDeps) {
     : localLedger
   const routed = server ? routedProjection(projector, server.route) : projector
   const projection: TaskProjection = {
-    // A sweep follows every edit, a note's too. It must neither ask the server each time, nor go through every dated
-    // task of someone who never connects.
+    // A sweep follows every edit, even of a note. Without this check, each would ask the server, or read
+    // every dated task of a user who never connects.
     async sweep() {
       const isIdle = manager.status().state !== 'connected' || (await projector.pendingCount()) === 0
       return isIdle ? NOTHING : routed.sweep()
@@ -123,7 +123,7 @@ export async function buildCalendar(deps: CalendarDeps) {
         try {
           return await server.manager.connect(signal)
         } catch (error) {
-          // The device may have been connected on the way, and its sweeps have waited for the move.
+          // The device may have been connected meanwhile, and its sweeps have waited for the move.
           catchUp()
           throw error
         }

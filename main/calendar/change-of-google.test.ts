@@ -6,7 +6,7 @@ import { openTestCalendar } from '#tests/support/device-calendar.ts'
 import { folderForTest } from '#tests/support/test-folder.ts'
 import { followChangeOfGoogle } from './change-of-google.ts'
 
-test('after a change of Google, another account can connect and gets every event once', async () => {
+test('after a change of Google, another account can connect and gets each event once', async () => {
   const { app, google, store, browser, launch, work, sync, projection } = await openTestCalendar()
   const profile = { db: app.db, kv: app.kv, directory: folderForTest() }
   for (const file of ['google-token.bin', 'orvanel.sqlite']) writeFileSync(join(profile.directory, file), '')

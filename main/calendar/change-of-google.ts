@@ -6,8 +6,9 @@ import type { KeyValueStore } from './google/types.ts'
 const KV_GOOGLE = 'calendarGoogle'
 
 /**
- * Grants, addresses and event ids of the stand-in mean nothing to the real Google, and the other way round. After a
- * change the profile is not connected and owes all its events again. Those that exist are found, not written twice.
+ * Grants, addresses and event ids of the stand-in mean nothing to the real Google, and the other way round.
+ * After a change the profile is disconnected and all its events are marked to be written. Existing ones are
+ * found, not written twice.
  */
 export async function followChangeOfGoogle(
   google: 'stand-in' | 'real',

@@ -10,7 +10,7 @@ export interface CalendarChannelDeps {
   deviceSync: SyncEngine
 }
 
-/** `sync` speaks of both: what the calendar still waits for, and the rows that travel between devices. */
+/** `sync` is about both: events still to be written to the calendar, and the sync between devices. */
 export const calendarChannels = ({ calendar, sync, projection, deviceSync }: CalendarChannelDeps) => ({
   calendar: {
     status: calls(calendar, 'status'),

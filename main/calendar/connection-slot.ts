@@ -1,7 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
 import { refusal } from '#shared/language/refusal.ts'
 
-/** Lets one Google connection of a profile run at a time, of whichever account, and lets the user cancel it. */
+/**
+ * Lets only one Google connection of a profile run at a time, for any account, and lets the user cancel it.
+ */
 export class ConnectionSlot {
   private running: { abort: AbortController; result: Promise<unknown> } | null = null
 
@@ -17,7 +19,7 @@ export class ConnectionSlot {
     return result
   }
 
-  /** Resolves once the connection has ended; its failure goes to whoever started it. */
+  /** Resolves once the connection has ended; its caller gets the failure. */
   async cancel(): Promise<void> {
     const { running } = this
     running?.abort.abort(refusal('googleCalendarConnectionWasCancelled'))

@@ -4,7 +4,10 @@ import { type GoogleHttp, hasStatus } from './google/http.ts'
 import { calendarPath, pathFor } from './google/paths.ts'
 import type { EventsQuery, KeyValueStore } from './google/types.ts'
 
-/** Of several calendars with one of the app's names, keeps the fullest and deletes, for good, only empty ones. */
+/**
+ * Among several calendars with one of the app's names, keeps the one with the most events and permanently
+ * deletes only empty ones.
+ */
 export async function dedupeCalendars(
   http: GoogleHttp,
   kv: KeyValueStore,
@@ -24,13 +27,13 @@ export async function dedupeCalendars(
   return reports
 }
 
-/** The readable calendars: most events first, then the stored one, then in their given order. */
+/** The readable calendars: most events first, then the stored one, then in the given order. */
 async function rank(http: GoogleHttp, ids: string[], storedId: string | null) {
   const query = { maxResults: 2500 } satisfies EventsQuery
   const counted: { id: string; events: number }[] = []
   for (const id of ids) {
     try {
-      // All pages: an empty first one doesn't show that a calendar is empty.
+      // Counts all pages, since Google may send an empty page before others.
       counted.push({ id, events: (await http.list(pathFor(id), { query })).length })
     } catch (error) {
       if (!hasStatus(error, 404)) throw error

@@ -8,7 +8,7 @@ import { NOT_CONNECTED } from './ledger/calendar-client.ts'
 const ALLOW_ALL = '권한을 모두 허용하세요'
 const SAME_ACCOUNT = '기존에 연결한 Google 계정으로 다시 연결하세요'
 
-test('a grant is taken up at the next launch without a request, and a reconnection never narrows it', async () => {
+test('a stored grant is used at the next launch without a request, and reconnecting never reduces its scopes', async () => {
   const { manager, launch, sent } = await openTestCalendar()
   expect([launch().manager.status(), sent()]).toEqual([{ state: 'connected' }, []])
   expect(() => manager.schedule()).toThrow('Google 일정 접근을 먼저 연결하세요')
@@ -31,7 +31,7 @@ test('the grant of another Google client counts as lost, and connecting again as
   expect(here.launch().manager.status()).toMatchObject({ state: 'connected' })
 })
 
-test('after a revoked grant, connecting again brings the events back', async () => {
+test('when connecting again after a revoked grant, the events are found again', async () => {
   const { manager, google, sync, work } = await openTestCalendar()
   await manager.connectEvents()
   google.revoke()
@@ -79,7 +79,7 @@ describe('after the user has revoked access and deleted the ledger calendar', ()
     return here
   }
 
-  test('the same account, and no other, connects again and gets a new one', async () => {
+  test('only the same account can connect again, and gets a new one', async () => {
     const here = await revoked()
     here.browser.choices = { email: 'other@example.com' }
     await expect(here.manager.connect()).rejects.toThrow(SAME_ACCOUNT)
@@ -90,7 +90,7 @@ describe('after the user has revoked access and deleted the ledger calendar', ()
     expect(here.ledgerEvents()).toHaveLength(1)
   })
 
-  test('a profile that knows no account keeps its calendar ids from a grant that cannot reach them', async () => {
+  test('a profile without a known account keeps its calendar ids if a new grant cannot reach them', async () => {
     const here = await revoked()
     await here.app.kv.del('google.primaryEmail')
     here.browser.choices = { email: 'other@example.com' }
@@ -99,7 +99,7 @@ describe('after the user has revoked access and deleted the ledger calendar', ()
   })
 })
 
-test('one connection runs at a time, and a cancelled one is not adopted', async () => {
+test('one connection runs at a time, and a cancelled one is not used', async () => {
   const { manager, google, store } = await openTestCalendar({ connected: false })
   const slot = new ConnectionSlot()
   const connect = () => slot.run(signal => manager.connect(false, signal))

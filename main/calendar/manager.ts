@@ -23,16 +23,16 @@ import { GooglePlanClient } from './plan/google-plan-client.ts'
 import { type SwitchablePlanClient, UnconfiguredPlanClient } from './plan/plan-client.ts'
 import { GoogleScheduleClient } from './schedule/client.ts'
 
-/** The address of the Google account that the profile writes to. It outlives a revoked grant. */
+/** The address of the Google account that the profile writes to. It is kept after the grant is revoked. */
 export const PRIMARY_EMAIL_KEY = 'google.primaryEmail'
 
-/** Set once the user has granted access to their own events, and asked for again when the grant is lost. */
+/** Set once the user has granted access to their own events; then a new consent asks for it again. */
 export const KV_EVENTS_ACCESS = 'google.eventsAccess'
 
 const NO_GRANT = refusalText('calendarNotConnected')
 
 export interface CalendarManagerDeps {
-  /** The OAuth client, asked for at each use. */
+  /** A function, since the OAuth client may change. */
   client(): GoogleClient | null
   google: GoogleAccess
   store: TokenStore
@@ -46,7 +46,7 @@ export interface CalendarManagerDeps {
   onConnected(): void
 }
 
-/** What the calendar server needs in order to take over this device's calendars. */
+/** What the calendar server needs to take over this device's calendars. */
 export interface MigrationAccess {
   legacyAccessToken: string
   ledgerId: string | null
@@ -64,7 +64,7 @@ export class CalendarManager {
     this.deps = deps
   }
 
-  /** Takes up a stored grant, without a request. */
+  /** Uses a stored grant, without a request. */
   init(): void {
     const client = this.deps.client()
     if (!client || !this.authOf(client).isConnected()) return
@@ -79,7 +79,7 @@ export class CalendarManager {
     return { state: 'connected', eventsAccess: true, timeZone: currentZone() }
   }
 
-  /** A consent in the browser. Calls made while one is open share it. */
+  /** Asks for consent in the browser. Calls made meanwhile share its result. */
   connect(events = false, signal?: AbortSignal): Promise<CalendarStatus> {
     this.connecting ??= this.authorize(events, signal).finally(() => {
       this.connecting = null
@@ -91,7 +91,7 @@ export class CalendarManager {
     return this.connect(true, signal)
   }
 
-  /** `verify` asks Google for the address instead of trusting the stored one. */
+  /** `verify` asks Google for the address instead of using the stored one. */
   async account(verify = false): Promise<ScheduleAccount> {
     let email = verify ? null : await this.deps.kv.get(PRIMARY_EMAIL_KEY)
     if (!email && this.auth?.isConnected()) {
@@ -107,7 +107,7 @@ export class CalendarManager {
     }
   }
 
-  /** A client for the user's own events, when the grant covers them. */
+  /** A client for the user's own events; refuses when the grant doesn't cover them. */
   schedule(): GoogleScheduleClient {
     if (!this.auth?.hasScope(EVENTS_SCOPE)) throw refusal('connectGoogleEventsFirst')
     return new GoogleScheduleClient({ auth: this.auth, kv: this.deps.kv, fetch: this.deps.google.fetch })
@@ -137,7 +137,7 @@ export class CalendarManager {
     try {
       return await dedupeCalendars(this.http(this.auth), this.deps.kv, [LEDGER_CALENDAR, PLAN_CALENDAR])
     } finally {
-      // Also after a failure: the clients may remember a calendar that has been deleted by now.
+      // Also after a failure: the clients may have cached the id of a calendar that is now deleted.
       this.installClient()
     }
   }
@@ -171,14 +171,14 @@ export class CalendarManager {
     this.deps.plan.set(new UnconfiguredPlanClient())
   }
 
-  /** Until the new grant has passed every check, the old one and the stored ids stay as they are. */
+  /** The old grant and the stored ids are replaced only after the new grant has passed every check. */
   private async authorize(events: boolean, signal?: AbortSignal): Promise<CalendarStatus> {
     const { google, kv, onConnected } = this.deps
     signal?.throwIfAborted()
     const client = this.deps.client()
     if (!client) throw refusal('googleClientMissing')
     const auth = this.authOf(client)
-    // A reconnection never narrows the grant, nor does one after Google has revoked it.
+    // Reconnecting keeps access to the user's events, even after Google has revoked the grant.
     const hadEvents = auth.hasScope(EVENTS_SCOPE) || (await kv.get(KV_EVENTS_ACCESS)) !== null
     const scopes = events || hadEvents ? [...SCOPES, EVENTS_SCOPE] : SCOPES
     const tiedEmail = await this.tiedEmail(auth, signal)
@@ -209,8 +209,8 @@ export class CalendarManager {
   }
 
   /**
-   * Fails when a new grant can't reach the calendars that the profile writes to. Only for the same account does a
-   * 404 mean that the user deleted one: the keys of those are answered.
+   * Fails when a new grant can't reach the calendars that the profile writes to. Only for the same account
+   * does a 404 mean that the user deleted a calendar; the result has the keys of those.
    */
   private async checkStoredCalendars(http: GoogleHttp, sameAccount: boolean, signal?: AbortSignal) {
     const deletedKeys: string[] = []
@@ -246,7 +246,9 @@ export class CalendarManager {
   }
 }
 
-/** The consent page lets the user untick permissions. Events access is never assumed when Google names none. */
+/**
+ * The user can untick permissions on the consent page. If Google names none, access to events isn't assumed.
+ */
 function checkScopes(asked: string[], tokens: TokenResponse): void {
   const granted = grantedScopes(tokens) ?? SCOPES
   if (!asked.every(scope => granted.includes(scope))) throw refusal('allowAllGoogleCalendarPermissions')
@@ -259,7 +261,10 @@ export async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Prom
   return (await http.find(CALENDAR_LIST_PATH, { query, signal }, isPrimary))?.id ?? null
 }
 
-/** The device's zone. Node keeps the one of the launch until `TZ` is set or deleted, and the user may travel. */
+/**
+ * The device's current time zone, which changes when the user travels. Node caches it until `TZ` is set or
+ * deleted.
+ */
 export function currentZone(): string {
   if (process.env.TZ === undefined) delete process.env.TZ
   return Intl.DateTimeFormat().resolvedOptions().timeZone

@@ -11,7 +11,7 @@ async function sweep({ sync, projection }: Services) {
   await projection.sweep()
 }
 
-/** Edits that between them need every kind of write. After each one, the events must be those of `expected`. */
+/** Edits that together need every kind of write. After each one, the events must be those of `expected`. */
 async function* edits(here: TestCalendar): AsyncGenerator<string[]> {
   const { items, sessions } = here.app
   const session = await here.work('기록')
@@ -47,7 +47,7 @@ const WRITES = 14
 describe.each(['its answer is lost', 'the app is killed'])('exactly one event remains when %s', mishap => {
   test.each(Array.from({ length: WRITES }, (_, index) => index + 1))('after write %i', async nth => {
     const here = await openTestCalendar()
-    // Look-ups must not take an empty page for "there is none".
+    // A search must not take an empty page for "there is none".
     here.google.pages = { size: 1, emptyFirst: true }
     const killed = Promise.withResolvers<void>()
     let writes = 0
@@ -78,7 +78,7 @@ describe.each(['its answer is lost', 'the app is killed'])('exactly one event re
   })
 })
 
-test('a sweep with nothing to do reads no row, and scans no table to find that out', async () => {
+test('a sweep with nothing to do reads no rows, and scans no table to find that out', async () => {
   const here = await openTestCalendar()
   for await (const _ of edits(here)) await sweep(here)
   await here.work()
@@ -99,7 +99,7 @@ test('a sweep with nothing to do reads no row, and scans no table to find that o
   const plans = await Promise.all(
     queries.map(([sql, params]) => db.getAll<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params)),
   )
-  // `stray_events` holds nothing but work to do.
+  // `stray_events` contains nothing but work to do.
   const wide = plans
     .flat()
     .map(({ detail }) => detail)

@@ -21,18 +21,24 @@ export function reachGoogle(options: { standIn?: string; openUrl: GoogleAccess['
   return { fetch: googleFetch(standIn), openUrl: address => openUrl(googleAddress(address, standIn)) }
 }
 
-/** The origin of a stand-in for Google. A release ignores the variable: it would divert the user's tokens. */
+/**
+ * The origin of a stand-in for Google. A release ignores the variable, which could send the user's tokens
+ * elsewhere.
+ */
 export const standInOrigin = (development: boolean, env = process.env): string | undefined =>
   (development && env.ORVANEL_GOOGLE_ORIGIN) || undefined
 
-/** Moves an address of Google to the stand-in, when there is one. Other addresses stay as they are. */
+/**
+ * Replaces the origin of a Google address with the stand-in's, when there is one. Other addresses stay as
+ * they are.
+ */
 export function googleAddress(address: string, standIn?: string): string {
   if (!standIn) return address
   const { origin, pathname, search } = new URL(address)
   return GOOGLE_ORIGINS.includes(origin) ? `${new URL(standIn).origin}${pathname}${search}` : address
 }
 
-/** `fetch` for Google's addresses. A request that gets no answer fails with a sentence for the user. */
+/** `fetch` for Google's addresses. A request that gets no answer fails with a message for the user. */
 export const googleFetch =
   (standIn?: string): Fetch =>
   (address, init) =>

@@ -26,7 +26,10 @@ export const PLAN_CALENDAR: AppCalendarName = { summary: '오르바넬 계획', 
 
 const RIVAL_MS = 2000
 
-/** A deleted event keeps its id, so a record has several. Once they are used up, Google chooses. */
+/**
+ * The number of ids derived for a record's event: a deleted event keeps its id. After the last one, Google
+ * chooses.
+ */
 const DERIVED_IDS = 4
 
 /** The user has deleted the calendar; the next `ensure` makes it again. */
@@ -37,13 +40,19 @@ export interface AppCalendarOptions extends AppCalendarName {
   kv: KeyValueStore
   /** The zone of a newly created calendar; the account's when absent. */
   timeZone?(): string
-  /** How long another device may take to make the same calendar; 0 where there is no other writer. */
+  /**
+   * How long to wait for another device that may be creating the same calendar; 0 if there is no other
+   * writer.
+   */
   rivalMs?: number | undefined
-  /** The failure when Google no longer has the calendar. */
+  /** The error message when Google no longer has the calendar. */
   vanished: string
 }
 
-/** A calendar that the app keeps in the user's account: found or created on first use, forgotten when it is gone. */
+/**
+ * A calendar that the app keeps in the user's account: found or created on first use, forgotten once it is
+ * deleted.
+ */
 export class AppCalendar {
   private readonly options: AppCalendarOptions
   private cachedId: string | null = null
@@ -61,7 +70,10 @@ export class AppCalendar {
     return this.lookup
   }
 
-  /** Runs requests for which a 404 means that the calendar is gone; the next `ensure` then looks for it anew. */
+  /**
+   * Runs requests for which a 404 means that the calendar is deleted; the next `ensure` then looks for it
+   * again.
+   */
   async guard<Answer>(requests: () => Promise<Answer>): Promise<Answer> {
     try {
       return await requests()
@@ -81,8 +93,8 @@ export class AppCalendar {
   }
 
   /**
-   * Creates the one event of a record, under an id derived from its `key`. Of two writers that have both searched in
-   * vain, Google then refuses the second, which updates the first one's event with `patch` instead.
+   * Creates a record's event under an id derived from its `key`. If two writers have both searched without
+   * finding it, Google refuses the second one, which then updates the first one's event with `patch`.
    */
   async createOnce(calendarId: string, key: string, body: EventPatch, patch = body): Promise<string> {
     for (let attempt = 0; attempt < DERIVED_IDS; attempt++) {
@@ -97,7 +109,7 @@ export class AppCalendar {
     return this.createEvent(calendarId, body)
   }
 
-  /** The id of the live event that carries a private property with this value. */
+  /** The id of the live event that has a private property with this value. */
   async findEvent(calendarId: string, property: string, value: string): Promise<string | null> {
     const query = { privateExtendedProperty: [`${property}=${value}`], maxResults: 1 } satisfies EventsQuery
     const event = await this.guard(() => this.options.http.find(pathFor(calendarId), { query }, isLive))
@@ -114,7 +126,7 @@ export class AppCalendar {
     }
   }
 
-  /** Patches or deletes an event. `not-found` leaves open whether the event or its calendar is missing. */
+  /** Patches or deletes an event. `not-found`: the event or its whole calendar is missing. */
   async changeEvent(
     method: 'PATCH' | 'DELETE',
     calendarId: string,
@@ -147,8 +159,8 @@ export class AppCalendar {
   }
 
   /**
-   * Two devices that connect at the same moment each find none and make one. Before anything is written, both look
-   * again and keep the one with the lowest id.
+   * Two devices that connect at the same moment each find no calendar and create one. Before anything is
+   * written, both search again and keep the one with the lowest id.
    */
   private async create(): Promise<string> {
     const { http, summary, timeZone, rivalMs = RIVAL_MS } = this.options
@@ -158,7 +170,7 @@ export class AppCalendar {
     if (rivalMs === 0) return own.id
     await sleep(rivalMs, undefined, { ref: false })
     const kept = (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ?? own.id
-    // A third device may have begun to write into this one.
+    // A third device may already have written to this one.
     if (kept !== own.id && !(await http.find(pathFor(own.id)))) {
       await http.request('DELETE', calendarPath(own.id))
     }
@@ -176,8 +188,8 @@ export function listOwnCalendars(http: GoogleHttp): Promise<GoogleCalendarEntry[
 }
 
 /**
- * The lowest id among the calendars of that name whose events the grant may read, so that all devices choose the same.
- * One made by hand answers 404.
+ * The lowest id among the calendars of that name whose events the grant can read, so that all devices choose
+ * the same. A calendar that the app didn't create answers 404.
  */
 export async function findAccessibleCalendar(
   http: GoogleHttp,

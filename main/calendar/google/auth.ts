@@ -14,10 +14,10 @@ export const RECONNECT_NEEDED = refusalText('theGoogleConnectionExpiredConnectAg
 /** A token is refreshed this long before it expires. */
 const REFRESH_MARGIN_MS = 60_000
 
-/** Refusals of a refresh that end the grant: it was revoked, or belongs to another client. */
+/** OAuth errors of a refresh that end the grant: it was revoked, or belongs to another client. */
 const LOST = ['invalid_grant', 'unauthorized_client']
 
-/** Holds one grant: refreshes its access token, and drops it when Google has revoked it. */
+/** Holds one grant: refreshes its access token, and deletes it when Google has revoked it. */
 export class GoogleAuth implements TokenSource {
   private readonly client: GoogleClient
   private readonly store: TokenStore
@@ -31,7 +31,7 @@ export class GoogleAuth implements TokenSource {
     this.fetch = fetch
     this.onAuthLost = onAuthLost
     const stored = store.load()
-    // Google refuses to refresh what another client was granted, so it counts as lost.
+    // Google refuses to refresh a grant of another OAuth client, so it counts as lost.
     const isForeign = stored?.clientId !== undefined && stored.clientId !== client.clientId
     this.token = isForeign ? null : stored
   }
@@ -60,7 +60,7 @@ export class GoogleAuth implements TokenSource {
     if (!held) throw new Error(RECONNECT_NEEDED)
     if (!force && Date.now() < held.expiresAt - REFRESH_MARGIN_MS) return held.accessToken
 
-    // Whatever Google answers concerns the grant that was asked about, not one that has replaced it since.
+    // The answer is about the grant that sent the request; a new one may have replaced it meanwhile.
     let tokens: TokenResponse
     try {
       tokens = await refreshAccessToken(this.client, held.refreshToken, this.fetch)
@@ -76,7 +76,7 @@ export class GoogleAuth implements TokenSource {
     return tokens.access_token
   }
 
-  /** `kept` supplies what the answer leaves out. */
+  /** `kept` supplies the values that the answer omits. */
   private hold(tokens: TokenResponse, kept: Pick<GoogleToken, 'refreshToken' | 'scopes'>): void {
     const scopes = grantedScopes(tokens) ?? kept.scopes
     const token: GoogleToken = {

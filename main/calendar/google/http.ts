@@ -26,7 +26,8 @@ export class GoogleHttp {
     const answer = await response.json().catch(() => null)
     options.signal?.throwIfAborted()
     const { error } = fieldsOf(answer)
-    // Something in between may answer for Google: an event is only missing, for one, when Google itself says so.
+    // A proxy may answer in place of Google. An event, for example, is missing only when Google itself says
+    // so.
     if (!isRecord(response.ok ? !deletes && answer : error)) throw refusal('couldNotReachGoogle')
     if (!response.ok) throw toHttpError(response.status, fieldsOf(error))
     return answer as Answer
@@ -47,7 +48,7 @@ export class GoogleHttp {
     return (await Array.fromAsync(this.pages<Item>(path, options))).flat()
   }
 
-  /** The first item that passes the test; the pages after it aren't read. */
+  /** The first item that passes the test; later pages aren't read. */
   async find<Item>(
     path: string,
     options?: RequestOptions,

@@ -17,7 +17,10 @@ import {
 
 const CONSENT_TIMEOUT_MS = 180_000
 
-/** One consent in the user's browser, whose redirect a server on the loopback interface receives. Stores nothing. */
+/**
+ * One consent in the user's browser; a server on the loopback interface receives the redirect. Stores
+ * nothing.
+ */
 export async function authorizeViaLoopback(
   config: GoogleOAuthConfig,
   google: GoogleAccess,
@@ -79,7 +82,7 @@ function readCode(query: URLSearchParams, state: string): string {
   return code
 }
 
-/** `then` runs once the page has been sent, or its tab is gone. */
+/** `then` runs once the page has been sent or its tab is closed. */
 function showResult(
   response: ServerResponse,
   language: UiLanguage,

@@ -4,13 +4,16 @@ import { CONSENT_URL, type Fetch, TOKEN_URL, withTimeout } from './addresses.ts'
 const scope = (name: string) => `https://www.googleapis.com/auth/${name}`
 const CALENDAR_LIST_SCOPE = scope('calendar.calendarlist.readonly')
 
-/** What the ledger and the plans need: the calendars that this app made, and the list in which to find them. */
+/**
+ * The scopes for the ledger and the plans: the calendars that this app created, and the list in which it
+ * finds them.
+ */
 export const SCOPES = [scope('calendar.app.created'), CALENDAR_LIST_SCOPE]
 
 /** The events of all the user's calendars. */
 export const EVENTS_SCOPE = scope('calendar.events')
 
-/** What an additional account is asked for. */
+/** The scopes for an additional account. */
 export const ACCOUNT_SCOPES = [CALENDAR_LIST_SCOPE, EVENTS_SCOPE, 'openid', 'email']
 
 export interface GoogleClient {
@@ -20,7 +23,7 @@ export interface GoogleClient {
 
 export interface GoogleOAuthConfig extends GoogleClient {
   scopes: string[]
-  /** Lets the user choose among their accounts. */
+  /** Shows Google's account chooser. */
   selectAccount?: boolean
   /** The address of the account to preselect. */
   loginHint?: string
@@ -45,7 +48,7 @@ export class OAuthError extends Error {
   }
 }
 
-/** The OAuth client is never built in: it comes from the environment, or there is none. */
+/** The OAuth client is never built in: it comes from the environment. */
 export function googleClient(env = process.env): GoogleClient | null {
   const { GOOGLE_CLIENT_ID: clientId, GOOGLE_CLIENT_SECRET: clientSecret } = env
   return clientId && clientSecret ? { clientId, clientSecret } : null
@@ -127,7 +130,7 @@ export async function tokenRequest(
     signal: withTimeout(signal),
   })
   const answer = ((await response.json().catch(() => null)) ?? {}) as TokenResponse & OAuthRefusal
-  // A success whose body was cut off must not be stored as a grant without a token.
+  // A successful answer whose body was cut off must not be stored as a grant without a token.
   if (response.ok && answer.access_token) return answer
   throw new OAuthError(answer.error_description ?? `token endpoint HTTP ${response.status}`, answer.error)
 }

@@ -1,16 +1,19 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Fetch } from './addresses.ts'
 
-/** Google allows 600 requests a minute for each user; what a backlog leaves is for the user's own actions. */
+/** Google allows 600 requests a minute for each user; the rest is left for the user's own actions. */
 const PER_MINUTE = 450
 const BURST = 60
 
-/** Counts the requests to Google, and holds background work back so that they stay within Google's limit. */
+/** Counts the requests to Google, and delays background work so that they stay within Google's limit. */
 export class RequestBudget {
   #spare = BURST
   #countedAt = Date.now()
 
-  /** Requests never wait here: a user's own action counts, and background work then waits longer. */
+  /**
+   * Requests never wait here: those of the user's own actions count too, and make background work wait
+   * longer.
+   */
   readonly counted =
     (fetch: Fetch): Fetch =>
     (address, init) => {
@@ -19,7 +22,7 @@ export class RequestBudget {
       return fetch(address, init)
     }
 
-  /** Resolves when there is room for the next record of a backlog. */
+  /** Resolves when the next record of a backlog may send its requests. */
   async room(): Promise<void> {
     for (this.#refill(); this.#spare < 1; this.#refill()) {
       const missing = 1 - this.#spare

@@ -23,13 +23,13 @@ describe('a consent', () => {
     const opened = Promise.withResolvers<string>()
     const access = { fetch: google.fetch, openUrl: async (address: string) => opened.resolve(address) }
     const tokens = authorizeViaLoopback({ ...google.client, scopes: SCOPES }, access, options)
-    // A test looks at it only after the browser has had its answer.
+    // Handles a rejection that comes before the test awaits this promise.
     tokens.catch(() => {})
     const callback = opened.promise.then(address => new URL(address).searchParams.get('redirect_uri')!)
     return { tokens, address: opened.promise, callback }
   }
 
-  test('takes one callback, whatever else the browser asks for, and closes its port', async () => {
+  test('takes one callback, whatever else the browser requests, and closes its port', async () => {
     const { tokens, address, callback } = begin()
     expect((await fetch(new URL('/favicon.ico', await callback))).status).toBe(404)
     expect((await fetch(await callback, { method: 'POST' })).status).toBe(404)
@@ -55,13 +55,13 @@ describe('a consent', () => {
     expect(google.requests.map(({ path }) => path)).not.toContain('/token')
   })
 
-  test('that a server receives is answered in the language of the browser', async () => {
+  test('on a server is answered in the browser’s language', async () => {
     const headers = { 'accept-language': 'en-GB,en;q=0.9' }
     const page = await fetch(await begin().callback, { headers })
     expect(await page.text()).toContain('<html lang="en-GB"')
   })
 
-  test('ends with the reason of a cancellation during the exchange', async () => {
+  test('fails with the reason of a cancellation during the exchange', async () => {
     const abort = new AbortController()
     const { tokens, address } = begin({ signal: abort.signal })
     const exchange = google.faults.hold('/token')
@@ -115,7 +115,7 @@ describe('a grant', () => {
     expect([store.load(), auth.isConnected(), lost.mock.calls.length]).toEqual([null, false, 1])
   })
 
-  test('adopted during a refresh is not dropped when the old one turns out revoked', async () => {
+  test('adopted during a refresh is kept when the old one turns out revoked', async () => {
     const { auth, lost } = hold(0)
     google.revoke()
     const refresh = google.faults.hold('/token')
@@ -128,7 +128,7 @@ describe('a grant', () => {
     expect(lost).not.toHaveBeenCalled()
   })
 
-  test('gives a request one more try after a 401, and no third', async () => {
+  test('repeats a request once after a 401, and not again', async () => {
     const http = new GoogleHttp(hold().auth, google.fetch)
     google.expireTokens()
     expect(await http.list(CALENDAR_LIST_PATH)).toHaveLength(1)
@@ -148,7 +148,7 @@ test('a token file is encrypted, private, and replaced instead of overwritten', 
   expect(readFileSync(file, 'latin1')).not.toContain('the-secret')
   if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600)
 
-  // A second name for the old file shows whether its bytes were touched.
+  // A hard link to the old file shows whether its bytes were changed.
   linkSync(file, join(folder, 'old'))
   store.save({ ...token, accessToken: 'second' })
   expect([new EncryptedTokenStore(join(folder, 'old')).load(), store.load()?.accessToken]).toEqual([

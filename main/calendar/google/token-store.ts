@@ -20,7 +20,7 @@ export class EncryptedTokenStore implements TokenStore {
     }
   }
 
-  /** Runs at every refresh, so a crash in the middle of it must leave the old file whole. */
+  /** Runs at every refresh, so a crash while writing must leave the old file complete. */
   save(token: GoogleToken): void {
     writeFileAtomicallySync(this.file, safeStorage.encryptString(JSON.stringify(token)))
   }
@@ -29,7 +29,7 @@ export class EncryptedTokenStore implements TokenStore {
     try {
       rmSync(this.file)
     } catch {
-      // A grant left on disk is dropped again at its next refresh.
+      // A grant that can't be deleted from disk is deleted after its next refresh.
     }
   }
 }

@@ -2,7 +2,7 @@ import type { calendar_v3 } from '@googleapis/calendar'
 
 export type GoogleEvent = calendar_v3.Schema$Event
 
-/** Google's own type doesn't say that null removes a private property. */
+/** Google's own type lacks null, which removes a private property. */
 export type EventPatch = Omit<GoogleEvent, 'extendedProperties'> & {
   extendedProperties?: { private?: Record<string, string | null> } | null
 }
@@ -18,7 +18,7 @@ export interface GooglePage<Item> {
   nextPageToken?: string | null
 }
 
-/** Where the ids of the app's own calendars are remembered. */
+/** Stores the ids of the app's own calendars. */
 export interface KeyValueStore {
   get(key: string): Promise<string | null>
   set(key: string, value: string): Promise<void>

@@ -3,7 +3,10 @@ import type { Session } from '#shared/records/session.ts'
 
 export const NOT_CONNECTED = refusalText('googleCalendarIsNotConnectedYet')
 
-/** The ledger calendar: one event for each completed session. Changes answer false when the event is gone. */
+/**
+ * The ledger calendar: one event for each completed session. Changes answer false when the event no longer
+ * exists.
+ */
 export interface CalendarClient {
   ensureCalendar(): Promise<string>
   findEventBySessionId(calendarId: string, sessionId: string): Promise<string | null>
@@ -21,7 +24,7 @@ export interface LedgerEventInput {
   end: string
 }
 
-/** What is absent stays as it is. */
+/** Absent fields stay as they are. */
 export interface LedgerEventText {
   summary?: string
   description?: string
@@ -42,7 +45,7 @@ export function toEventInput(
 
 export const failNotConnected = (): Promise<never> => Promise.reject(new Error(NOT_CONNECTED))
 
-/** The client while there is no grant. */
+/** The client without a grant: every call fails. */
 export class UnconfiguredCalendarClient implements CalendarClient {
   ensureCalendar = failNotConnected
   findEventBySessionId = failNotConnected
@@ -52,7 +55,7 @@ export class UnconfiguredCalendarClient implements CalendarClient {
   deleteEvent = failNotConnected
 }
 
-/** Lets the ledger keep one client while the connection comes and goes. */
+/** Lets the ledger keep one client object while the user connects and disconnects. */
 export class SwitchableCalendarClient implements CalendarClient {
   private current: CalendarClient
 

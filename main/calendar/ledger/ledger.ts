@@ -1,6 +1,6 @@
 import type { CalendarSyncState } from '#shared/records/calendar-sync.ts'
 
-/** Writes finished sessions into the user's ledger calendar. */
+/** Writes finished sessions to the user's ledger calendar. */
 export interface CalendarLedger {
   syncOne(sessionId: string): Promise<CalendarSyncState>
   syncAllUnsynced(): Promise<CalendarSyncState[]>
@@ -9,7 +9,7 @@ export interface CalendarLedger {
   unsyncedCount(): Promise<number>
 }
 
-/** Keeps dated tasks and timeboxes in the plan calendar. */
+/** Writes dated tasks and timeboxes to the plan calendar. */
 export interface TaskProjection {
   sweep(): Promise<ProjectionResult>
   pendingCount(): Promise<number>

@@ -12,7 +12,7 @@ async function rename({ app, vesk }: TestCalendar, name: string) {
   await app.sessionNames.sweep()
 }
 
-/** Runs `meanwhile` while the next request of that method waits at Google. */
+/** Runs `meanwhile` while Google holds the next request of that method. */
 async function during(
   here: TestCalendar,
   method: string,
@@ -27,7 +27,7 @@ async function during(
   await running
 }
 
-test('a finished session gets one event, which follows its log, its name and the trash', async () => {
+test('a finished session gets one event, which is updated with its log and name and deleted with it', async () => {
   const here = await openTestCalendar()
   const { app, sync, sent } = here
   const id = await here.work('서론을 썼다')
@@ -77,7 +77,7 @@ test('1,000 sessions take one search and one write each', async () => {
   expect([here.ledgerEvents().length, await here.sync.unsyncedCount()]).toEqual([1000, 0])
 })
 
-test('the event of a session that another device deleted for good is taken down', async () => {
+test('the event of a session that another device deleted for good is deleted', async () => {
   const here = await openTestCalendar()
   const { app, sync } = here
   const [gone, back] = [await here.work('지운 기록'), await here.work('되살린 기록')]
@@ -155,7 +155,7 @@ describe('another device', () => {
   const setStatus = (here: TestCalendar, id: string, status: string) =>
     here.app.db.execute('UPDATE sessions SET status = ? WHERE id = ?', [status, id])
 
-  test('trashes sessions before and during a retry: the others are still written', async () => {
+  test('moves sessions to the trash before and during a retry: the others are still written', async () => {
     const here = await openTestCalendar()
     const ids = [await here.work('0'), await here.work('1'), await here.work('2'), await here.work('3')]
     await setStatus(here, ids[0]!, 'discarded')
@@ -169,7 +169,7 @@ describe('another device', () => {
     expect(await here.sync.unsyncedCount()).toBe(0)
   })
 
-  test('restores a session whose removal is owed and which never got an event: it is written', async () => {
+  test('restores a session that never got an event before its removal: it is written', async () => {
     const here = await openTestCalendar()
     const id = await here.work('하나')
     here.google.faults.refuse(/^POST .*\/events/, 500)
@@ -183,7 +183,7 @@ describe('another device', () => {
 })
 
 describe('an event that the user deleted in Google', () => {
-  test.each([200, 403, 404, 410] as const)('is gone when a change is answered %i', async status => {
+  test.each([200, 403, 404, 410] as const)('counts as deleted when a change is answered %i', async status => {
     const here = await openTestCalendar()
     const { app, sync } = here
     here.google.patchOfDeleted = status
@@ -212,7 +212,7 @@ describe('an event that the user deleted in Google', () => {
   })
 })
 
-test('an event that Google refuses for good does not keep the others from being changed', async () => {
+test('an event that Google always refuses does not keep the others from being changed', async () => {
   const here = await openTestCalendar()
   const ids = [await here.work('a'), await here.work('b'), await here.work('c')]
   await here.sync.syncAllUnsynced()
@@ -225,7 +225,7 @@ test('an event that Google refuses for good does not keep the others from being 
   expect(texts(here).map(([, log]) => log)).toEqual(['a', '1', '2'])
 })
 
-test('a device finds the calendar that the user has hidden, and two that connect at once share one', async () => {
+test('a device finds the calendar although the user has hidden it, and two that connect at once share one', async () => {
   const here = await openTestCalendar()
   const hidden = here.me.addCalendar({ summary: '오르바넬', madeByClient: true, hidden: true })
   await here.sync.syncOne(await here.work())
@@ -242,7 +242,7 @@ test('a device finds the calendar that the user has hidden, and two that connect
         rivalMs: 300,
       }),
   )
-  // Both have looked for one before either makes it.
+  // Both search for a calendar before either creates it.
   const looks = Promise.all([1, 2].map(() => here.google.faults.hold(/calendarList/)))
   const found = Promise.all(devices.map(device => device.ensureCalendar()))
   for (const goOn of await looks) goOn()
@@ -251,7 +251,7 @@ test('a device finds the calendar that the user has hidden, and two that connect
   expect(here.me.calendars().filter(({ summary }) => summary === '오르바넬')).toHaveLength(1)
 })
 
-test('a deleted calendar fails one attempt and is then made again', async () => {
+test('a deleted calendar fails one attempt and is then created again', async () => {
   const here = await openTestCalendar()
   await here.sync.syncOne(await here.work('전'))
   here.me.deleteCalendar(here.ledgerId())
@@ -264,7 +264,7 @@ test('a deleted calendar fails one attempt and is then made again', async () => 
   expect(texts(here)).toEqual([['논문', '후']])
 })
 
-test('a calendar of the same name that the app did not make is passed over', async () => {
+test('a calendar of the same name that the app did not create is ignored', async () => {
   const here = await openTestCalendar()
   const byHand = here.me.addCalendar({ summary: '오르바넬' })
   const ours = here.me.addCalendar({ summary: '오르바넬', madeByClient: true })
@@ -272,7 +272,7 @@ test('a calendar of the same name that the app did not make is passed over', asy
   expect([here.me.events(byHand.id).length, here.me.events(ours.id).length]).toEqual([0, 1])
 })
 
-test('sessions wait while not connected or offline, without their rows being rewritten each time', async () => {
+test('while not connected or offline, sessions wait and their rows are not rewritten each time', async () => {
   const here = await openTestCalendar({ connected: false })
   for (let i = 0; i < 5; i++) await here.work()
   const waiting = [

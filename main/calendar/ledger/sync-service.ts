@@ -9,7 +9,7 @@ import { type CalendarClient, toEventInput } from './calendar-client.ts'
 import type { CalendarLedger } from './ledger.ts'
 import { endsSweep, runAtOnce, SweepOver, type Turn } from './turn.ts'
 
-/** A rename can mark hundreds of events: they reach Google over several sweeps instead of in one burst. */
+/** A rename can mark hundreds of events: they are updated over several sweeps instead of all at once. */
 export const EDITS_PER_SWEEP = 25
 
 export interface SyncServiceDeps {
@@ -34,12 +34,12 @@ export class SyncService implements CalendarLedger {
     this.deps = deps
   }
 
-  /** One attempt to write the session's event. A failure of Google is recorded on the row, not thrown. */
+  /** Tries once to write the session's event. A failure of Google is stored in the row, not thrown. */
   async syncOne(sessionId: string): Promise<CalendarSyncState> {
     return (await this.takeTurn(sessionId)).row
   }
 
-  /** Ends early when Google can't be reached: each of thousands of rows would only fail in the same way. */
+  /** Stops when Google can't be reached: each of thousands of rows would fail in the same way. */
   async syncAllUnsynced(): Promise<CalendarSyncState[]> {
     const rows = await this.deps.sync.listUnsynced()
     const states: CalendarSyncState[] = []
@@ -57,12 +57,12 @@ export class SyncService implements CalendarLedger {
     return states
   }
 
-  /** Answers how many events it changed. What is left is taken up by the next sweep. */
+  /** Answers how many events it changed. The next sweep does the rest. */
   sweepEdits(limit = EDITS_PER_SWEEP): Promise<number> {
     const { sync, turn = runAtOnce } = this.deps
     return this.queue.run(async () => {
       let spent = 0
-      // All rows, not only as many as may be changed: Google may refuse the first ones every time.
+      // Reads all rows, not only as many as may be changed: Google may refuse the first ones every time.
       const owed = [
         ...(await sync.listStray()).map(event => () => this.takeDownStray(event)),
         ...(await sync.listDeleteOwed()).map(row => () => this.takeDown(row)),
@@ -114,7 +114,7 @@ export class SyncService implements CalendarLedger {
     return { row, session }
   }
 
-  /** Counts the attempt before any event is written: from then on, trashing the session looks for its event. */
+  /** Counts the attempt before any event is written, so that trashing the session then looks for an event. */
   private admit(sessionId: string, at: string) {
     return this.deps.transaction(async () => {
       const { row, session } = await this.read(sessionId)
@@ -123,7 +123,7 @@ export class SyncService implements CalendarLedger {
     })
   }
 
-  /** `found`: an earlier attempt created the event and failed to record it, so its text may be out of date. */
+  /** `found`: an earlier attempt created the event without storing its id, so its text may be outdated. */
   private async writeEvent(calendarId: string, row: CalendarSyncState, session: Session) {
     const { client } = this.deps
     const input = toEventInput(session)
@@ -169,7 +169,7 @@ export class SyncService implements CalendarLedger {
 
   private async takeDownStray(event: LedgerEvent): Promise<number> {
     const { sessions, sync } = this.deps
-    // The session may have come back meanwhile.
+    // The session may have been restored meanwhile.
     const session = await sessions.get(event.sessionId)
     const eventId = session?.status === 'completed' ? null : await this.deleteEvent(event)
     await sync.dropStray(event.sessionId)

@@ -9,12 +9,12 @@ export type Turn = <Result>(work: () => Promise<Result>) => Promise<Result>
 
 export const runAtOnce: Turn = work => work()
 
-/** The device may not go on now. What is left waits for the next sweep. */
+/** The device may not continue now. The next sweep does the rest. */
 export class SweepOver extends Error {}
 
 /**
- * Whether a failure concerns all records, as when Google can't be reached. One that Google refuses must not keep
- * those after it from being written.
+ * Whether a failure affects all records, as when Google can't be reached. A record that Google refuses must
+ * not keep the others from being written.
  */
 export const endsSweep = (error: unknown): boolean =>
   !(error instanceof CalendarGone) && (isOverLimit(error) || !hasStatus(error, 400, 403, 404, 409, 410, 412))

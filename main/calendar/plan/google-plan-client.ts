@@ -47,7 +47,7 @@ export class GooglePlanClient implements PlanClient {
     return this.calendar.createEvent(await this.ensureCalendar(), this.ruleBody(spec, new Date(), []))
   }
 
-  /** Changes the series in place and from its own first day, so that its past and its exceptions stay. */
+  /** Patches the series and keeps its first day, so that past events and exceptions stay. */
   async updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void> {
     const calendarId = await this.ensureCalendar()
     const path = eventPath(calendarId, ruleId)
@@ -67,7 +67,8 @@ export class GooglePlanClient implements PlanClient {
   }
 
   async listRules(): Promise<PlanRule[]> {
-    // Rules have no end, so none is lost. After three years the calendar holds thousands of past events.
+    // Rules have no end, so future events suffice to find them all. After three years there are thousands of
+    // past ones.
     const timeMin = new Date().toISOString()
     const events = await this.listTimedEvents({ timeMin, maxResults: 250 } satisfies EventsQuery)
     const timeZone = this.timeZone()
@@ -128,7 +129,7 @@ export class GooglePlanClient implements PlanClient {
     return this.calendar.findEvent(await this.ensureCalendar(), 'orvanelItemId', key)
   }
 
-  /** The live events of all pages, without those that last all day. */
+  /** The live events of all pages, without all-day ones. */
   private async listTimedEvents(query: RequestOptions['query']) {
     const path = pathFor(await this.ensureCalendar())
     const events = await this.calendar.guard(() => this.http.list<GoogleEvent>(path, { query }))
@@ -138,7 +139,7 @@ export class GooglePlanClient implements PlanClient {
     })
   }
 
-  /** The series begins on the first of its weekdays from the day of `from` on. */
+  /** The series begins on the first of its weekdays on or after the day of `from`. */
   private ruleBody(spec: PlanRuleSpec, from: string | Date, exceptions: string[]): GoogleEvent {
     const timeZone = this.timeZone()
     const { start, end } = itemSpan({ ...spec, date: firstDate(dateInZone(from, timeZone), spec.weekdays) })

@@ -2,10 +2,10 @@ import { addDays } from '#shared/dates/date-key.ts'
 import type { EventPatch } from '../google/types.ts'
 import { type ItemProjectionSpec, type ProjectionSpec, timeboxKey } from './projection-spec.ts'
 
-/** The length of a task that has a start time and no end. */
+/** The length of a task with a start time and no end time. */
 export const DEFAULT_ITEM_MINUTES = 30
 
-/** A day and a time on the clock, in no zone. */
+/** A date and a time of day, without a time zone. */
 export interface WallTime {
   date: string
   time: string
@@ -13,7 +13,10 @@ export interface WallTime {
 
 type When = Required<Pick<EventPatch, 'start' | 'end'>>
 
-/** The event of a task or timebox. A patch also removes what an earlier version of the event may have had. */
+/**
+ * The event of a task or timebox. A patch also removes fields that an earlier version of the event may have
+ * had.
+ */
 export function itemBody(spec: ProjectionSpec, timeZone: string, patch: boolean): EventPatch {
   const source: Record<string, string> =
     'timeboxId' in spec
@@ -32,7 +35,9 @@ export function itemBody(spec: ProjectionSpec, timeZone: string, patch: boolean)
   }
 }
 
-/** Google merges a patch into the event, so going from all-day to timed or back needs the other form nulled. */
+/**
+ * Google merges a patch into the event, so changing between all-day and timed needs null for the other form.
+ */
 export function itemWhen(spec: ProjectionSpec, timeZone: string, patch: boolean): When {
   const timed = patch ? { date: null } : {}
   if ('timeboxId' in spec) {
@@ -49,7 +54,7 @@ export function itemWhen(spec: ProjectionSpec, timeZone: string, patch: boolean)
   }
 }
 
-/** An end that isn't later than the start lies on the next day. */
+/** An end that isn't later than the start is on the next day. */
 export function itemSpan(spec: Pick<ItemProjectionSpec, 'date' | 'endTime'> & { startTime: string }): {
   start: WallTime
   end: WallTime

@@ -7,7 +7,7 @@ export interface PlanRuleSpec extends PlanRuleInput {
   title: string
 }
 
-/** The weekly rules of the plan calendar, and the blocks of time that the calendar holds. */
+/** The weekly rules of the plan calendar, and its blocks of time. */
 export interface PlanRuleClient {
   createRule(spec: PlanRuleSpec): Promise<string>
   updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void>
@@ -19,9 +19,9 @@ export interface PlanRuleClient {
 /** The events of dated tasks and of timeboxes in the plan calendar. */
 export interface ProjectionClient {
   createItemEvent(spec: ProjectionSpec): Promise<string>
-  /** False when the event is gone. */
+  /** False when the event no longer exists. */
   updateItemEvent(eventId: string, spec: ProjectionSpec): Promise<boolean>
-  /** An event that is gone counts as deleted. */
+  /** An event that no longer exists counts as deleted. */
   deleteItemEvent(eventId: string): Promise<void>
   /** `key` is an item's id, or the `timeboxKey` of a timebox. */
   findItemEvent(key: string): Promise<string | null>
@@ -29,7 +29,7 @@ export interface ProjectionClient {
 
 export interface PlanClient extends PlanRuleClient, ProjectionClient {}
 
-/** The client while there is no grant. */
+/** The client without a grant: every call fails. */
 export class UnconfiguredPlanClient implements PlanClient {
   createRule = failNotConnected
   updateRule = failNotConnected
@@ -42,7 +42,7 @@ export class UnconfiguredPlanClient implements PlanClient {
   findItemEvent = failNotConnected
 }
 
-/** Lets the services keep one client while the connection comes and goes. */
+/** Lets the services keep one client object while the user connects and disconnects. */
 export class SwitchablePlanClient implements PlanClient {
   private current: PlanClient
 

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-/** The plans of a device in New York, at 22:30 on Monday 2 March, when it is Tuesday in UTC. */
+/** The plans of a device in New York, at 22:30 on Monday, 2 March, when it is Tuesday in UTC. */
 async function openPlans() {
   vi.stubEnv('TZ', 'America/New_York')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-03T03:30:00Z') })
@@ -38,7 +38,7 @@ async function openPlans() {
   return { ...here, plans, client, input }
 }
 
-test('a rule begins today in the device zone, and keeps its past and its exceptions when it is changed', async () => {
+test('a rule begins today in the device’s zone, and keeps its past events and exceptions when it is changed', async () => {
   const { plans, input, me, planId, planEvents } = await openPlans()
   const id = await plans.createRule({ ...input, weekdays: [3, 1, 3], startTime: '22:00', endTime: '01:00' })
   expect(planEvents()).toMatchObject([
@@ -61,7 +61,7 @@ test('a rule begins today in the device zone, and keeps its past and its excepti
   await expect(plans.updateRule(id, input)).rejects.toThrow('계획을 찾을 수 없습니다')
 })
 
-test('adding a rule again after a lost answer makes no second one, and any other rule is added', async () => {
+test('adding a rule again after a lost answer doesn’t duplicate it, and any other rule is added', async () => {
   const { plans, input, app, google, planEvents } = await openPlans()
   void google.faults.dropAnswer(/^POST .*\/events$/)
   await expect(plans.createRule(input)).rejects.toThrow()
@@ -75,7 +75,7 @@ test('adding a rule again after a lost answer makes no second one, and any other
   expect(planEvents()).toHaveLength(5)
 })
 
-test('every vesk is served by one list, which leaves out the past', async () => {
+test('one request lists the rules for every vesk, without past events', async () => {
   const { plans, input, client, sent, google } = await openPlans()
   const id = await plans.createRule(input)
   for (let day = 1; day < 9; day++) {
@@ -91,7 +91,7 @@ test('every vesk is served by one list, which leaves out the past', async () => 
   expect(await plans.rules()).toEqual([])
 })
 
-test('a rule that is refused sends nothing', async () => {
+test('an invalid rule is refused without a request', async () => {
   const { plans, input, sent } = await openPlans()
   const refusals: [Partial<PlanRuleInput>, string][] = [
     [{ workspaceId: 'gone', weekdays: [] }, '베스크를 찾을 수 없습니다'],
@@ -166,7 +166,7 @@ test('today holds the timed blocks of the whole local day, in order, when the cl
   ])
 })
 
-test('calls made together create one calendar, and a deleted one is made again after one failure', async () => {
+test('simultaneous calls create one calendar, and a deleted one is created again after one failure', async () => {
   const { plans, me, planId, sent } = await openPlans()
   await Promise.all([plans.rules(), plans.today()])
   expect(sent()).toEqual(['GET', 'POST', 'GET', 'GET'])

@@ -6,7 +6,7 @@ import type { Workspace } from '#shared/records/workspace.ts'
 import { checkedId } from '../google/paths.ts'
 import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
 
-/** How long one list of the rules serves every vesk that is opened. */
+/** How long the list of rules is cached, for all vesks. */
 const LIST_MS = 60_000
 
 const TIME_RE = /^([01]\d|2[0-3]):[0-5]\d$/
@@ -20,7 +20,7 @@ export interface PlanServiceDeps {
   clock: Clock
 }
 
-/** Weekly plans of the vesks, and what the plan calendar holds for today. */
+/** The weekly plans of the vesks, and today's blocks in the plan calendar. */
 export class PlanService {
   private readonly deps: PlanServiceDeps
   private listed: { at: number; rules: Promise<PlanRule[]> } | null = null
@@ -35,7 +35,10 @@ export class PlanService {
     return rules.map(rule => ({ ...rule, workspaceId: resolve(vesks, rule.workspaceId, rule.title) }))
   }
 
-  /** Answers the vesk's equal rule when there is one, so that adding again after a lost answer doesn't double it. */
+  /**
+   * Answers the vesk's equal rule if there is one, so that repeating the call after a lost answer creates no
+   * duplicate.
+   */
   async createRule(input: PlanRuleInput): Promise<string> {
     const spec = await this.toSpec(input)
     this.listed = null
@@ -60,7 +63,7 @@ export class PlanService {
     return blocks
       .map(block => ({
         ...block,
-        // A task that happens to be named like a vesk doesn't belong to it.
+        // Only a rule's title can name its vesk; a task may have the same title by chance.
         workspaceId: resolve(vesks, block.workspaceId, block.itemId === null ? block.title : null),
       }))
       .sort((a, b) => Date.parse(a.start) - Date.parse(b.start))
@@ -71,14 +74,14 @@ export class PlanService {
     if (this.listed && Math.abs(now - this.listed.at) < LIST_MS) return this.listed.rules
     const listed = { at: now, rules: this.deps.client.listRules() }
     this.listed = listed
-    // The next vesk tries again.
+    // A failed list isn't cached.
     listed.rules.catch(() => {
       if (this.listed === listed) this.listed = null
     })
     return listed.rules
   }
 
-  /** Also after a failure the rules are read again: only the answer may have been lost. */
+  /** The rules are read again even after a failure: perhaps only the answer was lost. */
   private async change<Result>(write: (client: PlanRuleClient) => Promise<Result>): Promise<Result> {
     try {
       return await write(this.deps.client)
@@ -92,7 +95,9 @@ export class PlanService {
   }
 }
 
-/** Checks a rule and names it after its vesk. An end before the start means a rule over midnight. */
+/**
+ * Checks a rule and gives it its vesk's name as title. With an end before the start, it lasts past midnight.
+ */
 export function toRuleSpec(vesk: Vesk | null, input: PlanRuleInput): PlanRuleSpec {
   if (!vesk) throw refusal('couldNotFindTheVesk')
   const weekdays = [...new Set(input.weekdays)].sort((a, b) => a - b)
@@ -111,7 +116,7 @@ const sameRule = (rule: PlanRule, spec: PlanRuleSpec): boolean =>
   rule.startTime === spec.startTime &&
   rule.endTime === spec.endTime
 
-/** The vesk that an event names by its id, else by its title, as one made by hand in Google Calendar does. */
+/** The vesk of an event: by its id or, for an event created in Google Calendar, by its title. */
 export function resolve(vesks: Vesk[], workspaceId: string | null, title: string | null): string | null {
   const vesk = vesks.find(({ id }) => id === workspaceId) ?? vesks.find(({ name }) => name === title?.trim())
   return vesk?.id ?? null

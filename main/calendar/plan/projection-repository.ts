@@ -12,7 +12,7 @@ export interface MarkedItem extends ProjectedItem {
   calendarEventId: string | null
 }
 
-/** A timebox that was added or changed, or whose task was, since it was last compared with its signature. */
+/** A timebox that changed, or whose task did, since it was last compared with its signature. */
 export interface TouchedTimebox {
   id: string
   spec: TimeboxProjectionSpec | null
@@ -22,8 +22,8 @@ export interface TouchedTimebox {
 }
 
 /**
- * What this device knows of the events of tasks and timeboxes. It reads only marked rows, through their indexes, and
- * writes only columns that never leave the device, so that sync sees no edit.
+ * The stored state of the events of tasks and timeboxes. It reads only marked rows, through their indexes,
+ * and writes only device-only columns, so that nothing is uploaded.
  */
 export class ProjectionRepo {
   private readonly db: Queryable
@@ -32,7 +32,7 @@ export class ProjectionRepo {
     this.db = db
   }
 
-  /** Newest edit first. Deleted items are among them: their events have to be withdrawn. */
+  /** Newest edit first, including deleted items, whose events have to be deleted. */
   listMarkedItems(): Promise<MarkedItem[]> {
     return this.db.getAll(`${MARKED_ITEMS} ORDER BY updated_at DESC, rowid DESC`)
   }

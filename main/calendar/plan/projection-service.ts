@@ -15,16 +15,16 @@ export interface ProjectionServiceDeps {
 
 type Outcome = keyof ProjectionResult
 
-/** A first sweep may take an hour. What is edited meanwhile is written with the next batch, not at its end. */
+/** A first sweep may take an hour. Edits made meanwhile are written with the next batch, not at the end. */
 const BATCH = 50
 
 /**
- * Keeps an event in the plan calendar for each dated task and each timebox. What fails, or is edited while its
- * request runs, stays marked in the database and is taken up by the next pass.
+ * Keeps an event in the plan calendar for each dated task and each timebox. Rows that fail, or are edited
+ * during their request, stay marked in the database for the next sweep.
  */
 export class ProjectionService implements TaskProjection {
   private readonly deps: ProjectionServiceDeps
-  /** Two passes at once could each create an event for the same task. */
+  /** One sweep at a time: two could each create an event for the same task. */
   private readonly queue = new SerialQueue()
 
   constructor(deps: ProjectionServiceDeps) {
@@ -63,7 +63,7 @@ export class ProjectionService implements TaskProjection {
         } catch (error) {
           if (error instanceof SweepOver) return result
           result.failed++
-          // Each of the others would only fail in the same way, perhaps after a time-out.
+          // The others would fail in the same way, perhaps each after a time-out.
           if (endsSweep(error)) return result
         }
       }
@@ -91,8 +91,8 @@ export class ProjectionService implements TaskProjection {
     }
     const { client, projections } = this.deps
     const { id, spec, calendarEventId } = timebox
-    // If the answer is lost, the event may or may not have changed. With its old signature, a block moved back
-    // to where it was would pass for up to date.
+    // If the answer is lost, the event may or may not have changed. With its old signature, a timebox moved
+    // back to its former time would count as up to date.
     await projections.setTimeboxEvent(id, calendarEventId, null, true)
     const forget = () => projections.setTimeboxEvent(id, null, null, true)
     await this.settleTimebox(timebox, await project(client, timeboxKey(id), spec, calendarEventId, forget))

@@ -1,7 +1,7 @@
 import { type Item, projectable, UNTITLED } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 
-/** The event of a dated task: all day without a start time. */
+/** The event of a dated task; it lasts all day if there is no start time. */
 export interface ItemProjectionSpec {
   itemId: string
   workspaceId: string | null
@@ -56,7 +56,7 @@ export const signatureOf = (spec: ProjectionSpec | null): string => JSON.stringi
 export const sameProjection = (a: ProjectedItem, b: ProjectedItem): boolean =>
   signatureOf(itemSpec(a)) === signatureOf(itemSpec(b))
 
-/** What a timebox's event is found by; a task's event is found by the task's id. */
+/** The key for finding a timebox's event; a task's event is found by the task's id. */
 export const timeboxKey = (timeboxId: string): string => `timebox:${timeboxId}`
 
 const isLiveOneOffTask = (item: ProjectedTask) => !item.deletedAt && item.kind === 'task' && !item.recur

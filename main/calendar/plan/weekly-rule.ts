@@ -25,7 +25,7 @@ export function parseWeeklyRRule(recurrence: string[] | null | undefined): numbe
 
 export const isRRule = (line: string): boolean => line.startsWith('RRULE:')
 
-/** The first day, from `date` on, that is one of the weekdays. */
+/** The first date on or after `date` that is one of the weekdays. */
 export function firstDate(date: string, weekdays: number[]): string {
   const week = Array.from({ length: 7 }, (_, days) => addDays(date, days))
   const first = week.find(day => weekdays.includes(weekdayOf(day)))

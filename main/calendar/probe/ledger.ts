@@ -23,7 +23,7 @@ export async function probeLedger(client: GoogleCalendarClient, now: Date, run: 
   async function readBack(checkText: (summary?: string | null, description?: string | null) => void) {
     const event = await client.readEvent(calendarId, eventId)
     checkText(event?.summary, event?.description)
-    // Google writes a time back in the calendar's zone, so the texts differ.
+    // Google returns a time in the calendar's zone, so the texts differ.
     check(Date.parse(event?.start?.dateTime ?? '') === now.getTime(), '시작 시각이 바뀌었습니다')
     check(event?.extendedProperties?.private?.orvanelSessionId === sessionId, 'sessionId가 지워졌습니다')
   }

@@ -25,7 +25,7 @@ test.each([
   expect([steps.length, ledgerEvents(), planEvents()]).toEqual([count, [], []])
 })
 
-test('a failed step ends only its group, and test series are deleted all the same', async () => {
+test('a failed step ends only its group, and test series are still deleted', async () => {
   const { manager, google, planEvents } = await openTestCalendar()
   await manager.connectEvents()
   google.faults.refuse(/^PATCH/, 200, { status: 'confirmed' })

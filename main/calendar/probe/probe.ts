@@ -18,14 +18,14 @@ export interface ProbeDeps extends ScheduleClientDeps {
 }
 
 /**
- * The self-test: tries everything that the app relies on in the user's own ledger and plan calendars, and deletes
- * what it made. A failed step ends its group, and the next group still runs.
+ * The self-test: tries everything that the app relies on in the user's own ledger and plan calendars, and
+ * deletes its test events. A failed step ends its group, and the next group still runs.
  */
 export async function probeCalendar(deps: ProbeDeps): Promise<ProbeStep[]> {
   const { auth, ledger, plan } = deps
   const steps: ProbeStep[] = []
   const run = stepRunner(steps)
-  // Google keeps whole seconds.
+  // Google stores whole seconds only.
   const now = new Date(Math.floor(Date.now() / 1000) * 1000)
 
   await probeLedger(ledger, now, run).catch(recorded)

@@ -6,7 +6,7 @@ import type { ScheduleClientDeps } from '../schedule/client.ts'
 import { checkEqual, type RunStep, recorded } from './steps.ts'
 import { TestSeries } from './test-series.ts'
 
-/** Its clocks go forward on 8 March 2026. */
+/** Its daylight-saving time begins on 8 March 2026. */
 const ZONE = 'America/New_York'
 
 const BASE = {

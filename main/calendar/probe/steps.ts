@@ -2,7 +2,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { errorMessage } from '#shared/error-message.ts'
 import type { ProbeStep } from '../connection.ts'
 
-/** Runs one step and records how it went; a text that it answers is its note. A failure ends the step's group. */
+/**
+ * Runs one step and records its outcome; a text that it answers is its note. A failure ends the step's group.
+ */
 export type RunStep = <Answer>(step: string, work: () => Promise<Answer>) => Promise<Answer>
 
 export const stepRunner =
@@ -18,7 +20,7 @@ export const stepRunner =
     }
   }
 
-/** For failures that the runner has recorded already. */
+/** A handler for failures that the runner has already recorded. */
 export const recorded = (): void => {}
 
 export function check(condition: unknown, message: string): asserts condition {

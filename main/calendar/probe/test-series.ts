@@ -8,11 +8,13 @@ import { GoogleScheduleClient, type ScheduleClientDeps } from '../schedule/clien
 import { createdId } from '../schedule/keys.ts'
 import { checkEqual } from './steps.ts'
 
-/** Makes, reads and changes the series of the self-test, and remembers each one so that it can be deleted. */
+/**
+ * Creates, reads and changes the series of the self-test, and remembers each one so that it can be deleted.
+ */
 export class TestSeries {
   readonly client: GoogleScheduleClient
   readonly calendarId: string
-  /** Noted before the request is sent, since its answer may be lost. */
+  /** Added before the request is sent, since its answer may be lost. */
   readonly created = new Set<string>()
   private readonly http: GoogleHttp
 
@@ -35,7 +37,7 @@ export class TestSeries {
     return entries
   }
 
-  /** The starts of Google's own expansion, in order: days, or instants in UTC. */
+  /** The starts of the occurrences that Google lists, in order: days, or instants in UTC. */
   async starts(seriesId: string): Promise<string[]> {
     const path = `${eventPath(this.calendarId, seriesId)}/instances`
     const instances = await this.http.list<GoogleEvent>(path, { query: { maxResults: 1000 } })

@@ -24,7 +24,7 @@ async function twoAccounts() {
   return { ...world, schedule, results, searchAll }
 }
 
-test('a reference splits back into its account and calendar, and a malformed one is refused', () => {
+test('a reference is split into its account and calendar, and a malformed one is refused', () => {
   for (const account of ['primary', work]) {
     expect(calendarTarget(calendarReference(account, 'a:b#c@d'))).toEqual({ account, calendar: 'a:b#c@d' })
   }
@@ -34,7 +34,7 @@ test('a reference splits back into its account and calendar, and a malformed one
   expect(() => calendarTarget('orvanel-account:../token:a')).toThrow('잘못된 Google 계정 연결입니다')
 })
 
-test("a second account's events are written there and come back under their reference", async () => {
+test('a second account’s events are written there and returned with their calendar’s reference', async () => {
   const { google, me, schedule } = await twoAccounts()
   expect(await schedule.calendars(work)).toMatchObject([
     { id: workCalendar, accountId: work, providerId: WORK },
@@ -49,7 +49,7 @@ test("a second account's events are written there and come back under their refe
   expect(me.events(ME)).toEqual([])
 })
 
-test('one listing serves the reads of all calendars after it; what Google does not show starts unticked', async () => {
+test('the calendar list is cached for later reads; calendars hidden in Google start unticked', async () => {
   const { google, me, schedule } = await twoAccounts()
   for (const selected of [true, false]) me.addCalendar({ summary: `${selected}`, selected })
   const sources = await schedule.calendars()
@@ -58,7 +58,7 @@ test('one listing serves the reads of all calendars after it; what Google does n
   expect(google.requests.filter(request => request.path.endsWith('/calendarList'))).toHaveLength(1)
 })
 
-test('a batch search reports each failure for its own calendars and goes on', async () => {
+test('a failure in a batch search affects only its own calendars', async () => {
   const { google, searchAll, results } = await twoAccounts()
   google.account(WORK).insert(WORK, { summary: '회의', ...googleHour(2) })
   const lost = calendarReference(revoked, 'a')
@@ -73,7 +73,7 @@ test('a batch search reports each failure for its own calendars and goes on', as
   expect(google.requests.filter(request => request.path.endsWith('/calendarList'))).toHaveLength(2)
 })
 
-test('a batch runs three searches at once, and hands on nothing once it is cancelled', async () => {
+test('a batch runs three searches at once, and reports nothing after it is cancelled', async () => {
   const { google, me, searchAll, results } = await twoAccounts()
   const calendars = Array.from({ length: 7 }, (_, index) => me.addCalendar({ summary: `${index}` }).id)
   const held = Promise.all([1, 2, 3].map(() => google.faults.hold(/\/events$/)))

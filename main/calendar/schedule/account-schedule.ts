@@ -22,10 +22,12 @@ type ClientOf = (account: string) => GoogleScheduleClient | Promise<GoogleSchedu
 
 const SEARCHES_AT_ONCE = 3
 
-/** How long a listing serves the reads after it: a refresh of the page lists once, and then reads each calendar. */
+/**
+ * How long a calendar list is cached: a refresh of the page reads it once, and then each calendar's events.
+ */
 const LISTING_MS = 60_000
 
-/** Sends each call to the account that its calendar reference names. Answers carry that reference. */
+/** Sends each call to the account that its calendar reference names. Answers contain that reference. */
 export class AccountSchedule implements ScheduleCalls {
   private readonly clientOf: ClientOf
   private readonly listings = new Map<string, { at: number; calendars: AccountCalendar[] }>()
@@ -57,7 +59,10 @@ export class AccountSchedule implements ScheduleCalls {
     return pageUnder(reference, await client.search(calendar, input))
   }
 
-  /** Account by account. A calendar or an account that fails gives an error result, and the others go on. */
+  /**
+   * Searches account by account. A calendar or account that fails gives an error result, and the others
+   * continue.
+   */
   async searchBatch(
     targets: SearchBatchTarget[],
     input: ScheduleSearchInput,

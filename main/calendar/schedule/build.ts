@@ -27,7 +27,7 @@ export interface ScheduleDeps extends Pick<CalendarAccountsDeps, 'kv' | 'transac
   }
 }
 
-/** The schedule of a profile, as the calendar screen reaches it. */
+/** The schedule of a profile, for the calendar screen. */
 export function buildSchedule(deps: ScheduleDeps): ScheduleApi & EventLinks {
   const { slot, server } = deps
   const schedule = scheduleApi(

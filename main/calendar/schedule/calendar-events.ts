@@ -13,7 +13,9 @@ type InsertQuery = Pick<
   'sendUpdates' | 'conferenceDataVersion' | 'supportsAttachments'
 >
 
-/** The requests for single events of one calendar. A write names the version it was made for. */
+/**
+ * The requests for single events of one calendar. Each write sends the etag of the version that it changes.
+ */
 export class CalendarEvents {
   private readonly http: GoogleHttp
   readonly source: AccountCalendar
@@ -27,7 +29,7 @@ export class CalendarEvents {
     return entryOf(event, this.source)
   }
 
-  /** The entry of an event that was just written, and so should have one. */
+  /** The entry of an event that was just written; refuses if it has none. */
   savedEntry(event: GoogleEvent): CalendarEntry {
     const entry = this.entry(event)
     if (!entry) throw conflict()
@@ -47,7 +49,10 @@ export class CalendarEvents {
     }
   }
 
-  /** Reads a single event or an occurrence that may be changed and is still as the caller saw it. */
+  /**
+   * Reads a single event or an occurrence. Refuses if it can't be edited or has changed since the caller saw
+   * it.
+   */
   async editable(id: string, etag: string): Promise<{ event: GoogleEvent; entry: CalendarEntry }> {
     checkIdentifier(id)
     checkEtag(etag)
@@ -59,7 +64,7 @@ export class CalendarEvents {
     return { event, entry }
   }
 
-  /** The starts that a series' rule gives the occurrences that were deleted on their own. */
+  /** The original starts of a series' occurrences that were deleted individually. */
   async cancelledStarts(master: GoogleEvent, until: Date): Promise<string[]> {
     const query = {
       showDeleted: true,
@@ -92,7 +97,7 @@ export class CalendarEvents {
   }
 }
 
-/** The event changed between our read and our write. */
+/** A 412 means that the event changed between our read and our write. */
 function asConflict(error: unknown): never {
   throw hasStatus(error, 412) ? conflict() : error
 }

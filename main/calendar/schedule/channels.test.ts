@@ -6,7 +6,7 @@ import { type ScheduleChannelDeps, scheduleChannels } from './channels.ts'
 const id = (digit: string) => digit.repeat(36)
 const turn = () => new Promise(setImmediate)
 
-test('a window has one search at a time: the next one, a cancellation or its end stops it', async () => {
+test('a window has one search at a time: a new one, a cancellation or closing the window stops it', async () => {
   const running: { found(calendarId: string): void; end(): void; signal: AbortSignal }[] = []
   const { searchBatch, cancelSearch } = scheduleChannels({
     schedule: {

@@ -42,7 +42,7 @@ interface Search {
   done: Promise<unknown>
 }
 
-/** One search at a time for each window, whose results reach it calendar by calendar. */
+/** One search at a time for each window, which gets the results calendar by calendar. */
 function batchSearches(schedule: ScheduleApi) {
   const current = new Map<WebContents, Search>()
   const watched = new WeakSet<WebContents>()

@@ -1,4 +1,4 @@
-// Checks of what a caller hands to the schedule client. Each throws the sentence the user reads.
+// Checks of the schedule client's arguments. Each throws a message for the user.
 import { type RefusalName, refusal, refusalText } from '#shared/language/refusal.ts'
 import type { ScheduleSearchInput } from '#shared/records/calendar.ts'
 import { isRecord, isText, isUuid } from '#shared/records/reading.ts'
@@ -8,7 +8,7 @@ import type { EventsQuery } from '../google/types.ts'
 
 export const CONFLICT = refusalText('theEventChangedElsewhereRefreshAndCheck')
 
-/** The event is no longer what the caller saw. The status lets the calendar server answer 412 as well. */
+/** The event has changed since the caller saw it. The status lets the calendar server answer 412 as well. */
 export const conflict = (name?: RefusalName): HttpError =>
   new HttpError(412, name ? refusalText(name) : CONFLICT)
 
@@ -36,7 +36,7 @@ export function requestId(value: unknown): string {
 const DAY = /^\d{4}-\d\d-\d\d$/
 const DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/
 
-/** A day as it came, or a date-time as the instant in UTC, cut to whole seconds. */
+/** A day unchanged, or a date-time as the instant in UTC, cut to whole seconds. */
 export function instant(value: unknown, allDay: boolean): string {
   const text = checkText(value, 64)
   const ms = Date.parse(text)

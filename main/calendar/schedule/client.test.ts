@@ -21,7 +21,7 @@ test('calendars are listed over all pages, writable only where the role allows a
   ])
 })
 
-test("the app's own calendars are shown from the first, also before this device has stored their ids", async () => {
+test('the app’s own calendars are shown by default, even before this device has stored their ids', async () => {
   const { me, client } = await connected()
   for (const summary of ['오르바넬', '오르바넬 계획']) me.addCalendar({ summary, selected: false })
   me.addCalendar({ summary: '오르바넬 계획', accessRole: 'reader', selected: false })
@@ -33,7 +33,7 @@ test("the app's own calendars are shown from the first, also before this device 
   ])
 })
 
-test('events come over all pages, and say what the user may do with them', async () => {
+test('events are read over all pages, and say what the user may do with them', async () => {
   const { google, me, march } = await connected()
   const events = {
     own: {},
@@ -60,7 +60,7 @@ test('events come over all pages, and say what the user may do with them', async
   ])
 })
 
-test("an event names a session, task or vesk only in the app's own calendars", async () => {
+test('an event refers to a session, task or vesk only in the app’s own calendars', async () => {
   const { me, kv, march } = await connected()
   const [ledger, plan] = ['기록', '계획'].map(summary => me.addCalendar({ summary }).id) as [string, string]
   await kv.set(KV_CALENDAR_ID, ledger)

@@ -35,7 +35,7 @@ export interface ScheduleClientDeps {
   fetch: Fetch
 }
 
-/** The calendars of one Google account, under Google's own ids. Keeps nothing: every call reads afresh. */
+/** The calendars of one Google account, under Google's own ids. It caches nothing. */
 export class GoogleScheduleClient {
   private readonly http: GoogleHttp
   private readonly kv: ScheduleClientDeps['kv']
@@ -52,7 +52,7 @@ export class GoogleScheduleClient {
     return listed.flatMap(calendar => calendarOf(calendar, { ledger, plan }) ?? [])
   }
 
-  /** `known`: the account's calendars, when the caller has just read them. */
+  /** `known`: the account's calendars, if the caller has just read them. */
   async source(id: string, write = false, known?: AccountCalendar[]): Promise<AccountCalendar> {
     checkIdentifier(id)
     const source = (known ?? (await this.calendars())).find(calendar => calendar.id === id)
@@ -102,13 +102,13 @@ export class GoogleScheduleClient {
     return { entries: entriesOf(items, source), ...(nextPageToken && { nextPageToken }) }
   }
 
-  /** `id` names an occurrence or a master. */
+  /** `id` is that of an occurrence or a master. */
   async series(calendarId: string, id: string): Promise<SeriesInfo> {
     const calendar = new CalendarEvents(this.http, await this.source(calendarId))
     const event = await calendar.read(id)
     const series = event.recurringEventId ? await calendar.read(event.recurringEventId) : event
     const master = calendar.entry(series)
-    // The new half of a split may not repeat, and still has to be opened to be finished.
+    // The new series of a split may have only one event, and still has to be opened to finish the split.
     if (!master || !(repeats(series) || master.pendingSplit)) {
       throw refusal('theOriginalRecurringEventWasNotFoundRefreshThe')
     }
@@ -149,7 +149,7 @@ export class GoogleScheduleClient {
     return changeSeries(await this.writable(calendarId), id, etag, change)
   }
 
-  /** Completes a split that was left half done. `id` and `etag` are those of its new series. */
+  /** Completes an unfinished split. `id` and `etag` are those of its new series. */
   async finishSeries(calendarId: string, id: string, etag: string): Promise<CalendarEntry> {
     const calendar = await this.writable(calendarId)
     return finishSplit(calendar, await calendar.read(id), checkEtag(etag))

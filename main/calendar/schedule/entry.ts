@@ -1,4 +1,4 @@
-// Google's calendars and events as the records that the calendar screen shows.
+// Converts Google's calendars and events to the records that the calendar screen shows.
 import type { calendar_v3 } from '@googleapis/calendar'
 import {
   type CalendarAttendee,
@@ -14,7 +14,7 @@ import { plainNotes } from './notes.ts'
 /** A calendar as its own account sees it: `id` is Google's. */
 export type AccountCalendar = Omit<CalendarSource, 'accountId' | 'providerId'>
 
-/** The ids of the calendars that the app writes itself; null until this device has written to them. */
+/** The ids of the app's own calendars; null until this device has written to them. */
 export interface OwnCalendars {
   ledger: string | null
   plan: string | null
@@ -28,7 +28,7 @@ export function calendarOf(listed: GoogleCalendarEntry, own: OwnCalendars): Acco
   const { id, backgroundColor } = listed
   const role = listed.accessRole ?? ''
   if (!id || listed.deleted || !READING_ROLES.includes(role)) return null
-  // Another device may have made it, or this one is about to store its id.
+  // Without a stored id, a calendar of that name is the app's: another device may have created it.
   const isOwn = (ownId: string | null, { summary }: AppCalendarName) =>
     ownId ? id === ownId : role === 'owner' && listed.summary === summary
   const isPlan = isOwn(own.plan, PLAN_CALENDAR)
@@ -40,7 +40,7 @@ export function calendarOf(listed: GoogleCalendarEntry, own: OwnCalendars): Acco
     timeZone: listed.timeZone || 'UTC',
     writable: WRITING_ROLES.includes(role) && kind !== 'ledger',
     primary: listed.primary ?? false,
-    // Google leaves it out for a calendar that isn't shown. The app's own are, until the user hides them here.
+    // Google omits `selected` for a hidden calendar. The app's own are shown until the user hides them here.
     selected: kind !== 'calendar' || listed.selected === true,
     kind,
   }

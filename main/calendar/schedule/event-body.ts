@@ -1,4 +1,4 @@
-// What the user entered, checked and in the form that Google takes.
+// Checks the user's input and converts it to Google's format.
 import { refusal } from '#shared/language/refusal.ts'
 import { type EventInput, UNTITLED_EVENT } from '#shared/records/calendar.ts'
 import { isRecord } from '#shared/records/reading.ts'
@@ -17,9 +17,9 @@ export type EventBody = Pick<
 >
 
 interface FormerEvent {
-  /** A flight's is another one than that of its start. */
+  /** The end's own zone, as a flight may have. */
   endZone?: string | null
-  /** Also nulls the other form of time, or Google can't switch between all-day and timed. */
+  /** Also sends null for the other form of time, which Google needs to change between all-day and timed. */
   patched: boolean
 }
 
@@ -50,7 +50,7 @@ export function checkTimes(input: EventInput): void {
   if (length <= 0 || length > 366 * DAY_MS) throw refusal('setTheEndAfterTheStart')
 }
 
-/** The whole list of attendees after an edit. Organizers stay, and so does the reply of a guest who stays. */
+/** The whole list of attendees after an edit. Organizers stay, and guests who stay keep their reply. */
 export function guestBody(input: EventInput, existing?: GoogleEvent): EventBody {
   if (input.guests === undefined) return {}
   if (existing?.attendeesOmitted) throw refusal('theFullGuestListIsUnavailableSoItCannot')
@@ -65,7 +65,10 @@ export function guestBody(input: EventInput, existing?: GoogleEvent): EventBody 
 export const withAddress = (attendees: GoogleEvent['attendees'], email?: string | null) =>
   attendees?.find(attendee => attendee.email?.toLowerCase() === email?.toLowerCase())
 
-/** The editor hands back what it was shown: a placeholder for a missing title, and formatted notes as plain text. */
+/**
+ * Unchanged texts are removed from the body: the editor returns the placeholder of a missing title, and
+ * formatted notes as plain text.
+ */
 export function keepStored(body: EventBody, event: GoogleEvent): EventBody {
   const { summary, description, ...others } = body
   const untouched = description === plainNotes(event.description ?? '')
@@ -78,7 +81,7 @@ export function keepStored(body: EventBody, event: GoogleEvent): EventBody {
 
 export type SendUpdates = 'all' | 'none'
 
-/** Google is asked to send mail only when the event has guests or gets some. */
+/** Google sends mail only when the event has guests or gets some. */
 export const sendUpdatesFor = (event: GoogleEvent, input?: EventInput | null): SendUpdates =>
   hasAttendees(event) || input?.guests?.length ? 'all' : 'none'
 

@@ -28,7 +28,7 @@ test.each<[string, Partial<EventInput>]>([
   expect(me.events(ME)).toEqual([])
 })
 
-test('a bad input or a calendar that can only be read writes nothing', async () => {
+test('invalid input or a read-only calendar writes nothing', async () => {
   const { me, client, writes } = await connected()
   const refused: [Partial<EventInput>, string][] = [
     [{ allDay: undefined }, '잘못된 일정입니다'],
@@ -50,7 +50,7 @@ test('a bad input or a calendar that can only be read writes nothing', async () 
   expect(writes()).toEqual([])
 })
 
-test('an event turns all-day and back, and stays untitled when it is only moved', async () => {
+test('an event can be changed to all-day and back, and stays untitled when it is only moved', async () => {
   const { me, client, march } = await connected()
   const { id } = me.insert(ME, googleHour(2))
   const change = async (fields: Partial<EventInput>) => {
@@ -67,7 +67,7 @@ test('an event turns all-day and back, and stays untitled when it is only moved'
   expect((await change({ title: '회의' })).summary).toBe('회의')
 })
 
-test('formatted notes are shown as text, and stored as text only once they are edited', async () => {
+test('formatted notes are shown as plain text, and stored as such only once they are edited', async () => {
   const { me, client, march } = await connected()
   const description = '<b>준비물</b><br><a href="https://example.com/a">자료</a>'
   const { id } = me.insert(ME, { ...googleHour(2), description })
@@ -81,7 +81,7 @@ test('formatted notes are shown as text, and stored as text only once they are e
   expect(await save({ description: '준비물 없음' })).toBe('준비물 없음')
 })
 
-test('a flight keeps the zone in which it lands when it gets another title', async () => {
+test('a flight keeps the zone of its landing when its title is changed', async () => {
   const { me, client, march } = await connected()
   const flight = { ...googleHour(2), end: { ...googleHour(2, 20).end, timeZone: 'America/Los_Angeles' } }
   const { id } = me.insert(ME, flight)
@@ -131,7 +131,7 @@ test.each(['PATCH', 'DELETE'])(
   },
 )
 
-test('an occurrence is changed or removed alone; its rule and its master are not', async () => {
+test('an occurrence is changed or deleted alone; its rule and its master are not', async () => {
   const { me, client, march, starts } = await connected()
   const master = me.insert(ME, daily)
   const [first, second] = await march()

@@ -1,4 +1,4 @@
-// Creating, changing, deleting and answering one event or one occurrence.
+// Creating, changing and deleting one event or occurrence, and replying to its invitation.
 import { errorMessage } from '#shared/error-message.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { AttendanceReply, CalendarEntry, EventInput } from '#shared/records/calendar.ts'
@@ -11,7 +11,7 @@ import { privateProperties, REPLIES, repeats } from './entry.ts'
 import { eventBody, guestBody, keepStored, sendUpdatesFor, withAddress } from './event-body.ts'
 import { createdId, fingerprint } from './keys.ts'
 
-/** Safe to retry: the same request finds the event that it made before. */
+/** Safe to retry: the same request finds the event that it created before. */
 export async function createEvent(
   calendar: CalendarEvents,
   request: string,
@@ -57,7 +57,7 @@ export async function updateEvent(
   return calendar.savedEntry(saved)
 }
 
-/** An event that is gone already counts as deleted: the answer to an earlier attempt can have been lost. */
+/** An event that no longer exists counts as deleted: the answer to an earlier attempt may have been lost. */
 export async function removeEvent(calendar: CalendarEvents, id: string, etag: string): Promise<void> {
   try {
     const { event } = await calendar.editable(id, etag)
@@ -86,7 +86,7 @@ export async function respondToEvent(
   if (reply.masterId === undefined && repeats(event)) throw refusal('chooseTheOccurrenceAndResponseScope')
   const target = reply.masterId === undefined ? event : await invitedSeries(calendar, event, reply)
 
-  // Before the etags are compared: an earlier attempt whose answer was lost has changed them.
+  // Checked before the etags, which an earlier attempt whose answer was lost has changed.
   if (ownAttendee(target)?.responseStatus === reply.status) return calendar.savedEntry(target)
   if (event.etag !== etag || target.etag !== (reply.masterEtag ?? etag)) throw conflict()
 
@@ -111,7 +111,7 @@ async function invitedSeries(calendar: CalendarEvents, occurrence: GoogleEvent, 
 
 const ownAttendee = (event: GoogleEvent) => event.attendees?.find(({ self, organizer }) => self && !organizer)
 
-/** Google answers a reply with the one attendee that it changed. */
+/** Google answers a reply with only the attendee that it changed. */
 const withAllAttendees = (answer: GoogleEvent, before: GoogleEvent): GoogleEvent => ({
   ...before,
   ...answer,

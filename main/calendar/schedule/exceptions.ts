@@ -1,4 +1,4 @@
-// EXDATE and RDATE lines: the days taken out of a series' rule, and those added to it.
+// EXDATE and RDATE lines: the dates excluded from a series' rule, and those added to it.
 import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
@@ -6,14 +6,14 @@ import { DAY_MS, isoDay } from '#shared/schedule/days.ts'
 import { basicDay, basicTime, readBasicDate } from '#shared/schedule/recurrence.ts'
 import type { SeriesMove } from '#shared/schedule/series-move.ts'
 
-/** The line with only its values before `end`; no line when none is left. */
+/** The line with only its values before `end`; none if no value is left. */
 export function exceptionsBefore(line: string, end: number, seriesZone: string): string[] {
   const { head, values } = readLine(line, seriesZone)
   const kept = values.filter(({ at }) => at < end)
   return kept.length > 0 ? [`${head}:${kept.map(({ text }) => text).join(',')}`] : []
 }
 
-/** The line for a series that was moved; no line when nothing in it applies to the new rule. */
+/** The line for a series that was moved; none if no value applies to the new rule. */
 export function movedExceptions(line: string, master: CalendarEntry, move: SeriesMove): string[] {
   const zone = master.timeZone
   const clock = (at: number | string) =>
@@ -22,7 +22,7 @@ export function movedExceptions(line: string, master: CalendarEntry, move: Serie
   const moved = values.flatMap(({ at }) => {
     const day = move.dayOf(new Date(clock(at)).toISOString().slice(0, 10))
     if (day === null) return []
-    // An added day can have a time of its own, which moves by as much as the series' does.
+    // An added date can have its own time of day, which keeps its distance to the series' time.
     const apart = master.allDay || move.allDay ? 0 : (clock(at) % DAY_MS) - (clock(master.start) % DAY_MS)
     return move.allDay ? basicDay(day) : basicTime(new Date(isoDay(day).getTime() + move.time + apart))
   })
@@ -38,7 +38,7 @@ function readLine(line: string, seriesZone: string) {
   return { head, values: values.split(',').map(text => ({ text, at: instantOf(text, zone) })) }
 }
 
-/** A day is its midnight in UTC. */
+/** The instant of a value; for a day, its midnight in UTC. */
 function instantOf(value: string, zone: string): number {
   const date = readBasicDate(value)
   if (!date) throw refusal('couldNotVerifyTheRecurrenceExceptionDates')

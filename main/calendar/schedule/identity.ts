@@ -4,15 +4,18 @@ import { type Fetch, USERINFO_URL, withTimeout } from '../google/addresses.ts'
 import { ACCOUNT_SCOPES, grantedScopes, type TokenResponse } from '../google/oauth.ts'
 
 export interface GoogleIdentity {
-  /** Google's lasting id of the account; its address may change. */
+  /** Google's permanent id of the account; its address may change. */
   subject: string
   email: string
 }
 
-/** Checks that a new grant allows everything an additional account needs, and asks Google whose it is. */
+/**
+ * Checks that a new grant has all scopes of an additional account, and asks Google which account it belongs
+ * to.
+ */
 export async function additionalIdentity(tokens: TokenResponse, fetch: Fetch): Promise<GoogleIdentity> {
   const granted = grantedScopes(tokens) ?? []
-  // Google names `email` differently in its answer.
+  // Google's answer has another name for the scope `email`.
   const complete = ACCOUNT_SCOPES.every(scope => scope === 'email' || granted.includes(scope))
   const lasts = Number.isFinite(tokens.expires_in) && tokens.expires_in > 0
   if (!tokens.refresh_token || !tokens.access_token || !lasts || !complete) {

@@ -1,4 +1,4 @@
-// Values by which events are compared. Google may give back what it was sent in another order or spelling.
+// Values for comparing events. Google may return data in another order or form than it was sent.
 import { createHash } from 'node:crypto'
 import { isText } from '#shared/records/reading.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
@@ -25,11 +25,14 @@ export function recurrenceKey(lines?: string[] | null): string {
   return keys.sort().join('\n')
 }
 
-/** When a series takes place. A guest's answer, which changes its etag, leaves this as it is. */
+/** Identifies the times of a series. Unlike the etag, it doesn't change with a guest's reply. */
 export const timesKey = ({ start, recurrence }: GoogleEvent): string =>
   hash([start?.date ?? Date.parse(start?.dateTime ?? ''), recurrenceKey(recurrence)])
 
-/** A guest with the organizer's address is left out: Google marks that one as organizer once it is saved. */
+/**
+ * A guest with the organizer's address is left out: Google marks that guest as organizer once the event is
+ * saved.
+ */
 export function guestKey({ attendees, organizer }: GoogleEvent): string[] {
   const organizerAddress = organizer?.email?.toLowerCase()
   return (attendees ?? [])

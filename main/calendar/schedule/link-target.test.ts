@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { linkTarget } from './link-target.ts'
 import { connected, googleHour, ME } from './testing.ts'
 
-test("only addresses that an event's notes hold are opened", async () => {
+test('only addresses in an event’s notes are opened', async () => {
   const { me, client, march } = await connected()
   const description =
     '<a href="https://meet.example.com/a_(b)">회의실</a>. https://example.com/x, file:///etc/passwd'

@@ -10,7 +10,7 @@ export interface EventLinks {
   linkTarget(event: LinkedEvent, address: string): Promise<string>
 }
 
-/** The address behind a link of an event's notes: a window names a link, it never chooses what opens. */
+/** The address of a link in an event's notes: a window can only open addresses that the notes contain. */
 export async function linkTarget(
   schedule: Pick<ScheduleApi, 'events'>,
   { calendarId, id, start }: LinkedEvent,

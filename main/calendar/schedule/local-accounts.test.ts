@@ -44,7 +44,7 @@ test('an account is connected, loses its grant, is reconnected under its id, and
   await expect(accounts.client(work.id)).rejects.toThrow('이 Google 계정을 다시 연결하세요')
   expect((await accounts.accounts()).map(account => account.connected)).toEqual([true, false, true])
 
-  // No account is chosen here: the consent page is told which one.
+  // The user chooses no account here: the app tells the consent page which one to use.
   const again = await connect({}, work.id)
   expect(again).toMatchObject({ id: work.id, email: WORK, connected: true, eventsAccess: true })
   expect(again.grantVersion).not.toBe(work.grantVersion)
@@ -75,7 +75,7 @@ test('a connection that fails leaves the records and grants as they were', async
   expect(await (await accounts.client(id)).calendars()).toHaveLength(1)
 })
 
-test('an account removed during its consent stays removed, and no second consent begins meanwhile', async () => {
+test('an account removed during its consent stays removed, and no second consent can begin meanwhile', async () => {
   const { accounts, connect, stored } = await withAccounts()
   const { id } = await connect({ email: WORK })
   const first = connect({ email: WORK }, id, () => accounts.remove(id))

@@ -33,11 +33,11 @@ export interface CalendarAccountsDeps {
   /** `verify` asks Google for the address again. */
   primary(verify: boolean): Promise<ScheduleAccount>
   google: GoogleAccess
-  /** The OAuth client; that of the environment unless given. */
+  /** The OAuth client; by default that of the environment. */
   client?(): GoogleClient | null
 }
 
-/** A connection whose consent is still to come, with the id and version that its account will get. */
+/** A connection that waits for its consent, with the id and version that its account will get. */
 export interface PendingAccount {
   id: string
   grantVersion: string
@@ -47,7 +47,7 @@ export interface PendingAccount {
   previous?: ScheduleAccountRecord
 }
 
-/** The Google accounts connected beside the primary one, for the calendar screen alone. */
+/** The Google accounts connected in addition to the primary one, for the calendar screen only. */
 export class LocalCalendarAccounts {
   private readonly deps: CalendarAccountsDeps
   private readonly auths = new Map<string, GoogleAuth>()
@@ -88,7 +88,7 @@ export class LocalCalendarAccounts {
     return new GoogleScheduleClient({ auth, kv: this.deps.kv, fetch: this.deps.google.fetch })
   }
 
-  /** Runs the consent in the browser: for a new account, or with an `id` for that account again. */
+  /** Asks for consent in the browser: for a new account, or again for the account with this `id`. */
   async connect(id?: string, signal?: AbortSignal): Promise<ScheduleAccount> {
     signal?.throwIfAborted()
     if (this.connecting) throw refusal('finishConnectingTheGoogleAccountFirst')
@@ -102,10 +102,10 @@ export class LocalCalendarAccounts {
     }
   }
 
-  /** The half of `connect` before the consent. */
+  /** The part of `connect` before the consent. */
   async prepare(id?: string): Promise<PendingAccount> {
     const previous = id === undefined ? undefined : await this.record(id)
-    // No consent is asked for a list that can't be read.
+    // Fails before the consent if the list of accounts can't be read.
     if (!previous) await this.records()
     const { email: primaryEmail } = await this.deps.primary(!previous)
     if (!primaryEmail) throw refusal('connectAndVerifyTheAccountUsedForRecordsAnd')
@@ -113,7 +113,9 @@ export class LocalCalendarAccounts {
     return { id: id ?? randomUUID(), grantVersion: randomUUID(), config, primaryEmail, previous }
   }
 
-  /** The half after it. A failure leaves the records and the stored grants as they were. */
+  /**
+   * The part of `connect` after the consent. A failure leaves the records and the stored grants as they were.
+   */
   async adopt(
     pending: PendingAccount,
     tokens: TokenResponse,
@@ -129,7 +131,7 @@ export class LocalCalendarAccounts {
     let undoGrant = () => {}
     try {
       await this.deps.transaction(async () => {
-        // Read again: the consent may have taken minutes.
+        // Read again, since the consent may have taken minutes.
         const records = await this.records()
         if (records.find(other => other.id === id)?.grantVersion !== previous?.grantVersion) {
           throw refusal('thisGoogleConnectionWasChangedOrDisconnected')
@@ -176,7 +178,7 @@ export class LocalCalendarAccounts {
     return this.deps.kv.set(KV_ACCOUNTS, JSON.stringify(records))
   }
 
-  /** Answers a function that puts the former grant back. */
+  /** Answers a function that restores the former grant. */
   private replaceGrant(id: string, tokens: TokenResponse): () => void {
     const store = this.deps.tokenStore(id)
     const former = store.load()

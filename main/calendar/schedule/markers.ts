@@ -1,5 +1,5 @@
-// A series change takes up to three writes, and the answer to any of them can be lost. These markers, kept in
-// private properties of the events, let a retry on any device see what is done.
+// A series change takes up to three writes, and the answer to any of them can be lost. These markers, stored
+// in private properties of the events, tell a retry on any device which writes are done.
 import { refusal } from '#shared/language/refusal.ts'
 import { fieldsOf, isText, parseJson } from '#shared/records/reading.ts'
 import type { GoogleEvent } from '../google/types.ts'
@@ -12,7 +12,7 @@ export interface SplitMarker {
   /** The previous master, and its etag when the split began. */
   id: string
   etag: string
-  /** Where the new series takes over. */
+  /** The start of the new series. */
   cut: string
   request: string
   /** The fingerprint of the new series as it was created. */
@@ -25,7 +25,7 @@ export interface SplitMarker {
 export function writeSplitMarker(marker: SplitMarker): string {
   const { id, etag, cut, request, content, guests, previous } = marker
   const text = JSON.stringify({ id, etag, cut, request, content, guests, previous })
-  // Google cuts a longer value without saying so.
+  // Google silently cuts off longer values.
   if (text.length > 1024) throw refusal('theRecurrenceChangeInformationIsTooLarge')
   return text
 }
@@ -49,7 +49,7 @@ export function readSplitMarker(text: string): SplitMarker {
  */
 export type ChangeMarker = string
 
-/** Says which request, by its `stamp`, gave an event the fingerprint `content`. */
+/** Stores that the request with this `stamp` gave an event the fingerprint `content`. */
 export const changeMarker = (stamp: string, content: string): ChangeMarker =>
   JSON.stringify({ request: stamp, content, guests: true })
 
@@ -57,7 +57,7 @@ export const changeMarker = (stamp: string, content: string): ChangeMarker =>
 export const trimMarker = (request: string, newSeriesId: string): ChangeMarker =>
   `split:${request}:${newSeriesId}`
 
-/** Whether this very request has been applied to the event, and nothing has changed it since. */
+/** Whether this request has been applied to the event, and the event hasn't changed since. */
 export function isApplied(stamp: string, event: GoogleEvent, calendar: AccountCalendar): boolean {
   const { request, content, guests } = fieldsOf(
     parseJson(privateProperties(event).orvanelCalendarChange ?? null),

@@ -15,7 +15,7 @@ test.each([
   expect(plainNotes(stored)).toBe(shown)
 })
 
-test('notes of nothing but opened tags are read as fast as others', () => {
+test('notes full of unclosed tags are read as fast as others', () => {
   const began = performance.now()
   plainNotes('<a href="'.repeat(100_000))
   plainNotes('<a href="x">'.repeat(50_000))

@@ -3,7 +3,7 @@ const TAG = /<(\/?)(a|b|i|u|s|em|strong|span|font|br|p|div|ul|ol|li|html-blob)(?
 const BLOCKS = ['p', 'div', 'ul', 'ol', 'li']
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
-/** Notes as plain text, in which the address of a link follows its text unless the text is an address itself. */
+/** Notes as plain text, with the address of each link after its text unless the text is an address itself. */
 export function plainNotes(description: string): string {
   let text = ''
   let from = 0

@@ -1,4 +1,4 @@
-// A calendar reference names a calendar together with the account through which it is reached.
+// A calendar reference names a calendar and the account that has access to it.
 import { refusal } from '#shared/language/refusal.ts'
 import { isText, isUuid } from '#shared/records/reading.ts'
 

@@ -4,7 +4,7 @@ import { connectRemoteAccount } from './remote-account.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A reconnection: the server lists the account from the start, with its former grant. */
+/** A reconnection: the server already lists the account, with its former grant. */
 function reconnect(url = 'https://accounts.google.com/o/oauth2/v2/auth?state=s1') {
   const server = { grantVersion: 'old', lastError: '', cancelled: [] as string[], opened: [] as string[] }
   const account = { id: 'a', email: 'work@example.com', primary: false, connected: true, eventsAccess: true }

@@ -4,13 +4,18 @@ import type { GoogleAccess } from '../google/addresses.ts'
 import { type ConsentServer, waitForConsent, withCalendarConsent } from '../server/consent.ts'
 
 export interface AccountServer extends ConsentServer {
-  /** Answers the consent address, and the id and version under which the account will be listed. */
+  /**
+   * Answers the address of the consent page, and the id and version that the account will have in the list.
+   */
   beginAccount(id?: string): Promise<{ url: string; id: string; grantVersion: string }>
   accounts(signal?: AbortSignal): Promise<ScheduleAccount[]>
   status(signal?: AbortSignal): Promise<{ lastError?: string | null }>
 }
 
-/** Connects an additional account on the calendar server. Google redirects there, so the app polls for the result. */
+/**
+ * Connects an additional account on the calendar server. Google redirects to the server, so the app polls for
+ * the result.
+ */
 export async function connectRemoteAccount(
   remote: AccountServer,
   openUrl: GoogleAccess['openUrl'],

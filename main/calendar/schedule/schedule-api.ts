@@ -15,13 +15,13 @@ import type {
 /** The user's calendars across all connected Google accounts. `calendarId` is always a calendar's reference. */
 export interface ScheduleApi {
   accounts(): Promise<ScheduleAccount[]>
-  /** Without an id: a further account. */
+  /** Without an id: a new account. */
   connectAccount(id?: string): Promise<ScheduleAccount>
   removeAccount(id: string): Promise<void>
   calendars(id?: string): Promise<CalendarSource[]>
   events(calendarId: string, start: string, end: string, query?: string): Promise<CalendarEntry[]>
   search(calendarId: string, input: ScheduleSearchInput): Promise<SearchPage>
-  /** Hands over each calendar's result as soon as it has come. */
+  /** Reports each calendar's result as soon as it arrives. */
   searchBatch(
     targets: SearchBatchTarget[],
     input: ScheduleSearchInput,
@@ -46,13 +46,13 @@ export interface ScheduleApi {
 /** The operations on calendars and events, without those on accounts. */
 export type ScheduleCalls = Omit<ScheduleApi, 'accounts' | 'connectAccount' | 'removeAccount'>
 
-/** The schedule on one route, the device's or the server's. The signal cancels a consent. */
+/** The schedule on one side, the device's or the server's. The signal cancels a consent. */
 export interface ScheduleRoute extends Omit<ScheduleApi, 'connectAccount'> {
   connectAccount(id?: string, signal?: AbortSignal): Promise<ScheduleAccount>
 }
 
 export interface ScheduleServer {
-  /** Runs exactly one of the two calls, on whichever side does the account's calendar work. */
+  /** Runs exactly one of the two calls, on the side that does the account's calendar work. */
   run<Result>(local: () => Promise<Result>, server: () => Promise<Result>): Promise<Result>
   api: ScheduleRoute
 }
@@ -74,7 +74,7 @@ export function scheduleApi(local: ScheduleRoute, server?: ScheduleServer): Sche
   }
 }
 
-/** The operations of `ScheduleCalls` as plain functions, each of which hands its call to `through`. */
+/** The operations of `ScheduleCalls` as plain functions, each of which passes its call to `through`. */
 export const forwardedCalls = (
   through: <Result>(call: (target: ScheduleCalls) => Promise<Result>) => Promise<Result>,
 ): ScheduleCalls => ({

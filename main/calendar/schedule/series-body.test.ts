@@ -1,4 +1,4 @@
-// Random edits of random series, compared with a slow expander that looks at one day after the other.
+// Random edits of random series, compared with a slow expander that checks every single day.
 import { expect, test } from 'vitest'
 import { clockTime, DAY, instantOf, writeInZone } from '#local/google/zones.ts'
 import { refusalText } from '#shared/language/refusal.ts'
@@ -17,7 +17,7 @@ const REFUSALS = [
 ]
 const WEEKDAYS = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA']
 
-// A start is the time on a clock in the series' zone, in milliseconds; a day is its midnight.
+// A start is a local time in the series' zone, in milliseconds; a day is its midnight.
 
 const weekdayOf = (at: number) => WEEKDAYS[new Date(at).getUTCDay()]!
 const dateOf = (at: number) => new Date(at).getUTCDate()
@@ -96,7 +96,7 @@ const calendar: AccountCalendar = {
 }
 const read = (event: GoogleEvent) => ({ event, entry: entryOf(event, calendar)! })
 
-/** Event times for a start and a length on the clock. */
+/** Event times for a local start and a length. */
 const timesOf = (at: number, length: number, allDay: boolean, timeZone: string) => {
   const time = (clock: number) =>
     allDay
@@ -108,7 +108,7 @@ const timesOf = (at: number, length: number, allDay: boolean, timeZone: string) 
 function randomSeries(random: (sides: number) => number) {
   const pick = <Value>(...values: Value[]): Value => values[random(values.length)]!
   const allDay = random(3) === 0
-  // A day has no zone but the calendar's.
+  // All-day events have no time zone, so the calendar's is used.
   const zone = allDay ? calendar.timeZone : pick('Asia/Seoul', 'America/New_York')
   const day = Date.parse('2026-01-01') + random(400) * DAY
   const begins = allDay ? day : day + (9 + random(10)) * HOUR
@@ -152,7 +152,7 @@ function randomSeries(random: (sides: number) => number) {
   return { event, zone, allDay, length }
 }
 
-/** One occurrence, perhaps moved alone before, and what the user makes of it. */
+/** One occurrence, which may have been moved before, and the user's edit of it. */
 function randomEdit(random: (sides: number) => number, { allDay }: { allDay: boolean }, chosen: number) {
   const midnight = (at: number) => at - (at % DAY)
   const lies = random(5) === 0 ? chosen + (random(5) - 2) * DAY : chosen
@@ -166,18 +166,21 @@ function randomEdit(random: (sides: number) => number, { allDay }: { allDay: boo
     target,
     allDay: allDay !== converts,
     entire: random(2) === 0,
-    /** Where the whole series' own occurrence goes: a day that the user left alone stays the series'. */
+    /** The new start of the series' occurrence: if the user didn't change the day, it stays on its own. */
     goal: (days === 0 ? midnight(chosen) : midnight(target)) + time,
   }
 }
 
-/** Whether no rule can follow: every second week has its weekdays in one week, and a month can lack a day. */
+/**
+ * Whether no rule may exist for the result: a rule that skips weeks can't split its weekdays between two
+ * weeks, and a month can lack a day.
+ */
 function mayBeRefused(rule: string, chosen: number, goal: number): boolean {
   if (rule.includes('WEEKLY')) return /INTERVAL=[23]/.test(rule) && /BYDAY=..,/.test(rule)
   return rule.includes('COUNT') && Math.max(dateOf(chosen), dateOf(goal)) > 28
 }
 
-test('every occurrence goes where the edited one was put, and none appears that was cancelled', () => {
+test('every occurrence moves as the edited one did, and cancelled ones don’t reappear', () => {
   const random = dice(Number(process.env.SEED ?? 20260302))
   const runs = Number(process.env.RUNS ?? 500)
   let refused = 0

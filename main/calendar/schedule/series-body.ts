@@ -24,7 +24,9 @@ export interface ReadEvent {
   entry: CalendarEntry
 }
 
-/** What an edit of one occurrence writes: a patch for the `entire` series, or else the fields of the new one. */
+/**
+ * The body for an edit of one occurrence: a patch for the `entire` series, or else the fields of the new one.
+ */
 export function seriesBody(
   master: ReadEvent,
   occurrence: ReadEvent,
@@ -65,7 +67,7 @@ export function seriesBody(
   return recurrence.join() === lines.join() ? body : { ...body, recurrence }
 }
 
-/** A rule that we can't rewrite can follow its series to another time of day, but not to another day. */
+/** A rule that we can't read can get another time of day, but not another day. */
 function movedRules(rules: string[], readable: boolean, master: CalendarEntry, input: EventInput): string[] {
   const zone = master.timeZone
   if (readable || input.start === master.start) return rules
@@ -79,8 +81,8 @@ function movedRules(rules: string[], readable: boolean, master: CalendarEntry, i
 }
 
 /**
- * An occurrence whose time the clock skips that night begins later. So that a series split there goes on at its own
- * time, it gets the occurrence before as its first one, cancelled.
+ * If the clocks skip an occurrence's time that night, it begins later. To keep the usual time, a series that
+ * is split there begins with the occurrence before, cancelled.
  */
 function startBeforeClockGap(
   master: CalendarEntry,

@@ -53,7 +53,7 @@ test.each<[SeriesChange['scope'], Partial<EventInput> | null, lost: number, writ
   },
 )
 
-test('a split that was left half done is finished later, without the request', async () => {
+test('an unfinished split can be finished later without the original request', async () => {
   const { client, seriesChange, loseWrite, starts, march } = await withSeries()
   const { save, change } = await seriesChange(16, 'following', later)
   loseWrite(1)
@@ -105,7 +105,7 @@ test.each<[string, EventPatch | null, string[]]>([
   expect((await march()).filter(entry => entry.pendingSplit)).toEqual([])
 })
 
-test('the new series inherits guests, reminders and the call, and no title where there was none', async () => {
+test('the new series inherits guests, reminders and the video call, and has no title if the old one had none', async () => {
   const kept = { colorId: '5', conferenceData: { conferenceId: 'abc' }, reminders: { useDefault: true } }
   const attendees = [{ email: 'mina@example.com', responseStatus: 'accepted' }]
   const { me, seriesChange, writes } = await withSeries('WEEKLY', { summary: '', attendees, ...kept })
@@ -117,7 +117,7 @@ test('the new series inherits guests, reminders and the call, and no title where
   expect(me.events(ME).map(event => event.summary)).toEqual([undefined, undefined])
 })
 
-test('"following" on the first occurrence changes the whole series, and its exceptions stay', async () => {
+test('"following" on the first occurrence changes the whole series, and keeps its exceptions', async () => {
   const recurrence = ['RRULE:FREQ=WEEKLY;COUNT=5', 'EXDATE;TZID=Asia/Seoul:20260309T090000']
   const { me, seriesChange, starts } = await withSeries('', { recurrence })
   await (
@@ -164,7 +164,7 @@ test.each<[string, string[], Partial<EventInput>, string[]]>([
   },
 )
 
-test('an occurrence deleted on its own stays away when the series moves', async () => {
+test('an occurrence deleted individually stays deleted when the series moves', async () => {
   const { client, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=4')
   const { id, etag } = (await march())[1]!
   await client.remove(ME, id, etag)
@@ -174,7 +174,7 @@ test('an occurrence deleted on its own stays away when the series moves', async 
   expect(starts()).toEqual(['03', '17', '24'])
 })
 
-test('a new title given on an occurrence with times of its own leaves those of the series alone', async () => {
+test('a new title, given on an occurrence with its own times, doesn’t change the times of the series', async () => {
   const { me, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=3')
   const { id } = (await march())[1]!
   const day = { date: '2026-03-10', dateTime: null, timeZone: null }
@@ -184,7 +184,7 @@ test('a new title given on an occurrence with times of its own leaves those of t
   expect((await march()).map(({ title }) => title)).toContain('새 회의')
 })
 
-test('the new series keeps what the form showed: who came to this occurrence alone, and where weeks begin', async () => {
+test('the new series has the guests of the edited occurrence and the same first day of the week', async () => {
   const { me, seriesChange, march, writes } = await withSeries('WEEKLY;BYDAY=MO;WKST=SU;COUNT=5')
   me.patch(ME, (await march())[2]!.id, { attendees: [mina] })
   const master = await (await seriesChange(16, 'following', { title: '새 회의' })).save()
@@ -196,16 +196,16 @@ test('the new series keeps what the form showed: who came to this occurrence alo
   expect(recurrence![0]!.split(';').sort().join(';')).toBe('BYDAY=MO;COUNT=3;RRULE:FREQ=WEEKLY;WKST=SU')
 })
 
-test('a series split in the night that skips its time goes on at that time', async () => {
+test('a series split on the night that skips its time keeps its time afterwards', async () => {
   const at = (hour: number) => ({ dateTime: `2026-03-06T0${hour}:30:00-05:00`, timeZone: 'America/New_York' })
   const { seriesChange, starts } = await withSeries('DAILY;COUNT=5', { start: at(2), end: at(3) })
-  // As Seoul sees it, 02:30 is 16:30 before the change to summer time and 15:30 after it.
+  // In Seoul's time, 02:30 is 16:30 before the change to summer time and 15:30 after it.
   expect(starts()).toEqual(['06 16', '07 16', '08 16', '09 15', '10 15'])
   await (await seriesChange(8, 'following', { title: '새 회의' })).save()
   expect(starts()).toEqual(['06 16', '07 16', '08 16', '09 15', '10 15'])
 })
 
-test("a rule that can't be read moves to another hour, but is neither moved to another day nor split", async () => {
+test('a series with an unreadable rule can move to another hour, but not to another day, nor be split', async () => {
   const { seriesChange, starts } = await withSeries('MONTHLY;BYDAY=MO;BYSETPOS=1,2;COUNT=2')
   await expect((await seriesChange(9, 'all', hourOn(10))).save()).rejects.toThrow(
     '날짜는 Google Calendar에서',
@@ -217,7 +217,7 @@ test("a rule that can't be read moves to another hour, but is neither moved to a
   expect(starts()).toEqual(['02 14', '09 14'])
 })
 
-test('a series that was changed or deleted elsewhere is left alone', async () => {
+test('a series that was changed or deleted elsewhere is not written', async () => {
   const { me, id, seriesChange, writes } = await withSeries()
   const changes = [await seriesChange(16, 'all', later), await seriesChange(16, 'following', later)]
   const deletion = await seriesChange(16, 'all', null)
@@ -229,7 +229,7 @@ test('a series that was changed or deleted elsewhere is left alone', async () =>
   expect(writes()).toEqual([])
 })
 
-test('a series whose guests are not all known is changed as a whole, but not split', async () => {
+test('a series with an incomplete guest list is changed as a whole, but not split', async () => {
   const { seriesChange } = await withSeries('WEEKLY', { attendeesOmitted: true })
   await expect((await seriesChange(16, 'following', later)).save()).rejects.toThrow('전체 참석자 명단을')
   await expect((await seriesChange(16, 'all', { guests: [] })).save()).rejects.toThrow('전체 참석자 명단을')
@@ -238,7 +238,7 @@ test('a series whose guests are not all known is changed as a whole, but not spl
   })
 })
 
-test('trimming ends the rule before the cut and drops the exceptions from there on', () => {
+test('trimming ends the rule before the cut and removes later exceptions', () => {
   const timed = (...recurrence: string[]) =>
     trimmed({ ...googleHour(2), recurrence }, '2026-03-10T09:00:00+09:00')
   const exceptions = ['EXDATE:20260310T085959,20260310T090000', 'RDATE;TZID=UTC:20260310T000000']

@@ -70,7 +70,7 @@ export async function changeSeries(
   ) {
     throw refusal('theFullGuestListIsUnavailableChangeThisSeries')
   }
-  // Also for a split: one that can't be finished must not begin.
+  // Checked for a split, too: one that can't be finished must not begin.
   const recurrence = entire ? null : trimmed(event, cut)
 
   const write = { calendar, master: event, stamp, sendUpdates: sendUpdatesFor(event, input) }
@@ -90,7 +90,10 @@ export async function changeSeries(
 
 const TWO_YEARS = 731 * DAY_MS
 
-/** Google ties a deleted occurrence to its former time. The rule takes it over, or it would come back at another one. */
+/**
+ * Google stores a deleted occurrence by its former time. Adding it to the rule as an EXDATE keeps it deleted
+ * when the series moves.
+ */
 async function withCancelled(calendar: CalendarEvents, master: GoogleEvent): Promise<GoogleEvent> {
   const starts = await calendar.cancelledStarts(master, new Date(Date.now() + TWO_YEARS))
   const lines = starts.map(start =>
@@ -104,7 +107,7 @@ async function withCancelled(calendar: CalendarEvents, master: GoogleEvent): Pro
 interface SeriesWrite {
   calendar: CalendarEvents
   master: GoogleEvent
-  /** The same for every retry of one request, and for no other request. */
+  /** Identifies the request: the same for all its retries. */
   stamp: string
   sendUpdates: SendUpdates
 }
@@ -135,7 +138,7 @@ function createFollowing(
 ): Promise<GoogleEvent> {
   const inherited = Object.fromEntries(INHERITED.filter(key => key in master).map(key => [key, master[key]]))
   const series: GoogleEvent = { ...inherited, ...body, id: createdId(split.request) }
-  // The organizer of a new event is the calendar that holds it.
+  // Google makes the new event's calendar its organizer.
   const content = fingerprint({ ...series, organizer: { email: calendar.source.id } }, calendar.source)
   const extendedProperties = {
     ...master.extendedProperties,
@@ -150,7 +153,7 @@ function createFollowing(
   return calendar.insert({ ...series, extendedProperties }, query)
 }
 
-/** Trims the previous series and clears the marker of the new `series`, as far as that is still to do. */
+/** Trims the previous series and clears the marker of the new `series`, unless that is already done. */
 export async function finishSplit(
   calendar: CalendarEvents,
   series: GoogleEvent,
@@ -198,7 +201,7 @@ async function trimPrevious(
   await calendar.patch(previous, body, sendUpdatesFor(previous))
 }
 
-/** Whether the series has no occurrence left that the new one took over. */
+/** Whether the previous series has no occurrence left from `cut` on. */
 function endsBefore(series: GoogleEvent, entry: CalendarEntry, cut: string): boolean {
   if (!repeats(series)) return Date.parse(entry.start) < Date.parse(cut)
   if (entry.allDay !== validCalendarDay(cut)) return false

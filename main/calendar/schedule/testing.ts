@@ -1,4 +1,4 @@
-// What the tests of the schedule share: a client that talks to the stand-in for Google.
+// Helpers for the tests of the schedule: a client that talks to the stand-in for Google.
 import { randomUUID } from 'node:crypto'
 import { onTestFinished } from 'vitest'
 import { type Google, startGoogle } from '#local/google/google.ts'
@@ -41,10 +41,10 @@ export async function connected() {
     client,
     march,
     writes: () => google.requests.filter(request => request.method !== 'GET'),
-    /** "day hour" of everything in March, as Google expands it. */
+    /** "day hour" of all occurrences in March, as Google lists them. */
     starts: () =>
       me.instances(ME, ...MARCH).map(({ start }) => dayAndHour(start?.dateTime ?? start?.date ?? '')),
-    /** What the calendar screen sends to change the series from its occurrence on a day of March. */
+    /** The calendar screen's request to change the series from its occurrence on a day of March. */
     async seriesChange(day: number, scope: SeriesChange['scope'], edit: Partial<EventInput> | null) {
       const entry = (await march()).find(({ start }) => start.startsWith(onDay(day)))!
       const { master } = await client.series(ME, entry.id)

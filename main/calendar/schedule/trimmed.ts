@@ -4,7 +4,10 @@ import type { GoogleEvent } from '../google/types.ts'
 import { instant } from './checks.ts'
 import { exceptionsBefore } from './exceptions.ts'
 
-/** The recurrence lines of a series that ends just before `cut`, or earlier if it did. Trimming again changes nothing. */
+/**
+ * The recurrence lines of a series that ends just before `cut`, or earlier if it already did. Trimming again
+ * changes nothing.
+ */
 export function trimmed(master: GoogleEvent, cut: string): string[] {
   const lines = master.recurrence ?? []
   if (lines.filter(isRule).length !== 1) throw refusal('splitThisRecurrenceInGoogleCalendar')

@@ -13,14 +13,14 @@ export interface CalendarServerDeps extends Pick<ServerCalendarDeps, 'kv' | 'leg
   account(): Pick<AccountManager, 'start' | 'status' | 'accessToken'> | null
 }
 
-/** The way to the profile's calendar server; null when it has none. */
+/** The services for the profile's calendar server; null when it has none. */
 export async function buildCalendarServer({ db, config, account, kv, legacy, openUrl }: CalendarServerDeps) {
   const origin = await selectCalendarServer(kv, config?.apiUrl)
   if (!origin) return null
   const remote = new RemoteCalendar({
     url: origin,
     accessToken() {
-      // Not awaited: offline a start takes half a minute, and the token waits for it as far as it has to.
+      // Not awaited: offline, the start takes half a minute, and the token waits for it if necessary.
       void account()?.start()
       return requireToken(account(), 'signInToYourOrvanelAccountAgain')
     },

@@ -5,11 +5,14 @@ const POLL_MS = 1500
 const CONSENT_MS = 180_000
 
 export interface ConsentServer {
-  /** Drops the pending consent whose address has this `state`. */
+  /** Cancels the pending consent whose address has this `state`. */
   cancelConnect(state: string): Promise<unknown>
 }
 
-/** Runs `connect`, which opens a consent address of the server and waits. One that is given up is cancelled there. */
+/**
+ * Runs `connect`, which opens the server's consent page and waits. If it is cancelled, so is the consent on
+ * the server.
+ */
 export async function withCalendarConsent<Result>(
   remote: ConsentServer,
   address: string,
@@ -32,8 +35,8 @@ export async function withCalendarConsent<Result>(
 }
 
 /**
- * Google redirects to the server, so the app polls. Answers the first result of `check`, or nothing after the time-out.
- * The user is in the browser meanwhile: an answer of the server that doesn't come must not end their sign-in.
+ * Google redirects to the server, so the app polls. Answers the first result of `check`, or nothing after the
+ * time-out. A failed request doesn't end the user's sign-in in the browser.
  */
 export async function waitForConsent<Answer, Result>(
   signal: AbortSignal | undefined,
@@ -53,7 +56,7 @@ export async function waitForConsent<Answer, Result>(
   return undefined
 }
 
-/** The address is about to be opened in the user's browser, so it has to be Google's. */
+/** Checks that the address is Google's before it is opened in the user's browser. */
 function consentState(address: string): string {
   const url = URL.parse(address)
   const isGoogle = url?.origin === new URL(CONSENT_URL).origin && !url.username && !url.password

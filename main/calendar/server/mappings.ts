@@ -1,7 +1,10 @@
 import type { Queryable } from '#main/database/queryable.ts'
 import type { CalendarMapping } from './remote-calendar.ts'
 
-/** Every event that this device has written, also for rows in the trash. One statement, so one consistent view. */
+/**
+ * Every event that this device has written, including those of rows in the trash. One statement, so that the
+ * result is consistent.
+ */
 export const mappings = (db: Queryable): Promise<CalendarMapping[]> =>
   db.getAll<CalendarMapping>(
     `SELECT 'session' AS kind, session_id AS id, calendar_event_id AS eventId

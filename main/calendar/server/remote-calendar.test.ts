@@ -35,7 +35,7 @@ test.each([
   await expect(remote.listRules()).rejects.toThrow(message)
 })
 
-test('what something else answers in the server’s place is a failure', async () => {
+test('an answer from anything but the server is a failure', async () => {
   const event = ['c', 'e', '"1"'] as const
   const writes = {
     create: (remote: RemoteCalendar) => remote.create('c', 'r', {} as EventInput),
@@ -53,14 +53,14 @@ test('what something else answers in the server’s place is a failure', async (
   }
 })
 
-test('a rule id cannot lead to another route', async () => {
+test('a rule’s id cannot lead to another route', async () => {
   const { remote, sent } = answering()
   for (const id of ['', '.', '..']) await expect(remote.deleteRule(id)).rejects.toThrow()
   await remote.deleteRule('../connect')
   expect(sent).toEqual(['DELETE https://api.example.com/calendar/rules/..%2Fconnect'])
 })
 
-test('a server that cannot be reached is named, and a cancellation keeps its reason', async () => {
+test('the error names an unreachable server, and a cancellation keeps its reason', async () => {
   const remote = clientAt('http://127.0.0.1:1')
   await expect(remote.listRules()).rejects.toThrow('Calendar 서버에 연결하지 못했습니다')
   const abort = new AbortController()

@@ -34,7 +34,7 @@ const REFUSALS: Record<number, RefusalName> = {
 }
 
 export interface ServerCalendarStatus {
-  /** The server does this account's calendar work, for good. */
+  /** The account's calendar work has moved to the server, for good. */
   enabled: boolean
   /** `prepared`: the server holds a grant, and the move waits for its activation. */
   state: 'connected' | 'not-connected' | 'no-credentials' | 'prepared'
@@ -43,7 +43,7 @@ export interface ServerCalendarStatus {
   timeZone?: string
   /** Changes with every grant that the server stores. */
   grantVersion?: string
-  /** Why the last consent failed. */
+  /** The error of the last consent. */
   lastError?: string
 }
 
@@ -59,7 +59,7 @@ export type CalendarIds = Pick<MigrationAccess, 'ledgerId' | 'planId'>
 
 export interface RemoteCalendarDeps {
   url: string
-  /** The Orvanel account's token, asked for at every request. */
+  /** The Orvanel account's token, requested for every call. */
   accessToken(): Promise<string>
 }
 
@@ -78,7 +78,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
     this.deps = deps
   }
 
-  /** `timeZone`: the device's, when the server is to write in it from now on. */
+  /** `timeZone`: the device's, if the server should write in it from now on. */
   status(signal?: AbortSignal, timeZone?: string): Promise<ServerCalendarStatus> {
     return this.request('GET', '/status', { signal, query: { timeZone } })
   }
@@ -162,7 +162,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
     change: SeriesChange,
   ): Promise<CalendarEntry | null> {
     const body = { calendarId, id, etag, change }
-    // Null for a series of which nothing is left.
+    // Null if nothing is left of the series.
     return this.request('PATCH', '/schedule/series', { body }, answer => answer === null || isRecord(answer))
   }
 
@@ -207,7 +207,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   deleteItemEvent = serverProjects
   findItemEvent = serverProjects
 
-  /** What `accepts` refuses comes from something that answers in front of the server. */
+  /** An answer that `accepts` refuses was sent by a proxy, not by the server. */
   private async request<Answer>(
     method: string,
     path: string,
@@ -240,8 +240,8 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
 }
 
 /**
- * A 412 or 422 is a refusal that the user has to act on. Its reason counts if it is one of the app's own sentences:
- * an event that was deleted elsewhere is saved in another way than one that was changed.
+ * A 412 or 422 is a refusal that the user has to act on. Its reason is shown if it is one of the app's own
+ * messages: an event that was deleted elsewhere needs another action than one that was changed.
  */
 async function failureOf(response: Response): Promise<Error> {
   if (response.status === 412 || response.status === 422) {

@@ -14,7 +14,7 @@ afterEach(() => void vi.useRealTimers())
 
 function openRoute(kv = memoryKv()) {
   const server = { status: async (): Promise<ServerCalendarStatus> => LOCAL }
-  /** The zone sent with each request for the status. */
+  /** The time zone sent with each request for the status. */
   const asked: (string | undefined)[] = []
   const remote = {
     status(_signal?: AbortSignal, timeZone?: string) {
@@ -34,7 +34,7 @@ function openRoute(kv = memoryKv()) {
     server.status = () =>
       status instanceof Error ? Promise.reject(status) : Promise.resolve(status as never)
   }
-  /** The side that a call takes when the server answers this. */
+  /** The side that handles a call after this answer of the server. */
   const sideAfter = (status: unknown) => {
     vi.setSystemTime(Date.now() + 10_000)
     answers(status)
@@ -57,7 +57,7 @@ test('the device works only while the server says that it may', async () => {
   ).toBe('deferred')
 })
 
-test('a move made elsewhere holds across restarts, whatever is configured or answered later', async () => {
+test('after a move on another device, the server stays in charge, whatever is configured or answered later', async () => {
   const { kv, sideAfter } = openRoute()
   expect(await selectCalendarServer(kv, null)).toBeNull()
   expect(await sideAfter(MOVED)).toBe('server')
@@ -65,7 +65,7 @@ test('a move made elsewhere holds across restarts, whatever is configured or ans
   expect(await selectCalendarServer(kv, 'https://other.example.com')).toBe(ORIGIN)
 })
 
-test('a sweep ends at the next record when a move begins, and no other starts until its end', async () => {
+test('when a move begins, a sweep ends before its next record, and no other starts until the move has ended', async () => {
   const { route, sideAfter } = openRoute()
   await sideAfter(LOCAL)
   const first = Promise.withResolvers<void>()
@@ -96,7 +96,7 @@ test('a sweep ends at the next record when a move begins, and no other starts un
   expect(await sweep('c')).toBe('complete')
 })
 
-test('a device that slept in the middle of a sweep asks again before the next record', async () => {
+test('a device that slept during a sweep asks the server again before the next record', async () => {
   const { route, sideAfter, answers } = openRoute()
   await sideAfter(LOCAL)
   const write = () => route.turn(async () => 'written')
@@ -107,7 +107,7 @@ test('a device that slept in the middle of a sweep asks again before the next re
   await expect(write()).rejects.toThrow(LocalCalendarPaused)
 })
 
-test('the calls of a moment need one answer', async () => {
+test('calls at almost the same time need one answer', async () => {
   const { route, sideAfter, asked } = openRoute()
   await sideAfter(LOCAL)
   for (let call = 0; call < 5; call++)
@@ -118,7 +118,7 @@ test('the calls of a moment need one answer', async () => {
   expect(asked).toHaveLength(1)
 })
 
-test('once moved, calls of the same moment share a request, and the zone is sent when the device has changed it', async () => {
+test('after the move, calls at almost the same time share a request, which sends the zone if the device changed it', async () => {
   const { route, sideAfter, asked } = openRoute()
   await sideAfter(MOVED)
   asked.length = 0
@@ -129,7 +129,7 @@ test('once moved, calls of the same moment share a request, and the zone is sent
   expect(asked).toEqual(['Europe/Berlin', undefined])
 })
 
-test('the fence waits for running work, and a stale status that arrives meanwhile starts none', async () => {
+test('the fence waits for running work, and an outdated status that arrives meanwhile lets none start', async () => {
   const { route, kv, sideAfter } = openRoute()
   const work = Promise.withResolvers<string>()
   const running = route

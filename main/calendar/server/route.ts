@@ -8,13 +8,19 @@ import type { RemoteCalendar, ServerCalendarStatus } from './remote-calendar.ts'
 /** Written once and never removed: its presence makes the move to the server permanent. */
 const KV_SERVER_ORIGIN = 'calendarServerOrigin'
 
-/** The zone that this device last told the server. Two devices in two zones would otherwise take turns. */
+/**
+ * The zone that this device last sent to the server. Sent only when it changes, or two devices in two zones
+ * would overwrite each other's.
+ */
 const KV_SENT_ZONE = 'calendarSentZone'
 
-/** How long the server's answer lets a sweep go on. After a longer pause, the device may have slept. */
+/**
+ * How long a sweep may continue after an answer of the server. After a longer pause, the device may have
+ * slept.
+ */
 const FRESH_MS = 60_000
 
-/** Calls this soon after an answer need none of their own: the calendar page reads its calendars one by one. */
+/** Calls this soon after an answer use it too: the calendar page reads its calendars one by one. */
 const MOMENT_MS = 2000
 
 /** The server that the calendar has moved to, else the configured one, else none. */
@@ -26,7 +32,7 @@ export async function selectCalendarServer(
   return origin ? normalizeAuthOrigin(origin) : null
 }
 
-/** The device may not do calendar work now: a move is under way, or the server can't say whether one is. */
+/** The device may not do calendar work now: a move is running, or the server can't say whether one is. */
 export class LocalCalendarPaused extends SweepOver {
   constructor(options?: ErrorOptions) {
     super(refusalText('checkTheServerCalendarStatusAndTryAgain'), options)
@@ -41,7 +47,10 @@ export interface CalendarRouteDeps {
 
 type Call<Result> = () => Promise<Result>
 
-/** Decides for each call whether the device or the server does it, so that the two never write side by side. */
+/**
+ * Decides for each call whether the device or the server handles it, so that the two never write at the same
+ * time.
+ */
 export class CalendarRoute {
   private readonly deps: CalendarRouteDeps
   private readonly localWork = new Set<Promise<unknown>>()
@@ -56,7 +65,7 @@ export class CalendarRoute {
     this.deps = deps
   }
 
-  /** The server is the writer, or is becoming it. */
+  /** The server writes the calendar, or is about to. */
   get isOnServer(): boolean {
     return this.permanent || this.pausing
   }
@@ -67,12 +76,12 @@ export class CalendarRoute {
   }
 
   /**
-   * For sweeps, which wait for their next time instead of failing. A sweep runs each of its records as a `turn`: the
-   * sweep itself may take hours, and a move that waited for its end would never come about.
+   * For sweeps, which are deferred instead of failing. A sweep runs each of its records as a `turn`: the
+   * sweep itself may take hours, and a move can't wait for its end.
    */
   async runLocal<Result>(local: Call<Result>, deferred: Call<Result>): Promise<Result> {
     try {
-      // The backlog that a first connection starts would otherwise compete with the move that goes on.
+      // The backlog that a first connection starts would otherwise compete with the move that follows.
       if (this.connecting) return await deferred()
       return await ((await this.isLocal()) ? local() : deferred())
     } catch (error) {
@@ -93,7 +102,7 @@ export class CalendarRoute {
     return this.permanent
   }
 
-  /** The server's status, which the route has followed by then. */
+  /** The server's status, after applying it to this route. */
   async refresh(signal?: AbortSignal): Promise<ServerCalendarStatus> {
     await this.remembered()
     const status = await this.remoteStatus(signal)
@@ -101,7 +110,10 @@ export class CalendarRoute {
     return status
   }
 
-  /** While a connection runs, no status ends a pause; its end does, unless the calendar has moved. */
+  /**
+   * While a connection runs, no status ends a pause. The end of the connection does, unless the calendar has
+   * moved.
+   */
   async whileConnecting<Result>(connect: Call<Result>): Promise<Result> {
     this.connecting = true
     try {
@@ -112,7 +124,7 @@ export class CalendarRoute {
     }
   }
 
-  /** Pauses local work, and waits for what is running. */
+  /** Pauses local work, and waits until the running work has ended. */
   async drain(signal?: AbortSignal): Promise<void> {
     this.pausing = true
     const cancelled = Promise.withResolvers<never>()
@@ -141,7 +153,7 @@ export class CalendarRoute {
     await this.fencing
   }
 
-  /** Whether the device may work. False on the server's route; throws while neither side is settled. */
+  /** Whether the device may work. False once the server does the work; throws while neither may. */
   private async isLocal(): Promise<boolean> {
     if (await this.remembered()) return false
     if (this.pausing && this.connecting) throw new LocalCalendarPaused()
@@ -169,7 +181,7 @@ export class CalendarRoute {
     }
   }
 
-  /** Calls of the same moment share one request; one that can be cancelled has its own. */
+  /** Calls at almost the same time share one request; a cancellable one has its own. */
   private remoteStatus(signal?: AbortSignal): Promise<ServerCalendarStatus> {
     if (signal) return this.askServer(signal)
     this.asking ??= this.askServer().finally(() => {
@@ -196,7 +208,10 @@ export class CalendarRoute {
     else this.resume()
   }
 
-  /** Not during the fence: an answer from before the move may arrive then, and would let a second writer start. */
+  /**
+   * Not during the fence: an answer sent before the move may arrive then, and would let a second writer
+   * start.
+   */
   private resume(): void {
     if (!this.connecting && !this.fencing && !this.permanent) this.pausing = false
   }

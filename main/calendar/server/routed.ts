@@ -11,7 +11,9 @@ export interface LedgerRouteDeps {
   serverPending(): Promise<number>
 }
 
-/** The server writes from the uploaded sessions, so on its route the device has nothing to do. */
+/**
+ * The server writes the events of uploaded sessions itself, so after the move the device has nothing to do.
+ */
 export function routedLedger(
   local: CalendarLedger,
   { route, rows, serverPending }: LedgerRouteDeps,
@@ -22,7 +24,10 @@ export function routedLedger(
     return row
   }
 
-  /** The server takes events down now. A removal that stayed owed here would keep its session in the trash for ever. */
+  /**
+   * The server deletes events now. A deletion that stayed marked here would keep its session in the trash for
+   * ever.
+   */
   async function leaveRemovalsToServer() {
     if (await route.remembered()) await rows.dropDeleteOwed()
     return 0
@@ -35,7 +40,7 @@ export function routedLedger(
         () => storedRow(id),
       ),
     syncAllUnsynced: async () => {
-      // Not worth a question to the server.
+      // Nothing to write, so there is no need to ask the server.
       if ((await rows.countUnsynced()) === 0) return []
       return route.runLocal(
         () => local.syncAllUnsynced(),
@@ -47,7 +52,7 @@ export function routedLedger(
   }
 }
 
-/** The server's pending figure, which the ledger answers, includes its projections. */
+/** The server's pending count, which the ledger answers, includes dated tasks and timeboxes. */
 export const routedProjection = (local: TaskProjection, route: CalendarRoute): TaskProjection => ({
   sweep: () =>
     route.runLocal(

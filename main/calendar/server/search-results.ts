@@ -2,7 +2,9 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
 import { fieldsOf, isText } from '#shared/records/reading.ts'
 
-/** Hands over each line of a batch search as it arrives. Fails unless the server has said that it is done. */
+/**
+ * Reports each line of a batch search as it arrives. Fails if the last line, which marks the end, is missing.
+ */
 export async function readSearchResults(
   response: Response,
   receive: (result: SearchBatchResult) => void,
@@ -15,7 +17,7 @@ export async function readSearchResults(
   const decoder = new TextDecoder()
   let rest = ''
   let isDone = false
-  // Leaving the loop cancels the body.
+  // Leaving the loop cancels the response.
   for await (const chunk of response.body) {
     signal.throwIfAborted()
     const lines = (rest + decoder.decode(chunk, { stream: true })).split('\n')

@@ -34,7 +34,7 @@ function openManager({ canUpload = true, device = 'connected' as CalendarStatus[
   const deps = { remote, route, legacy, kv, canUpload, mappings: async () => [], openUrl: async () => {} }
   const manager = new ServerCalendarManager(deps)
   const cancel = new AbortController()
-  /** Connects, lets something happen while the consent page is open, and answers the state or the failure. */
+  /** Connects, runs `happen` while the consent page is open, and answers the state or the failure. */
   async function connect(happen: () => unknown = () => {}, method: 'connect' | 'connectEvents' = 'connect') {
     const outcome = manager[method](cancel.signal).then(
       ({ state }) => state,
@@ -76,7 +76,7 @@ test.each([
   expect([await connect(), calls]).toEqual([message, []])
 })
 
-test('the hand-over waits for running work, and lets no new work start', async () => {
+test('the move waits for running work, and lets no new work start', async () => {
   const { route, status, calls, connect, side } = openManager()
   const work = Promise.withResolvers<void>()
   const outcome = await connect(async () => {
@@ -93,7 +93,7 @@ test('the hand-over waits for running work, and lets no new work start', async (
   expect([outcome, calls, await side()]).toEqual(['connected', ['connect', 'prepare', 'activate'], 'server'])
 })
 
-test('a move that waits for running work can be cancelled, and the device works on', async () => {
+test('a move that waits for running work can be cancelled, and the device continues its work', async () => {
   const { route, status, calls, cancel, connect, side } = openManager()
   const outcome = await connect(async () => {
     void route.run(
@@ -109,7 +109,7 @@ test('a move that waits for running work can be cancelled, and the device works 
   expect([outcome, calls, await side()]).toEqual(['취소', ['connect', 'cancel'], 'device'])
 })
 
-test('a status that does not come leaves the user signing in, and the move asks for the events they had', async () => {
+test('a missing status does not stop the user’s sign-in, and the move asks for access to events if there was one', async () => {
   const { remote, kv, status, calls, connect } = openManager()
   await kv.set('google.eventsAccess', 'granted')
   const outcome = await connect(() => {
@@ -121,7 +121,7 @@ test('a status that does not come leaves the user signing in, and the move asks 
   expect([outcome, calls]).toEqual(['connected', ['connect with events', 'prepare', 'activate']])
 })
 
-test('after a failed activation the device stays fenced, and connecting again needs no consent', async () => {
+test('after a failed activation the device stays paused, and connecting again needs no consent', async () => {
   const { manager, remote, status, calls, connect, side } = openManager()
   vi.spyOn(remote, 'activate').mockRejectedValueOnce(new Error('끊김'))
   expect(await connect(() => Object.assign(status, { state: 'prepared' }))).toBe('끊김')
@@ -133,7 +133,7 @@ test('after a failed activation the device stays fenced, and connecting again ne
   expect([await connect(), calls]).toEqual(['connected', ['prepare', 'activate']])
 })
 
-test('events access on the server counts only under a new grant', async () => {
+test('access to events on the server counts only with a new grant', async () => {
   const { status, connect } = openManager()
   Object.assign(status, { enabled: true, state: 'connected', eventsAccess: true, grantVersion: '1' })
   expect(await connect(() => {}, 'connectEvents')).toContain('연결 시간이 지났습니다')

@@ -19,12 +19,15 @@ export interface ServerCalendarDeps {
   >
   kv: KeyValueStore
   mappings(): Promise<CalendarMapping[]>
-  /** The server writes from uploaded rows, so it can't take over without device sync. */
+  /** The server writes the events of uploaded rows, so the move needs device sync. */
   canUpload: boolean
   openUrl(address: string): Promise<void>
 }
 
-/** The calendar connection of an account with a calendar server: its status, and the one-way move to that server. */
+/**
+ * The calendar connection of an account with a calendar server: its status, and the permanent move to that
+ * server.
+ */
 export class ServerCalendarManager {
   private readonly deps: ServerCalendarDeps
   private connecting: Promise<CalendarStatus> | null = null
@@ -49,7 +52,7 @@ export class ServerCalendarManager {
     }
   }
 
-  /** The move, or after it a new consent for the server. */
+  /** Starts the move or, after it, a new consent for the server. */
   connect(signal?: AbortSignal): Promise<CalendarStatus> {
     return this.connectOnce(false, signal)
   }
@@ -108,7 +111,10 @@ export class ServerCalendarManager {
     return view(after)
   }
 
-  /** Without the events that the calendar page has shown so far, it would look as if they were lost. */
+  /**
+   * Whether the device had access to the user's events. The move asks for it again, or the events would seem
+   * lost.
+   */
   private async hadEvents(): Promise<boolean> {
     return (await this.deps.kv.get(KV_EVENTS_ACCESS)) !== null
   }
@@ -117,15 +123,18 @@ export class ServerCalendarManager {
     if (status.eventsAccess && !(await this.hadEvents())) await this.deps.kv.set(KV_EVENTS_ACCESS, 'granted')
   }
 
-  /** Answers the proof that the device's calendars may be handed over. Until then, a move can be cancelled. */
+  /**
+   * Answers the proof that the server may take over the device's calendars. Until then, a move can be
+   * cancelled.
+   */
   private async stopLocalWork(signal?: AbortSignal): Promise<MigrationAccess> {
     await this.deps.route.drain(signal)
     return this.legacyAccess(signal)
   }
 
   /**
-   * Has the user give the server a grant of its own, and answers the status that shows it. Unless the calendar has
-   * moved already, the device is ready for the move by then.
+   * Has the user give the server its own grant, and answers the status that contains it. If the calendar
+   * hasn't moved yet, local work has stopped by then.
    */
   private async consent(before: ServerCalendarStatus, eventsAccess: boolean, signal?: AbortSignal) {
     const { remote, route, mappings, openUrl } = this.deps
@@ -151,7 +160,7 @@ export class ServerCalendarManager {
         },
       )
       if (!granted) throw refusal('googleCalendarConnectionTimedOutConnectAgain')
-      // Inside the consent: when the user cancels now, the server drops its grant and the device goes on.
+      // Inside the consent: if the user cancels now, the server deletes its grant and the device continues.
       return { status: granted, access: granted.enabled ? null : await this.stopLocalWork(signal) }
     })
   }
@@ -165,12 +174,14 @@ export class ServerCalendarManager {
     if (status?.enabled !== true && !(status?.enabled === false && status.state === 'prepared')) {
       throw refusal('couldNotConfirmThatTheServerCalendarIsReady')
     }
-    // Before the activation, whose answer may be lost. The server is ready: too late to cancel.
+    // Before the activation, whose answer may be lost. The server is ready, so it is too late to cancel.
     await route.fence()
     return status.enabled ? status : remote.activate()
   }
 
-  /** Proof that this device holds the grant of the calendars it hands over. Asks for a consent when it has none. */
+  /**
+   * Proof that this device holds the grant for the calendars to be moved. Asks for a consent if it has none.
+   */
   private async legacyAccess(signal?: AbortSignal): Promise<MigrationAccess> {
     const { legacy } = this.deps
     signal?.throwIfAborted()
@@ -201,7 +212,7 @@ export class ServerCalendarManager {
 
 const isConnected = (status: ServerCalendarStatus) => status.enabled === true && status.state === 'connected'
 
-/** The zone is the device's: what the server names may be that of another device. */
+/** The zone is the device's own: the server's may be that of another device. */
 function view(status: ServerCalendarStatus): CalendarStatus {
   const state = isConnected(status) ? 'connected' : 'not-connected'
   return {
