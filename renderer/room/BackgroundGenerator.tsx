@@ -11,15 +11,15 @@ import { useGenerator } from './use-generator.ts'
 
 export interface BackgroundGeneratorProps {
   workspaceId: string
-  /** The vesk's own picture while it is the background. */
+  /** The vesk's own picture, if it is the current background. */
   appliedImage: string | null
-  /** The vesk is gone, or another picture is being applied. */
+  /** True if the vesk was deleted, or while another picture is being applied. */
   disabled: boolean
-  /** Makes the finished picture the background; refuses with a sentence to show. */
+  /** Makes the finished picture the background. Throws the error to show. */
   apply: () => Promise<void>
 }
 
-/** Has a background painted from a short description, and follows the generation until it has ended. */
+/** Generates a background from a short description, and shows the progress. */
 export function BackgroundGenerator({
   workspaceId,
   appliedImage,
@@ -34,11 +34,11 @@ export function BackgroundGenerator({
   const failure = error || (draft?.error && stripIpcError(draft.error))
   const root = useRef<HTMLDivElement>(null)
 
-  // Generate and Apply stay disabled after their work, so they can't take the focus back.
+  // Generate and Apply stay disabled afterwards and can't get the focus back, so the panel gets it.
   useEffect(() => {
     if (!locked && isFocusLost()) root.current?.focus({ preventScroll: true })
   }, [locked])
-  // The error line is at the foot of a tab that may be taller than the window.
+  // The error is at the bottom of the tab, which may be taller than the window.
   useEffect(() => {
     if (failure) root.current?.querySelector('[role="alert"]')?.scrollIntoView({ block: 'nearest' })
   }, [failure])

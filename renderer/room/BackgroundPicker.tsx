@@ -21,7 +21,7 @@ interface BackgroundPickerProps {
   onClose: () => void
 }
 
-/** Chooses what hangs behind a vesk. It stands at the side and dims nothing: the room beside it is the preview. */
+/** The dialog for a vesk's background. It is at the side, without a backdrop, so that the room is the preview. */
 export function BackgroundPicker({
   model,
   state,
@@ -31,7 +31,7 @@ export function BackgroundPicker({
   onClose,
 }: BackgroundPickerProps) {
   const [tab, setTab] = useState<'built-in' | 'ai'>('built-in')
-  // Once opened, the generator goes on with its work while the dialog is closed.
+  // Once opened, the generator stays mounted and continues while the dialog is closed.
   const [generating, setGenerating] = useState(false)
   const navigating = useNavigation()?.navigating ?? false
   const { settings, image, picking } = state
@@ -85,7 +85,7 @@ interface BuiltInProps {
 function BuiltIn({ model, state: { settings, image, picking, error }, disabled }: BuiltInProps) {
   const { background, shade } = settings
   const pickButton = useRef<HTMLButtonElement>(null)
-  // Disabled while it works, the button has lost the focus.
+  // The button was disabled while picking, and so lost the focus.
   useEffect(() => {
     if (!picking && isFocusLost()) pickButton.current?.focus()
   }, [picking])

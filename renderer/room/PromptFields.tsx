@@ -4,13 +4,13 @@ import type { BackgroundPrompt } from '#shared/records/ai.ts'
 import { Choice } from '../ui/Choice.tsx'
 
 interface PromptFieldsProps {
-  /** Null until it has been read. */
+  /** Null before the first read. */
   input: BackgroundPrompt | null
   disabled: boolean
   onChange: (change: Partial<BackgroundPrompt>) => void
 }
 
-/** The description of a background: all that is sent. */
+/** The fields that describe a background. Only their texts are sent. */
 export function PromptFields({ input, disabled, onChange }: PromptFieldsProps) {
   const field = (name: keyof typeof PROMPT_LENGTHS) => ({
     className: 'field',

@@ -11,27 +11,27 @@ import { COLOURS, colourOf, PLACES, pictureOf, viewStyle } from './backgrounds.t
 import { type KnownRoom, RoomModel, type RoomState, unsavedLook } from './room-model.ts'
 import './room.css'
 
-/** What a vesk's page and its board need of the room they stand in. */
+/** What a vesk's page and its board use of the room around them. */
 export interface RoomHandle {
   settings: RoomAppearance
   change: (patch: Partial<RoomAppearance>) => Promise<void>
-  /** Settles what is still being stored; true once the appearance is. */
+  /** Waits for writes in progress. Returns whether the appearance is stored. */
   flush: () => Promise<boolean>
   backgroundButton: ReactNode
 }
 
 export interface VeskRoomProps {
   workspaceId: string
-  /** The vesk was deleted while its room is shown. */
+  /** True if the vesk was deleted while its room is shown. */
   removed: boolean
   canLeaveItem: Flush
   children: (room: RoomHandle) => ReactNode
 }
 
-/** The rooms that were left: each is there at once when it is entered again. */
+/** The last state of each room, so that it can be rendered before its first read. */
 const known = new Map<string, KnownRoom>()
 
-/** The room of a vesk: its background, with the page on it. Each vesk has a room of its own. */
+/** A vesk's room: the background with the page on it. Give it the vesk's id as its `key`. */
 export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskRoomProps) {
   const [model] = useState(() => new RoomModel(orvanel, workspaceId, known.get(workspaceId)))
   const state = useSyncExternalStore(model.subscribe, model.get)
@@ -77,7 +77,7 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
           className="btn"
           disabled={disabled}
           onClick={({ currentTarget }) => {
-            // The pop-up around the button goes first: the picker gives the focus back to what opened that.
+            // Close the menu around the button first, so that the picker later returns the focus to the menu's button.
             currentTarget.closest<HTMLElement>(':popover-open')?.hidePopover()
             setPickerOpen(true)
           }}
@@ -123,12 +123,12 @@ export function VeskRoom({ workspaceId, removed, canLeaveItem, children }: VeskR
   )
 }
 
-/** How the room is drawn: on paper, before a wall of one colour, or before a picture. */
+/** The room's style: paper, one colour, or a picture. */
 function lookOf({ settings: { background, shade }, image, saved, error }: RoomState) {
   const colour = COLOURS.find(({ id }) => id === background)
   if (colour?.id === 'plain') return { mode: 'paper' }
   if (colour) return { mode: 'colour', style: { background: colourOf(colour) } }
-  // Until the vesk's own look is known, another's picture would only flash up.
+  // Show no picture before the settings are read, since the default one would only flash up.
   if (!saved && !error) return { mode: 'colour' }
   const place = PLACES.find(({ id }) => id === background)
   const style = { '--room-shade': shade / 100, ...(place && viewStyle(pictureOf(place))) } as CSSProperties

@@ -10,7 +10,7 @@ interface Named {
 }
 
 export interface Place extends Named {
-  /** What its pictures are called, by day; those of the night end in "-night". */
+  /** The file name of its day picture. That of the night picture ends in "-night". */
   picture: string
 }
 
@@ -40,7 +40,7 @@ export const COLOURS: Colour[] = [
   { id: 'night', name: 'background.inkNight', colours: ['#303c50', '#1d2636'] },
 ]
 
-/** Addresses only: a picture is read when it is first shown. */
+/** Only URLs: a picture is loaded when it is first shown. */
 const files = import.meta.glob<string>('../assets/rooms/**/*.jpg', {
   eager: true,
   query: '?url',
@@ -54,7 +54,7 @@ export interface Views {
 
 export const pictureOf = ({ picture }: Place): Views => views(picture)
 
-/** The same views at the size of a tile. */
+/** The same pictures in thumbnail size. */
 export const thumbnailOf = ({ picture }: Place): Views => views(`small/${picture}`)
 
 const views = (path: string): Views => ({
@@ -64,6 +64,6 @@ const views = (path: string): Views => ({
 
 export const colourOf = ({ colours: [light, dark] }: Colour): string => `light-dark(${light}, ${dark})`
 
-/** A picture for each side of the day, of which only the one that is shown is read. */
+/** The day and the night picture as CSS variables. The browser loads only the one in use. */
 export const viewStyle = ({ day, night }: Views) =>
   ({ '--day': `url("${day}")`, '--night': `url("${night}")` }) as CSSProperties

@@ -6,7 +6,7 @@ import { RoomModel, unsavedLook } from './room-model.ts'
 let app: TestItems
 let vesk: string
 let saves: number
-/** Each may be replaced, to refuse or to wait. */
+/** A test can replace each of these, to refuse or delay a call. */
 let server: { save: () => Promise<void>; pick: () => Promise<string | null>; apply: () => Promise<string> }
 beforeEach(async () => {
   app = await openTestItems()
@@ -43,7 +43,7 @@ async function openRoom(host: Partial<RoomModel['host']> = {}) {
 
 const stored = async () => (await app.board.appearance(vesk)).settings
 
-test('a room nobody has changed is the courtyard, and nothing is written until something changes', async () => {
+test('a new room has the default appearance, and nothing is stored until it changes', async () => {
   const room = await openRoom()
   expect(room.state.settings).toEqual(DEFAULT_ROOM_APPEARANCE)
   await room.change({ background: 'photo' })
@@ -55,7 +55,7 @@ test('a room nobody has changed is the courtyard, and nothing is written until s
   expect([saves, (await stored())?.shade, unsavedLook(room.state)]).toEqual([1, 40, null])
 })
 
-test('a look that could not be stored stays on the screen and holds up leaving until it is', async () => {
+test('an appearance that could not be stored stays visible and blocks leaving until it is stored', async () => {
   const room = await openRoom()
   server.save = () => Promise.reject(new Error('저장 공간이 부족합니다'))
   await room.change({ background: 'sage' })
@@ -68,7 +68,7 @@ test('a look that could not be stored stays on the screen and holds up leaving u
   expect([await room.flush(), room.state.error, (await stored())?.background]).toEqual([true, null, 'sage'])
 })
 
-test('a look that cannot be stored can be given up', async () => {
+test('an appearance that cannot be stored can be discarded', async () => {
   const room = await openRoom()
   server.save = () => Promise.reject(new Error('저장 공간이 부족합니다'))
   await room.change({ background: 'sage' })
@@ -76,7 +76,7 @@ test('a look that cannot be stored can be given up', async () => {
   expect([await room.flush(), room.state.settings]).toEqual([true, DEFAULT_ROOM_APPEARANCE])
 })
 
-test('what is stored but cannot be read survives whatever is clicked', async () => {
+test('a stored appearance that cannot be read is never overwritten', async () => {
   await app.kv.set(`board-appearance:${vesk}`, '{"from":"a later version"}')
   const room = await openRoom()
   expect(room.state.error).toContain('기존 설정은 보존했습니다')
@@ -86,7 +86,7 @@ test('what is stored but cannot be read survives whatever is clicked', async () 
   expect(await app.kv.get(`board-appearance:${vesk}`)).toBe('{"from":"a later version"}')
 })
 
-test('where items open changes only when the open one can be left', async () => {
+test('the setting for where items open changes only if the open item can be left', async () => {
   const remembered: string[] = []
   let left = false
   const room = await openRoom({
@@ -99,7 +99,7 @@ test('where items open changes only when the open one can be left', async () => 
   expect([remembered, (await stored())?.detail]).toEqual([['inline'], 'inline'])
 })
 
-test('a picture is hung up alone: nothing else changes meanwhile, and a flush waits for it', async () => {
+test('while a picture is being chosen, nothing else can change, and a flush waits for it', async () => {
   const room = await openRoom()
   const chosen = Promise.withResolvers<string | null>()
   server.pick = async () => {
@@ -118,7 +118,7 @@ test('a picture is hung up alone: nothing else changes meanwhile, and a flush wa
   expect((await stored())?.background).toBe('custom')
 })
 
-test('a generated picture is hung up over a stored look, and not stored twice', async () => {
+test('applying a generated picture stores the other settings first, and the picture only once', async () => {
   const room = await openRoom()
   room.show({ shade: 5 })
   await room.applyGenerated()

@@ -8,19 +8,19 @@ import { Model } from '../ui/model.ts'
 
 export interface RoomState {
   settings: RoomAppearance
-  /** What is known to be stored. While it is null nothing is written: what can't be read must survive. */
+  /** The stored settings. Null until they are read; then nothing is written, so that unreadable ones are kept. */
   saved: RoomAppearance | null
   /** The vesk's own picture, as a data URL. */
   image: string | null
   error: string | null
-  /** A picture is being chosen or hung up. */
+  /** A picture is being chosen or applied. */
   picking: boolean
 }
 
 interface RoomHost {
   removed: boolean
   canLeaveItem: Flush
-  /** Lets the current visit keep where items open. */
+  /** Stores in the current visit where items open. */
   rememberDetail: (detail: RoomAppearance['detail']) => void
 }
 
@@ -29,10 +29,10 @@ interface RoomApi {
   backgroundAi: Pick<OrvanelApi['backgroundAi'], 'apply'>
 }
 
-/** What was stored when a room was last left. Nobody but this window changes it. */
+/** The stored state when the room was last left. Still valid, since only this window changes it. */
 export type KnownRoom = Pick<RoomState, 'saved' | 'image'>
 
-/** How one vesk's room looks on this device, and the writes that keep it. */
+/** The model of a vesk's room: its appearance on this device, and the writes that store it. */
 export class RoomModel extends Model<RoomState> {
   host!: RoomHost
   readonly #api: RoomApi
@@ -47,7 +47,7 @@ export class RoomModel extends Model<RoomState> {
     this.#workspaceId = workspaceId
   }
 
-  /** Whether the look may change now. */
+  /** Whether the appearance may be changed now. */
   get #open(): boolean {
     return this.state.saved !== null && !this.host.removed && !this.#picking
   }
@@ -63,7 +63,7 @@ export class RoomModel extends Model<RoomState> {
     }
   }
 
-  /** Shows a change without storing it yet, as a slider does while it moves. */
+  /** Shows a change without storing it, as while a slider is dragged. */
   show(patch: Partial<RoomAppearance>): void {
     this.set({ settings: { ...this.state.settings, ...patch, tasks: 'lists' } })
   }
@@ -78,7 +78,7 @@ export class RoomModel extends Model<RoomState> {
     await this.save()
   }
 
-  /** Stores the look of this moment; true once it is stored. */
+  /** Stores the current appearance. Returns whether that succeeded. */
   readonly save = (): Promise<boolean> => {
     const { settings } = this.state
     return this.#writes.run(() => this.#write(settings))
@@ -100,20 +100,20 @@ export class RoomModel extends Model<RoomState> {
     }
   }
 
-  /** Settles what is under way; true when the look on the screen is stored. */
+  /** Waits for picking and writes in progress, then stores the current appearance. Returns whether it is stored. */
   readonly flush = async (): Promise<boolean> => {
     await this.#picking?.catch(() => {})
     await this.#writes.idle()
     return this.save()
   }
 
-  /** Goes back to the stored look, so that one that can't be saved doesn't block leaving. */
+  /** Restores the stored appearance, so that one that can't be saved doesn't block leaving. */
   readonly discard = (): void => {
     const { saved } = this.state
     if (saved) this.set({ settings: saved, error: null })
   }
 
-  /** Lets the user choose a picture of their own. */
+  /** Opens the file dialog for the user's own picture, and applies it. */
   readonly pick = async (): Promise<void> => {
     if (!this.#open) return
     await this.#whilePicking(async () => {
@@ -125,7 +125,7 @@ export class RoomModel extends Model<RoomState> {
     }).catch(failure => this.set({ error: failureText(failure) }))
   }
 
-  /** Makes the generated picture this vesk's background. The caller shows a failure. */
+  /** Makes the generated picture this vesk's background. Throws if that fails. */
   readonly applyGenerated = async (): Promise<void> => {
     if (!this.#open) throw new Error(t('veskRoom.finishChangingTheBackgroundBeforeTryingAgain'))
     await this.#whilePicking(async () => {
@@ -134,7 +134,7 @@ export class RoomModel extends Model<RoomState> {
       if (this.host.removed) return
       this.set({ image })
       this.show({ background: 'custom' })
-      // The main process has stored this look together with the picture.
+      // The main process has stored this appearance together with the picture.
       this.set({ saved: this.state.settings })
     })
   }
@@ -150,7 +150,7 @@ export class RoomModel extends Model<RoomState> {
   }
 }
 
-/** The look that isn't stored yet, with what was stored before it. */
+/** The unsaved appearance with the stored one, for a draft; null if there is none. */
 export const unsavedLook = ({ settings, saved }: RoomState) =>
   saved && !same(settings, saved) ? { settings, seen: saved } : null
 

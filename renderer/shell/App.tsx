@@ -10,7 +10,7 @@ import { COMPACT_PX } from './sidebar-state.ts'
 import { handleWindowKey } from './window-keys.ts'
 import { busy } from './window-state.ts'
 
-/** The main window: its entry screen until the account's data is open, then its working layout. */
+/** The main window: the entry screen until the account's data is open, then the workbench. */
 export function App() {
   const [main] = useState(createMainWindow)
   const [layout, setLayout] = useState<typeof import('./Workbench.tsx') | null>(null)
@@ -46,7 +46,7 @@ export function App() {
     }
   }, [main, store, follower])
 
-  // The working layout is most of the code. It loads while the lists are read, after the entry screen is painted.
+  // The workbench is most of the code. It loads while the lists are read, after the entry screen is painted.
   useEffect(() => {
     if (dataReady) import('./Workbench.tsx').then(setLayout)
   }, [dataReady])

@@ -5,7 +5,7 @@ import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
 import { Notice } from '../ui/Notice.tsx'
 import './failsafe.css'
 
-/** A screen that fails while it is drawn takes its answer to a leave with it: the blank window could never be closed. */
+/** An error boundary. Without it, the window would be blank and, with no leave handler mounted, couldn't be closed. */
 export class Failsafe extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false }
 

@@ -36,7 +36,7 @@ import { usePaneFocus } from './use-pane-focus.ts'
 import { useShown } from './use-shown.ts'
 import { busy, patchRoute, type WindowState, withoutOverlay } from './window-state.ts'
 
-/** What the pages are drawn from. The rest changes more often, and a long list is not drawn again for it. */
+/** The fields that the pages need. The others change more often, and must not render a long list again. */
 const FIELDS = [
   'history',
   'workspaces',
@@ -65,7 +65,7 @@ const FIELDS = [
 interface MainRegionProps {
   main: MainWindow
   account: AccountStatus
-  /** Where the items page and the calendar put their part of the sidebar. */
+  /** The element into which the items page and the calendar render their part of the sidebar. */
   sidebarSlot: HTMLElement | null
 }
 
@@ -113,7 +113,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         follower.onItemChanged()
       }}
       onDone={() => {
-        // Another item may have gone while this one was on its way back.
+        // Another item may have been deleted while this one was being restored.
         if (store.get().binnedItem === state.binnedItem) store.set({ binnedItem: null })
       }}
     />
@@ -132,7 +132,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
   )
   const canStart = !session && !starting
 
-  /** Another view of the list: a narrow window shows it again, beside the open item. */
+  /** Called when the list's view changes. A narrow window then shows the list beside the open item again. */
   function foldItemsPage() {
     const now = store.get()
     if (currentVisit(now.history).memory !== visit.memory || !onItems) return
@@ -415,7 +415,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
   )
 })
 
-/** A group that is gone while its session runs still has a page, made from the session. */
+/** For a group that was deleted while its session runs: its page is built from the session. */
 const groupOf = ({ groupId, workspaceName, startedAt }: Session): Group => ({
   id: groupId!,
   name: workspaceName,

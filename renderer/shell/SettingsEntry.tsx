@@ -16,7 +16,7 @@ interface SettingsEntryProps {
   onOpen: () => void
 }
 
-/** The foot of the sidebar: the settings, whose account this is, and what waits there. */
+/** The bottom of the sidebar: the settings button and the account, with notices about an update or the sign-in. */
 export function SettingsEntry({ account, update, open, disabled, onOpen }: SettingsEntryProps) {
   const { user, state } = account
   const keys = KEYS[orvanel.platform]

@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react'
 import { useSkipCovered } from '../ui/use-skip-covered.ts'
 
-/** The pane over the right side of the page: an open item, or the conflicts. */
+/** The pane on the right, over the page: an open item, or the conflicts. */
 export function SidePane({ label, children }: { label: string; children: ReactNode }) {
   const pane = useRef<HTMLElement>(null)
   useSkipCovered(pane, '.column')

@@ -37,7 +37,7 @@ interface WorkbenchProps {
   account: AccountStatus
 }
 
-/** The working layout: the sidebar, the page that the current visit shows, and what lies over both. */
+/** The layout of the main window: the sidebar, the page of the current visit, and the dialogs over both. */
 export function Workbench({ main, state, account }: WorkbenchProps) {
   const { store, openers, sessions, calendar } = main
   const { mainView, selectedId, itemKind } = currentVisit(state.history).route
@@ -195,7 +195,7 @@ function SidebarButton({ shown, disabled, onToggle }: SidebarButtonProps) {
   )
 }
 
-/** True for as long as the page fades in after a session began or ended. */
+/** True while the page fades in after a session has started or ended. */
 function useCrossing(threshold: number): boolean {
   const [over, setOver] = useState(0)
   useEffect(() => {
@@ -206,8 +206,8 @@ function useCrossing(threshold: number): boolean {
 }
 
 /**
- * After a step back or forward the page's heading has the focus, unless the user is typing; and after a session began
- * or ended, when the button that was pressed has gone with it.
+ * Focuses the page's heading after a step back or forward, unless the user is typing. Also after a session has started
+ * or ended, which removes the button that was pressed.
  */
 function useHeadingFocus(restoredVisitId: string | null, threshold: number): void {
   useEffect(() => {
@@ -228,7 +228,9 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
   }, [threshold])
 }
 
-/** In a narrow window the sidebar covers the page. Its button takes the focus when it opens, and when a choice closes it. */
+/**
+ * In a narrow window the sidebar covers the page. Its button gets the focus when it opens, and when a choice closes it.
+ */
 function useOverlayFocus(overlay: boolean): void {
   useEffect(() => {
     if (!overlay) return

@@ -13,7 +13,7 @@ const block = (workspaceId: string | null, from: string, to: string): PlanBlock 
   end: new Date(`2026-03-12T${to}:00`).toISOString(),
 })
 
-test('an account that has to sign in gets the entry screen, and nothing of its data is read', async () => {
+test('while signed out, the entry screen is shown and no data is read', async () => {
   const { boot, state, asked } = openMainWindow({
     'account:status': () => ({ ...signedIn, state: 'signed-out', user: null }),
   })
@@ -22,7 +22,7 @@ test('an account that has to sign in gets the entry screen, and nothing of its d
   expect(asked).toEqual(['account:status'])
 })
 
-test('a first read that fails says so, and can be tried again', async () => {
+test('a failed first read shows its error and can be retried', async () => {
   const { boot, state, route, answers } = openMainWindow()
   const list = answers['workspaces:list']!
   answers['workspaces:list'] = () => {
@@ -37,7 +37,7 @@ test('a first read that fails says so, and can be tried again', async () => {
   expect(route().selectedId).toBe('desk')
 })
 
-test('a window that opened while others were being left starts when that is over', async () => {
+test('a window that opens during a leave starts once the leave is over', async () => {
   const { boot, state, answers, push } = openMainWindow()
   const { 'workspaces:list': list } = answers
   answers['workspaces:list'] = () => {
@@ -51,7 +51,7 @@ test('a window that opened while others were being left starts when that is over
   expect(state()).toMatchObject({ loaded: true, bootError: null })
 })
 
-test('what only adds to the lists may fail without holding up the start', async () => {
+test('failures after the first lists are read do not stop the start', async () => {
   const fail = () => Promise.reject(new Error('offline'))
   const names = [
     'calendar:status',
@@ -68,7 +68,7 @@ test('what only adds to the lists may fail without holding up the start', async 
   expect(state().calendarError).toContain('Google Calendar')
 })
 
-test('a session that was left open is asked about, unless an update interrupted it', async () => {
+test('a session left open by the last launch opens the recovery prompt, unless an update interrupted it', async () => {
   const running = session({ groupId: 'outside', workspaceId: null, segments: [] })
   const { boot, state, route, answers } = openMainWindow({ 'sessions:active': () => running })
   await boot()
@@ -79,7 +79,7 @@ test('a session that was left open is asked about, unless an update interrupted 
   expect(state().mode).toBe('running')
 })
 
-test('a session that ends while the window starts is not taken up', async () => {
+test('a session that ends while the window starts is not shown', async () => {
   const update = Promise.withResolvers()
   const { boot, state, answers } = openMainWindow({
     'sessions:active': () => session(),
@@ -94,7 +94,7 @@ test('a session that ends while the window starts is not taken up', async () => 
   expect(state().session).toBeNull()
 })
 
-test('the window opens on the vesk that today has planned for now, unless the user was faster', async () => {
+test('the window opens the vesk that is planned for now, unless the user has already navigated', async () => {
   vi.useFakeTimers({ now: new Date('2026-03-12T09:00:00'), toFake: ['Date'] })
   const blocks = [
     block(null, '08:00', '12:00'),
@@ -115,7 +115,7 @@ test('the window opens on the vesk that today has planned for now, unless the us
   expect(other.route().selectedId).toBe('desk')
 })
 
-test("today's plan survives a failed read, counts for its day only, and is read anew on the next", async () => {
+test("today's plan stays after a failed read, and is read again on the next day", async () => {
   vi.useFakeTimers({ now: new Date('2026-03-12T23:58:30'), toFake: ['Date'] })
   const blocks = [block('home', '09:00', '10:00')]
   const { boot, state, lists, follower, answers, count } = openMainWindow({ 'plan:today': () => blocks })

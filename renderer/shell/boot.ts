@@ -5,13 +5,13 @@ import { failureText } from '../ui/ipc-error.ts'
 import type { Lists } from './lists.ts'
 import { patchRoute, type WindowStore } from './window-state.ts'
 
-/** Opens the account's data in the main window. What fails before the lists are there can be tried again. */
+/** Opens the account's data in the main window. If the first lists can't be read, the user can retry. */
 export async function boot(store: WindowStore, lists: Lists): Promise<void> {
   store.set({ bootError: null })
   try {
     await open(store, lists)
   } catch (failure) {
-    // An account that went away meanwhile has its own screen.
+    // If the account was lost meanwhile, the entry screen shows that.
     const { account, dataReady } = store.get()
     if (account && !dataReady) store.set({ loaded: true })
     else {
@@ -21,7 +21,7 @@ export async function boot(store: WindowStore, lists: Lists): Promise<void> {
   }
 }
 
-/** A window that opens while another refuses to be left is refused its data too, until that is over. */
+/** During a leave, no window may read data. Retries once the leave is over. */
 function retryAfterLeave(store: WindowStore, lists: Lists): void {
   const stop = orvanel.account.onChanged(({ phase }) => {
     if (phase !== 'idle') return
@@ -46,7 +46,7 @@ async function open(store: WindowStore, lists: Lists): Promise<void> {
       mode: update?.resumedSessionId === session.id ? 'running' : 'recover',
       ...patchRoute(store.get(), { selectedId: session.groupId ?? session.workspaceId }),
     })
-    // It may have ended before it was shown, when nothing listened for that.
+    // Read again, since it may have ended before `refreshActive` could notice.
     lists.refreshActive().catch(logFailure('reading the active session'))
   }
 

@@ -5,10 +5,10 @@ import { quietly } from './follow.ts'
 import type { Lists } from './lists.ts'
 import type { WindowStore } from './window-state.ts'
 
-/** What the connection fails with when the user has called it off. */
+/** The error message of a connection that the user has cancelled. */
 const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
 
-/** The first events are written soon after the connection stands. */
+/** How long after connecting the first events are written. */
 const FIRST_EVENTS_MS = 2000
 
 /** Connects Google Calendar for the settings and the sidebar. */
@@ -41,7 +41,7 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
       store.set({ cancellingCalendar: false })
     },
 
-    /** Writes to the calendar what it still lacks. */
+    /** Retries the writes that the calendar still lacks. */
     async retry(): Promise<void> {
       await orvanel.sync.retryAll().catch(logFailure('retrying calendar writes'))
       quietly(lists.refreshCalendar)

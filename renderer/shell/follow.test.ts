@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openMainWindow, session, signedIn } from '#tests/support/main-window.ts'
 import { registerLeaveCheck } from '../drafts/leave.ts'
 
-// In the middle of a day: midnight would bring reads of its own.
+// Far from midnight, which causes additional reads.
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 12, 9) }))
 afterEach(() => vi.useRealTimers())
 
@@ -15,7 +15,7 @@ async function opened(...given: Parameters<typeof openMainWindow>) {
   return { ...main, stop }
 }
 
-test('each change is read again by what shows it', async () => {
+test('a change makes only the lists read again that show it', async () => {
   const { push, asked, state } = await opened()
   const before = state().itemRev
   push('data:onChanged', { tables: ['items', 'sessions', 'task_timeboxes'] })
@@ -27,14 +27,14 @@ test('each change is read again by what shows it', async () => {
   expect(asked).toContain('workspaces:list')
 })
 
-test('a window that comes back after a night knows the day at once', async () => {
+test('a window that gets the focus on the next day shows that day at once', async () => {
   const { state, count } = await opened()
   vi.setSystemTime(Date.now() + 24 * 3_600_000)
   window.dispatchEvent(new Event('focus'))
   expect([state().nowTs, count('plan:today')]).toEqual([Date.now(), 1])
 })
 
-test('a run of edits reads the plan once, after the last', async () => {
+test('several quick edits read the plan once, after the last one', async () => {
   const { follower, count, stop } = await opened()
   for (let edit = 0; edit < 3; edit++) {
     follower.onItemChanged()
@@ -49,7 +49,7 @@ test('a run of edits reads the plan once, after the last', async () => {
   expect(count('calendar:status')).toBe(0)
 })
 
-test('what changed during a leave is read once the whole round is over, also when this window refused it', async () => {
+test('changes during a leave are read once it is over, even if this window refused it', async () => {
   const { push, asked, state, handleLeave } = await opened()
   const release = registerLeaveCheck(() => '항목을 저장하거나 취소하세요')
   expect(await handleLeave(false, false, false)).toEqual({
@@ -76,7 +76,7 @@ test('what changed during a leave is read once the whole round is over, also whe
   expect(asked).toEqual([])
 })
 
-test('the window says what keeps it from being left', async () => {
+test('the window says why it can’t be left', async () => {
   const { store, checks, state, handleLeave, asked } = await opened()
   const reason = async (...leave: Parameters<typeof handleLeave>) => {
     const answer = await handleLeave(...leave)
@@ -85,7 +85,7 @@ test('the window says what keeps it from being left', async () => {
   store.set({ connecting: true })
   expect(await reason(true, false, false)).toBe('Google Calendar 연결을 마치거나 취소하세요')
   expect(state()).toMatchObject({ settingsOpen: true, preparing: false })
-  // Whoever quits has given the connection up.
+  // Quitting cancels the connection.
   expect([await reason(false, false, false), asked]).toEqual([null, ['calendar:cancelConnect']])
   store.set({ connecting: false, session: session() })
   expect(await reason(true, false, false)).toBe('진행 중인 세션을 먼저 종료하거나 삭제하세요')
@@ -95,7 +95,7 @@ test('the window says what keeps it from being left', async () => {
   expect(await reason(false, false, false)).toBe('이미지를 아직 올리고 있어요')
 })
 
-test('an account that is lost takes its data off the screen for good', async () => {
+test('once the account is lost, its data is never shown again', async () => {
   const { push, state } = await opened()
   push('account:onChanged', { ...signedIn, phase: 'restarting' })
   expect(state().dataReady).toBe(false)
@@ -103,7 +103,7 @@ test('an account that is lost takes its data off the screen for good', async () 
   expect(state().dataReady).toBe(false)
 })
 
-test('a calendar connection that the user called off leaves no error', async () => {
+test('a calendar connection that the user has cancelled shows no error', async () => {
   const { calendar, answers, state } = await opened()
   answers['calendar:connect'] = () => Promise.reject(new Error('Google Calendar 연결을 취소했습니다'))
   await calendar.connect()
@@ -113,7 +113,7 @@ test('a calendar connection that the user called off leaves no error', async () 
   expect(state().calendarError).toBe('Google에 닿지 못했습니다')
 })
 
-test('activity recording hears of a session that was left open only once it goes on', async () => {
+test('activity recording learns of a session left open only once the user resumes it', async () => {
   const { store, sessions, count } = await opened({ 'sessions:active': session })
   await sessions.beginStop()
   expect(count('activity:resumeSession')).toBe(0)
@@ -122,7 +122,7 @@ test('activity recording hears of a session that was left open only once it goes
   expect(count('activity:resumeSession')).toBe(1)
 })
 
-test('a calendar check that failed at start-up is made up for, and the plan follows what has been written', async () => {
+test('the next calendar check clears the error of the first, and the plan is read again after events were written', async () => {
   const { answers, state, count } = await opened({
     'calendar:status': () => Promise.reject(new Error('offline')),
   })
@@ -142,7 +142,7 @@ test('a calendar check that failed at start-up is made up for, and the plan foll
   expect([...counts, await check('connected', 2), await check('connected', 0)]).toEqual([0, 1, 0, 1])
 })
 
-test("today's plan that couldn't be read at start-up comes with the next calendar check", async () => {
+test("if today's plan couldn't be read at start-up, the next calendar check reads it", async () => {
   const offline = () => Promise.reject(new Error('offline'))
   const { answers, count } = await opened({ 'calendar:status': offline, 'plan:today': offline })
   Object.assign(answers, { 'calendar:status': () => ({ state: 'connected' }), 'plan:today': () => [] })

@@ -16,12 +16,12 @@ interface FollowerDeps {
   lists: Lists
 }
 
-/** Keeps what the main window shows in step with the clock, the main process and the other windows. */
+/** Updates the main window when time passes and when data changes in the main process or in other windows. */
 export class Follower {
   readonly #store: WindowStore
   readonly #lists: Lists
   #planTimer: ReturnType<typeof setTimeout> | undefined
-  /** From the first question of a leave until the main process says that it is over, whoever refused it. */
+  /** True from the start of a leave until the main process reports its end, whichever window refused it. */
   #leaving = false
 
   constructor({ store, lists }: FollowerDeps) {
@@ -29,7 +29,7 @@ export class Follower {
     this.#lists = lists
   }
 
-  /** Subscribes to everything that lasts as long as the page; the answer ends it all. */
+  /** Adds all listeners and timers. Returns the function that removes them. */
   start(): () => void {
     const { get, set } = this.#store
     const lists = this.#lists
@@ -52,7 +52,7 @@ export class Follower {
       every(5 * MINUTE, () => !this.#hasCalendar() && this.#readCalendar()),
       on('visibilitychange', this.#readCalendar),
       every(MINUTE, this.tick),
-      // Who opens the lid in the morning shouldn't see yesterday for a minute.
+      // After a night of sleep, the window must not show yesterday until the next minute.
       on('focus', this.tick),
       every(10 * MINUTE, this.#unlessLeaving(lists.refreshPlan)),
       () => clearTimeout(this.#planTimer),
@@ -68,7 +68,7 @@ export class Follower {
     }
   }
 
-  /** The clock that the sidebar and the lists go by. A new day has a plan of its own. */
+  /** Updates the time that the sidebar and the lists use. On a new day, also reads its plan. */
   readonly tick = (): void => {
     const { nowTs } = this.#store.get()
     const now = Date.now()
@@ -106,7 +106,7 @@ export class Follower {
     const over = account.phase === 'idle' && (this.#leaving || (before !== null && before.phase !== 'idle'))
     if (!over) return
 
-    // While leaving, the window took no notice of changes: everything is read again.
+    // During the leave, changes were ignored, so everything is read again.
     this.#leaving = false
     this.#store.set({ preparing: false, itemRev: itemRev + 1 })
     const lists = this.#lists
@@ -128,13 +128,13 @@ export class Follower {
     clearTimeout(this.#planTimer)
   }
 
-  /** Also until the first status is known. */
+  /** Also true until the first status is known. */
   #hasCalendar(): boolean {
     const { calendarStatus } = this.#store.get()
     return calendarStatus === null || calendarStatus.state === 'connected'
   }
 
-  /** Each time asks the calendar server. Nobody sees the answer in a hidden window. */
+  /** Not in a hidden window, since each read is a request to the calendar server. */
   readonly #readCalendar = (): void => {
     if (!document.hidden) this.#unlessLeaving(this.#lists.refreshCalendar)()
   }
@@ -144,7 +144,7 @@ export class Follower {
   }
 }
 
-/** Activity recording leaves a session from an earlier launch alone until it hears that the user has taken it up. */
+/** Activity recording ignores a session from an earlier launch until it is told that the user has resumed it. */
 function reportRunningSession({ get, subscribe }: WindowStore): () => void {
   let reported: string | undefined
   return subscribe(() => {
@@ -155,7 +155,7 @@ function reportRunningSession({ get, subscribe }: WindowStore): () => void {
   })
 }
 
-/** Starts reads whose failure is only logged: the next occasion tries again. */
+/** Starts reads whose failures are only logged, since a later read will retry. */
 export function quietly(...reads: (() => Promise<unknown>)[]): void {
   for (const read of reads) read().catch(logFailure('background read'))
 }

@@ -12,14 +12,14 @@ interface LeaveDeps {
   follower: Follower
 }
 
-/** The main window's answer to a leave. After a yes it stands still until the leave is called off or carried out. */
+/** Handles a leave in the main window. If it agrees, the window is inert until the leave is cancelled or completed. */
 export function createLeaveHandler({ store, checks, follower }: LeaveDeps): LeaveHandler {
-  /** The reason shows as a question of its own. */
+  /** Whether a dialog already shows the reason. */
   let isAsked = false
 
   async function objection(...[changingProfile, preserveDrafts, exporting]: Parameters<LeaveHandler>) {
     const { connecting, session, starting, mode } = store.get()
-    // Who quits has given up on Google's page.
+    // Quitting cancels the connection.
     if (connecting && isClosing(changingProfile, exporting)) await orvanel.calendar.cancelConnect()
     else if (connecting) {
       store.set({ settingsOpen: true })
@@ -30,7 +30,7 @@ export function createLeaveHandler({ store, checks, follower }: LeaveDeps): Leav
     }
     const reason = await prepareProfileLeave(preserveDrafts, isClosing(changingProfile, exporting))
     if (reason !== null) return reason
-    // Last, since whoever stops uploads for a leave wants it to succeed.
+    // Last, so that the user isn't asked to stop uploads for a leave that is then refused.
     if (await checks.canLeaveImages(exporting ? 'export' : 'profile')) return null
     isAsked = !exporting
     return exporting ? t('images.exportBusy') : t('images.stillUploading')
@@ -48,7 +48,7 @@ export function createLeaveHandler({ store, checks, follower }: LeaveDeps): Leav
     }
     if (reason === null) return { ok: true }
     store.set({ preparing: false })
-    // A refused change of account or export shows beside its button.
+    // The reason that refuses a change of account or an export is shown beside its button.
     const [changingProfile, , exporting] = leave
     const shown = isAsked || lostDrafts.get() || !isClosing(changingProfile, exporting)
     if (!shown) leaveRefusal.set(reason)

@@ -6,7 +6,7 @@ import { currentVisit } from '../navigation/history.ts'
 import { NewestRead } from '../ui/reading.ts'
 import { noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
-/** Reads what the main window lists. Nothing is read before the account's data may be. */
+/** Reads the main window's lists. Does nothing until the account's data may be read. */
 export class Lists {
   readonly #store: WindowStore
   readonly #workspacesRead = inOrder()
@@ -36,7 +36,7 @@ export class Lists {
     const { calendarStatus, calendarError, unsynced } = this.#store.get()
     const was = before.calendarStatus?.state
     const connected = calendarStatus?.state === 'connected' && was !== 'connected'
-    // The start-up's check has been made up for, or the calendar was connected somewhere else.
+    // Clear the error: this check has replaced the failed one at start-up, or the calendar was connected elsewhere.
     if (calendarError && calendarStatus && (connected || !was)) this.#store.set({ calendarError: null })
     // Tasks appear in today's plan only once their events have been written.
     const hasNewEvents = was && (connected || unsynced < before.unsynced)
@@ -64,7 +64,7 @@ export class Lists {
     elsewhere => ({ elsewhere }),
   )
 
-  /** Follows the session shown: a newer copy replaces it, and it goes when it has ended elsewhere. */
+  /** Updates the displayed session, and removes it if it has ended elsewhere. */
   readonly refreshActive = async (): Promise<void> => {
     const { dataReady, preparing, session: shown } = this.#store.get()
     if (!dataReady || preparing) return
@@ -73,17 +73,17 @@ export class Lists {
     const now = this.#store.get()
     if (!isNewest() || now.preparing) return
     if (session && session.id === now.session?.id) this.#keep({ session })
-    // A session that was shown only during the read may have begun after the answer.
+    // Only if it was shown before the read, since a newer one may have started after the answer.
     if (!session && shown && shown.id === now.session?.id) this.#store.set(noSession)
   }
 
-  /** Never fails: what is known of today stays until it can be read again. */
+  /** Never rejects. After a failure, the last plan stays until it can be read again. */
   readonly refreshPlan = async (): Promise<PlanBlock[]> => {
     const { dataReady, calendarStatus } = this.#store.get()
     if (!dataReady) return []
     const planDay = dateKey(new Date())
     const isNews = this.#planRead()
-    // A plan follows every edit. Without a calendar there is none, and the server needn't be asked each time.
+    // Runs after every edit, so don't ask the server if there is no calendar and thus no plan.
     this.#planFailed = calendarStatus !== null && calendarStatus.state !== 'connected'
     if (this.#planFailed) return []
     try {
@@ -124,8 +124,8 @@ function defaultSelection(state: WindowState): Partial<WindowState> {
 }
 
 /**
- * Orders overlapping reads. Unlike with `NewestRead`, an older answer counts until a newer one has arrived: whoever
- * awaits a refresh finds its result in the store.
+ * Orders overlapping reads. Unlike with `NewestRead`, an answer is used unless a newer one has arrived, so that the
+ * caller who awaits a refresh finds its result in the store.
  */
 function inOrder() {
   let asked = 0
@@ -140,5 +140,5 @@ function inOrder() {
   }
 }
 
-/** In this order, the count needs no question of its own to the calendar server. */
+/** The status first: the count then needs no request of its own to the calendar server. */
 const readCalendarState = () => Promise.all([orvanel.calendar.status(), orvanel.sync.unsyncedCount()])

@@ -11,7 +11,7 @@ import { createWindowStore } from './window-state.ts'
 
 export type MainWindow = ReturnType<typeof createMainWindow>
 
-/** The main window behind its screens: what it knows, and all that moves it. */
+/** Creates the main window's state and the objects that change it. */
 export function createMainWindow() {
   const store = createWindowStore()
   const checks = new Checks()

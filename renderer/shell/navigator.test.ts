@@ -9,7 +9,7 @@ async function opened(...given: Parameters<typeof openMainWindow>) {
   return main
 }
 
-test('a navigation asks item, page and board in turn, and stops at the first that holds something', async () => {
+test('a navigation runs the checks of item, page and board in order, until one refuses', async () => {
   const { navigator, checks, route, state } = await opened()
   const asked: string[] = []
   let holding = 'page'
@@ -33,7 +33,7 @@ test('a navigation asks item, page and board in turn, and stops at the first tha
   expect(state()).toMatchObject({ navigating: false, navigationNotice: null })
 })
 
-test('one navigation at a time, none while a session starts or the window is left, and a failure is shown', async () => {
+test('only one navigation runs at a time, none during a leave, and a failure is shown', async () => {
   const { navigator, store, state, route } = await opened()
   const slow = Promise.withResolvers<{ selectedId: string }>()
   const first = navigator.navigate(() => slow.promise)
@@ -51,7 +51,7 @@ test('one navigation at a time, none while a session starts or the window is lef
   expect([route().selectedId, state().history.entries.length]).toEqual(['desk', 1])
 })
 
-test('a new vesk is made only once uploads may be left, and then counts as made whatever follows', async () => {
+test('a new vesk is created only if uploads may be interrupted, and then counts as created even if showing it fails', async () => {
   const { openers, checks, answers, asked, state, route, store } = await opened()
   let mayLeave = false
   checks.onImageLeave(() => mayLeave)
@@ -82,7 +82,7 @@ test('a new vesk is made only once uploads may be left, and then counts as made 
   expect(await openers.createGroup(' ')).toBe(false)
 })
 
-test('going back corrects what has gone since, and says so', async () => {
+test('going back to something deleted or moved shows what is left, with a notice', async () => {
   const cases: [left: Partial<Route>, notice: string | null, shown: Partial<Route>][] = [
     [{ openItemId: 'gone' }, '이 항목은 지워졌습니다', { mainView: 'vesk', openItemId: null }],
     [
@@ -113,7 +113,7 @@ test('going back corrects what has gone since, and says so', async () => {
   }
 })
 
-test('the tasks page opens with the settings last used, and gives up those that would hide a task', async () => {
+test('the tasks page opens with the last view, without the filters that would hide the opened task', async () => {
   const stored = { layout: 'list', where: 'home', group: 'none', range: 'all', priority: 'high', version: 1 }
   const { openers, state, route } = await opened(
     { 'items:get': () => task({ id: 'letter', workspaceId: 'desk' }) },
@@ -130,7 +130,7 @@ test('the tasks page opens with the settings last used, and gives up those that 
   expect(state().itemsNotice).toBe('작업이 보이도록 베스크 필터 및 우선순위 필터를 해제했습니다')
 })
 
-test('a floating window shows its thing here, or says why it can not', async () => {
+test('a floating window’s content opens in the main window, or a notice says why it can’t', async () => {
   const { openers, state, route, store } = await opened({
     'items:get': (id: string) => (id === 'stray' ? task({ id, workspaceId: 'deleted' }) : null),
   })

@@ -17,8 +17,8 @@ import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-vi
 import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
 
 /**
- * Moves the main window: forward with `navigate`, along its history with `moveHistory`. Both let the open screens
- * settle first, and give way to each other, to a start of a session and to a leave.
+ * Navigates the main window: to a new visit with `navigate`, through its history with `moveHistory`. Both first run the
+ * checks of the open screens. They do nothing during another navigation, the start of a session or a leave.
  */
 export class Navigator {
   readonly #store: WindowStore
@@ -29,7 +29,7 @@ export class Navigator {
     this.#checks = checks
   }
 
-  /** True when the window has moved. A failure on the way shows as a notice. */
+  /** Returns whether the window has navigated. A failure is shown as a notice. */
   readonly navigate = (target: NavigationTarget, itemOnly = false): Promise<boolean> =>
     this.#exclusively(async () => {
       captureNavigation()
@@ -39,8 +39,8 @@ export class Navigator {
     })
 
   /**
-   * Makes something and shows its page. The screens are asked about all that its page would end before it is
-   * made; from then on it counts as done, whatever becomes of the way there.
+   * Creates something and shows its page. All checks run before `make`. Once that has succeeded, the result is true, even
+   * if the navigation fails.
    */
   readonly navigateToNew = async (make: () => Promise<() => Promise<RoutePatch>>): Promise<boolean> => {
     let made = false
@@ -63,7 +63,7 @@ export class Navigator {
     if (moveVisit(history, direction) !== history) await this.#exclusively(() => this.#step(direction))
   }
 
-  /** Corrects what the current visit shows, without asking and without a stop of its own. */
+  /** Changes the current visit's route, without checks and without a new history entry. */
   readonly replace = (patch: Partial<Route>): void => this.#store.set(patchRoute(this.#store.get(), patch))
 
   get #visit(): Visit {
@@ -134,7 +134,7 @@ export class Navigator {
     const left = currentVisit(moveVisit(this.#store.get().history, direction))
     const [workspaces, groups] = await Promise.all([orvanel.workspaces.list(), orvanel.groups.list()])
     const { route, notice } = await present(left.route, workspaces, groups)
-    // Its own memory: a screen that still draws the visit as it was left writes to the old one.
+    // A copy of the memory, so that late writes by screens that still show the old visit are ignored.
     const target: Visit = { ...left, route, memory: structuredClone(left.memory) }
 
     const samePage = samePageContext(this.#visit, target)
@@ -156,7 +156,7 @@ export class Navigator {
     return true
   }
 
-  /** What every arrival leaves behind. */
+  /** The state that every navigation resets. */
   get #arrival() {
     return {
       userPicked: true,
@@ -168,7 +168,7 @@ export class Navigator {
   }
 }
 
-/** What a visit forgets of the one before it, whose memory it began with. */
+/** Removes from a new visit's memory what belongs only to the previous visit, from which it was copied. */
 function enter({ route, memory }: Visit, origin: Route): void {
   const sameList = isList(origin) && isList(route, origin.itemKind)
   if (!sameList || origin.openItemId !== route.openItemId) memory.set('compactItemsDetail', null)
@@ -182,7 +182,7 @@ function enter({ route, memory }: Visit, origin: Route): void {
 const isList = ({ mainView, itemKind }: Route, kind = itemKind): boolean =>
   mainView === 'items' && itemKind === kind
 
-/** A route as it can be shown now, with a word on what has gone since. */
+/** The route as it can be shown now, with a notice if something in it was deleted or moved. */
 async function present(
   left: Route,
   workspaces: WorkspaceView[],

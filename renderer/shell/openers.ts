@@ -20,7 +20,7 @@ interface OpenersDeps {
   onItemChanged: () => void
 }
 
-/** What the screens of the main window ask it to open, on top of plain navigation. */
+/** The functions with which screens of the main window open items, vesks and pages. */
 export function createOpeners({ store, checks, lists, navigator, onItemChanged }: OpenersDeps) {
   const { navigate, navigateToNew, replace } = navigator
   const visit = (): Visit => currentVisit(store.get().history)
@@ -43,7 +43,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
     await lists.refreshConflicts().catch(logFailure('reading conflicts'))
   }
 
-  /** On the board of its own vesk when that is shown, and among the tasks or notes otherwise. */
+  /** Opens the item on its vesk's board if that is shown, and otherwise on the tasks or notes page. */
   const openConflictItem = (id: string) =>
     navigate(async () => {
       const item = await orvanel.items.get(id)
@@ -62,7 +62,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
     openItem: (id: string) => navigate({ openItemId: id }, true),
     closeItem: () => navigate({ openItemId: null }, true),
     unavailableItem: () => replace({ openItemId: null }),
-    /** Over the whole items page, or back beside the list. */
+    /** Shows the open item over the whole items page, or again beside the list. */
     showFullPage: (fullPage: boolean) => navigate({ openItemId: visit().route.openItemId, fullPage }, true),
 
     openVesk,
@@ -85,7 +85,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
       await openConflictItem(item.id)
     },
 
-    /** The tasks page gives up the filters that would hide the task, and says which. */
+    /** Opens a task on the tasks page. Filters that would hide it are cleared, with a notice. */
     async openTaskFromCalendar(id: string): Promise<void> {
       let itemsNotice: string | null = null
       const opened = await navigate(async () => {
@@ -122,7 +122,7 @@ export function createOpeners({ store, checks, lists, navigator, onItemChanged }
       await lists.refreshWorkspaces().catch(logFailure('reading vesks'))
     },
 
-    /** Shows here what a floating window shows there. */
+    /** Shows a floating window's content in the main window. */
     async revealFloating(target: FloatingTarget, stopTimer: boolean): Promise<void> {
       const { starting, preparing } = store.get()
       if (starting || preparing) {

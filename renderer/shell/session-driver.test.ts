@@ -26,7 +26,7 @@ async function started(selectedId: string) {
   return main
 }
 
-test("a vesk's session folds the sidebar away, a group's leaves it", async () => {
+test("starting a vesk's session hides the sidebar, starting a group's doesn't", async () => {
   const desk = await started('desk')
   expect(desk.state()).toMatchObject({
     session: { id: 'session' },
@@ -44,7 +44,7 @@ test("a vesk's session folds the sidebar away, a group's leaves it", async () =>
   expect((await started('outside')).state().sessionNavigationOpen).toBe(true)
 })
 
-test('the first vesk opened takes the beginning of a group session, when it is a member', async () => {
+test('the start of a group session is allocated to the first vesk opened, if that belongs to the group', async () => {
   const member = await started('outside')
   await member.sessions.claimFirstPick('home')
   await member.sessions.claimFirstPick('shop')
@@ -65,7 +65,7 @@ test('the first vesk opened takes the beginning of a group session, when it is a
   expect(failing.state()).toMatchObject({ targetError: null, session: { segments: [segment('shop')] } })
 })
 
-test('a refused start or end changes nothing; a discarded session can be brought back', async () => {
+test('a refused start or end changes nothing; a discarded session can be restored', async () => {
   const { sessions, answers, state, checks } = await started('desk')
   await sessions.beginStop()
   answers['sessions:stop'] = () => Promise.reject(new Error('저장하지 못했어요'))
@@ -87,7 +87,7 @@ test('a refused start or end changes nothing; a discarded session can be brought
   expect(state()).toMatchObject({ session: null, starting: false })
 })
 
-test('a newer copy of the running session replaces it; another session, or a late answer, does not', async () => {
+test('only a newer copy of the running session replaces it, not another session or a late answer', async () => {
   const { lists, answers, state } = await started('desk')
   answers['sessions:active'] = () => session({ workspaceName: '책상' })
   await lists.refreshActive()
@@ -105,7 +105,7 @@ test('a newer copy of the running session replaces it; another session, or a lat
   expect(state().session).toMatchObject({ id: 'session', workspaceName: '큰 책상' })
 })
 
-test('a session that ends elsewhere goes, unless the answer is older than the session', async () => {
+test('a session that ended elsewhere is removed, unless the answer is older than the session', async () => {
   const { lists, answers, state, sessions, store } = await started('desk')
   answers['sessions:active'] = () => session({ id: 'other' })
   await lists.refreshActive()

@@ -8,7 +8,7 @@ import type { Lists } from './lists.ts'
 import type { Navigator } from './navigator.ts'
 import { busy, isFolding, noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
-/** The ended session reaches the calendar in the meantime. */
+/** How long writing the ended session to the calendar usually takes. */
 const CALENDAR_MS = 1500
 
 interface SessionDriverDeps {
@@ -20,7 +20,7 @@ interface SessionDriverDeps {
 
 /** Starts, ends and follows the session that runs on this device. */
 export function createSessionDriver({ store, checks, lists, navigator }: SessionDriverDeps) {
-  /** Asks the screens; no when a leave has begun meanwhile. */
+  /** Runs the screens' checks. Also false if a leave has begun meanwhile. */
   const mayGoOn = async () => (await checks.canLeave()) && !store.get().preparing
 
   async function end(finish: (session: Session) => Promise<unknown>): Promise<Session | null> {
@@ -32,7 +32,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
   }
 
   return {
-    /** Starts the vesk or group that is shown; its page shows a refusal. */
+    /** Starts a session for the displayed vesk or group. Throws if refused; its page shows the reason. */
     async start(): Promise<void> {
       const state = store.get()
       const id = currentVisit(state.history).route.selectedId
@@ -80,7 +80,9 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
       return ended !== null
     },
 
-    /** The first vesk opened after a group session began takes its beginning, if it belongs to the group. */
+    /**
+     * The time since the start of a group session is allocated to the first vesk opened, if it belongs to the group.
+     */
     async claimFirstPick(workspaceId: string): Promise<void> {
       const { workspaces, firstPick, session } = store.get()
       const vesk = workspaces.find(({ id }) => id === workspaceId)
@@ -94,7 +96,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
         const allocated = await orvanel.sessions.allocate(session.id, workspaceId)
         if (store.get().session?.id === allocated.id) store.set({ session: allocated })
       } catch (failure) {
-        // Another session may have begun meanwhile, which has a first pick of its own.
+        // Not if another session has started meanwhile, which has its own first pick.
         if (store.get().session?.id !== session.id) return
         store.set({ firstPick: true, targetError: failureText(failure) })
       }
@@ -105,7 +107,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
       if (selectedId) await navigator.navigate({ mainView: 'vesk', selectedId, openItemId: null })
     },
 
-    /** Resources opened by hand on the session's page count like those that opened with it. */
+    /** Adds resources opened by hand on the session's page to those opened at its start. */
     onResourceOpened(results: OpenResult[]): void {
       const state = store.get()
       if (state.session && !showsSession(state)) return
@@ -115,7 +117,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
   }
 }
 
-/** The vesk or group whose page carries the session. */
+/** The id of the vesk or group whose page shows the session. */
 const sessionPage = ({ session }: Pick<WindowState, 'session'>): string | null =>
   session && (session.groupId ?? session.workspaceId)
 

@@ -6,11 +6,11 @@ const PANE = '.stage > .detail'
 const ROW = '.column [data-item]'
 
 /**
- * Moves the focus into the side pane when it opens or shows something else, and back to the page when it closes.
- * `shown` is the open item's id, another key for other content, or null. Nothing can be focused while `busy`.
+ * Moves the focus into the side pane when it opens or its content changes, and back to the page when it closes. `shown`
+ * is the open item's id, another key for other content, or null. While `busy`, the window is inert and can't be focused.
  */
 export function usePaneFocus(shown: string | null, busy: boolean): void {
-  // Noted as it happens: by the time the pane is there, the page has been inert or is hidden.
+  // Recorded on each focus event, since the page has lost the focus by the time the pane is rendered.
   const lastOutside = useRef<HTMLElement | null>(null)
   useEffect(() => {
     const note = ({ target }: FocusEvent) => {
@@ -52,7 +52,7 @@ const rowOf = (id: string) => document.querySelector(`.column [data-item="${CSS.
 
 const titleOf = (row: Element | null) => row?.querySelector<HTMLElement>('.title') ?? null
 
-/** Where the focus goes if the item is deleted. */
+/** The row that gets the focus if the item is deleted. */
 function neighbourOf(row: Element | null): Element | null {
   if (!row) return null
   const rows = [...document.querySelectorAll(ROW)]

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 
-/** The selected entry of a list. One that leaves the list while it is shown stays, until something else is selected. */
+/** The selected entry of a list. If it is removed from the list, it stays until another entry is selected. */
 export function useShown<Entry extends { id: string }>(
   list: readonly Entry[],
   selectedId: string | null,

@@ -10,10 +10,10 @@ export const SIDEBAR_KEYS = {
   macos: { shown: '⌘\\', announced: 'Meta+\\' },
 } as const
 
-/** The board's work area is a dialog beside which one still goes back and forward. */
+/** Marks the board's work area, a dialog that leaves the shortcuts for back and forward enabled. */
 export const WORK_AREA = 'data-work-area'
 
-/** The shortcuts of the main window: for presses that no control took, and that finish no syllable. */
+/** The main window's shortcuts. Ignores key presses that a control has handled, and those during IME composition. */
 export function handleWindowKey(press: KeyboardEvent, { store, navigator }: MainWindow): void {
   if (press.defaultPrevented || press.isComposing || press.repeat) return
   const state = store.get()
@@ -50,7 +50,7 @@ export function handleWindowKey(press: KeyboardEvent, { store, navigator }: Main
 
 function togglesSidebar(press: KeyboardEvent, platform: 'windows' | 'macos'): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = press
-  // A Korean keyboard writes the won sign with the same key.
+  // On a Korean keyboard, the same key types the won sign.
   if ((key !== '\\' && key !== '₩') || altKey || shiftKey) return false
   return platform === 'macos' ? metaKey && !ctrlKey : ctrlKey && !metaKey
 }

@@ -10,16 +10,16 @@ import { createHistory, type History, type Route, replaceRoute } from '../naviga
 import type { CalendarFocus, RevealImage, RhythmRequest, SessionMode } from '../navigation/requests.ts'
 import { Store } from '../ui/store.ts'
 
-/** All that the main window knows and shows, for the life of its page. */
+/** The state of the main window. */
 export interface WindowState {
   account: AccountStatus | null
-  /** The start-up is over, or found an account whose data can't be opened. */
+  /** The start-up is over, with the account's data or without. */
   loaded: boolean
-  /** Why the start-up stopped. */
+  /** The error that stopped the start-up. */
   bootError: string | null
-  /** The account's data may be read. Once lost it never comes back: another account means another launch. */
+  /** The account's data may be read. Never becomes true again, since a change of account restarts the app. */
   dataReady: boolean
-  /** The user has acted; from then on nothing else chooses what is shown. */
+  /** The user has navigated, so the start-up no longer chooses the vesk to show. */
   userPicked: boolean
 
   workspaces: WorkspaceView[]
@@ -58,21 +58,21 @@ export interface WindowState {
   openResults: OpenResult[]
   shadeError: string | null
   targetError: string | null
-  /** The next vesk opened may take the beginning of a group session. */
+  /** The start of a group session will be allocated to the next vesk opened. */
   firstPick: boolean
   binnedSession: string | null
-  /** How often a session has begun or ended; each time the page fades in anew. */
+  /** How often a session has started or ended. Each time, the page fades in. */
   threshold: number
 
-  /** This window stands still so that it can be left. */
+  /** A leave is in progress, and the window is inert. */
   preparing: boolean
 
   compact: boolean
-  /** The sidebar has three wills: over a narrow window, beside a wide page, and during a vesk's session. */
+  /** Whether the sidebar is open, stored for each situation: a narrow window, a wide one, and a vesk's session. */
   navigationOpen: boolean
   desktopNavigationOpen: boolean
   sessionNavigationOpen: boolean
-  /** How often the page has asked the sidebar for its field for a new vesk. */
+  /** Increased by each request to open the sidebar's field for a new vesk. */
   newVeskRequests: number
 }
 
@@ -149,18 +149,18 @@ export const noSession = {
   targetError: null,
   openResults: [],
   shadeError: null,
-  // What an earlier one offered would be taken to be about this one.
+  // Otherwise, Undo for an earlier session would seem to belong to this one.
   binnedSession: null,
 } satisfies Partial<WindowState>
 
-/** Whether something is under way that a navigation or a start would disturb. */
+/** Whether a navigation, the start of a session or a leave is in progress. */
 export const busy = ({
   navigating,
   starting,
   preparing,
 }: Pick<WindowState, 'navigating' | 'starting' | 'preparing'>): boolean => navigating || starting || preparing
 
-/** Corrects the current visit in place, as an addition to what is set with it. */
+/** Changes the current visit's route. Returns the state to set. */
 export const patchRoute = (
   { history }: WindowState,
   patch: Partial<Route>,
@@ -168,11 +168,11 @@ export const patchRoute = (
   history: replaceRoute(history, patch),
 })
 
-/** A session on a single vesk: the sidebar folds away for it. */
+/** Whether a vesk's session is running, which hides the sidebar. */
 export const isFolding = ({ session }: Pick<WindowState, 'session'>): boolean =>
   session !== null && !session.groupId
 
-/** What a navigation closes of the sidebar when it lies over the page. */
+/** The state after a navigation, which closes a sidebar that covers the page. */
 export const withoutOverlay = ({
   compact,
   sessionNavigationOpen,

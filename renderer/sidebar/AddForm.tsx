@@ -8,14 +8,14 @@ import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 
 interface AddFormProps {
-  /** Each further one opens the field for a new vesk. */
+  /** Each increase opens the field for a new vesk. */
   requests: number
-  /** Both answer true once the thing was made; otherwise the name stays to be tried again. */
+  /** Both return true on success. Otherwise the typed name stays, for another attempt. */
   onCreate: (name: string) => Promise<boolean>
   onCreateGroup: (name: string) => Promise<boolean>
 }
 
-/** Names a new vesk or a new group, in the place of the buttons that asked for it. */
+/** The buttons for a new vesk and a new group. A click replaces them with a field for the name. */
 export function AddForm({ requests, onCreate, onCreateGroup }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group' | null>(null)
   const [name, setName] = useState('')
@@ -38,7 +38,7 @@ export function AddForm({ requests, onCreate, onCreateGroup }: AddFormProps) {
   })
 
   function close() {
-    // The field also reports that it lost the focus while it goes.
+    // Cleared first: removing the field triggers its `onLeave`, which would submit the name.
     typed.current = ''
     setName('')
     setAdding(null)
@@ -50,7 +50,7 @@ export function AddForm({ requests, onCreate, onCreateGroup }: AddFormProps) {
     if (busy) return
     if (!name.trim()) return close()
     const create = adding === 'group' ? onCreateGroup : onCreate
-    // Whoever typed on meanwhile has begun another name.
+    // Keep text typed during the save.
     await write(async () => {
       if ((await create(name)) && typed.current === name) close()
     })

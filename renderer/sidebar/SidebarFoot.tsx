@@ -7,7 +7,7 @@ type SidebarFootProps = Pick<
   'calendar' | 'unsyncedCount' | 'sync' | 'onRetrySync' | 'onConnectCalendar' | 'onOpenConflicts'
 > & { moveError: string }
 
-/** What still waits for the calendar, for the other devices, or for the user. */
+/** Notices at the bottom of the sidebar: about the calendar, sync, and errors. */
 export function SidebarFoot({
   moveError,
   calendar,

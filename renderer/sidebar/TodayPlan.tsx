@@ -17,7 +17,7 @@ type TodayPlanProps = Pick<
   | 'onOpenItems'
 >
 
-/** The vesks as today's plan has them, and under it those it leaves out. */
+/** The vesks in the order of today's plan, then those that aren't planned today. */
 export function TodayPlan(props: TodayPlanProps) {
   const { workspaces, groups, selectedId, planBlocks, planKnown, now, calendar, onSelect } = props
   const blocks = mergeBlocks(clipToDay(planBlocks, now))
@@ -76,7 +76,7 @@ function BlockRow({
       {isNow(block, now) && <span className="now">{t('common.now')}</span>}
     </>
   )
-  // The title names no vesk that still lives: there is nowhere to go.
+  // The vesk was deleted, so the entry isn't a link.
   if (!vesk && !itemId) return <p className="side-row is-quiet is-still">{content}</p>
 
   const selected = !itemId && vesk?.id === selectedId

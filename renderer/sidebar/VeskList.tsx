@@ -8,11 +8,11 @@ interface VeskListProps {
   groups: Group[]
   selectedId: string | null
   onSelect: (id: string) => void
-  /** Absent while vesks have to stay where they are. */
+  /** Null while vesks can't be moved. */
   drag: VeskDrag | null
 }
 
-/** All vesks under their groups, to be moved from one to another. */
+/** All vesks by group. They can be dragged to another group. */
 export function VeskList({ workspaces, groups, selectedId, onSelect, drag }: VeskListProps) {
   const look = (id: string) => ({
     'aria-current': id === selectedId ? ('page' as const) : undefined,

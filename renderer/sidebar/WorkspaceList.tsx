@@ -19,24 +19,24 @@ import './sidebar.css'
 export interface WorkspaceListProps {
   workspaces: WorkspaceView[]
   groups: Group[]
-  /** The vesk or group on screen; null on every other page. */
+  /** The displayed vesk or group; null on other pages. */
   selectedId: string | null
   itemsKind: 'task' | 'note' | null
   calendarSelected: boolean
   trashSelected: boolean
   inSession: boolean
-  /** Nothing but the account can be used. */
+  /** Everything but the settings button is disabled. */
   preparing: boolean
   planBlocks: PlanBlock[]
-  /** Whether today's plan has been read: without it nothing is said about an empty day. */
+  /** Whether today's plan has been read. Only then can the day be called empty. */
   planKnown: boolean
   now: number
   calendar: CalendarUi
   unsyncedCount: number
   sync: SyncStatus | null
-  /** Stands at the very bottom. */
+  /** Shown at the very bottom. */
   account: ReactNode
-  /** Receives the place that other pages put their part of the sidebar into. */
+  /** Receives the element into which other pages render their part of the sidebar. */
   navigationRef: (slot: HTMLElement | null) => void
   onOpenWorkspaces: () => void
   onOpenCalendar: () => void
@@ -44,7 +44,7 @@ export interface WorkspaceListProps {
   onOpenTrash: () => void
   onSelect: (id: string) => void
   newVeskRequests: number
-  /** True once it was made; otherwise the typed name stays. */
+  /** Both return true on success. Otherwise the typed name stays. */
   onCreate: (name: string) => Promise<boolean>
   onCreateGroup: (name: string) => Promise<boolean>
   onAssign: (workspaceId: string, groupId: string | null) => Promise<unknown>
@@ -55,7 +55,7 @@ export interface WorkspaceListProps {
 
 const VIEW_KEY = 'orvanel.sidebarView'
 
-/** The left column of the main window: its pages, the vesks, and what is still owed to other places. */
+/** The sidebar of the main window: the pages, the vesks and the notices. */
 export function WorkspaceList(props: WorkspaceListProps) {
   const { itemsKind, calendarSelected, trashSelected, workspaces, groups, selectedId, onSelect } = props
   const [view, setView] = useState(() => (remembered(VIEW_KEY) === 'list' ? 'list' : 'today'))

@@ -15,7 +15,7 @@ const block = (title: string, from: string, to: string, fields: Partial<PlanBloc
   ...fields,
 })
 
-/** The lines of the plan at ten o'clock, those that lead nowhere in parentheses. */
+/** The rows of the plan at ten o'clock. Those that aren't links are in parentheses. */
 function lines(planBlocks: PlanBlock[], planKnown = true, state: CalendarStatus['state'] = 'connected') {
   const html = renderToStaticMarkup(
     <TodayPlan
@@ -39,7 +39,7 @@ function lines(planBlocks: PlanBlock[], planKnown = true, state: CalendarStatus[
   })
 }
 
-test('the day stands in order, with what is now, its length and the vesks it leaves out', () => {
+test('the plan is sorted by time, with the current entry marked, the lengths, and the unplanned vesks at the end', () => {
   const blocks = [
     block('desk', '10:00', '11:00'),
     block('desk', '11:00', '11:30'),
@@ -56,7 +56,7 @@ test('the day stands in order, with what is now, its length and the vesks it lea
   ])
 })
 
-test('an empty day is called so only when it was read today from a connected calendar', () => {
+test('a day is called empty only if its plan was read today from a connected calendar', () => {
   expect(lines([])).toEqual(['(오늘 계획 없음)', 'desk', 'home'])
   expect(lines([], false)).toEqual(['desk', 'home'])
   expect(lines([], true, 'not-connected')).toEqual(['desk', 'home'])

@@ -5,7 +5,7 @@ import { useWrite } from '../ui/use-write.ts'
 
 const VESK_DRAG = 'application/x-orvanel-vesk'
 
-/** Where vesks are at home that belong to no group, or to one that is gone. */
+/** The zone for vesks without a group, or with a deleted one. */
 export const UNGROUPED = 'ungrouped'
 
 export const homeOf = ({ groupId }: Pick<Workspace, 'groupId'>, groups: readonly Group[]): string =>
@@ -13,7 +13,7 @@ export const homeOf = ({ groupId }: Pick<Workspace, 'groupId'>, groups: readonly
 
 export type VeskDrag = ReturnType<typeof useVeskDrag>
 
-/** Carries a vesk of the sidebar into a group or out of it. Only what was picked up here is taken. */
+/** Drags a vesk of the sidebar into a group or out of it. Accepts only drags that started here. */
 export function useVeskDrag(
   workspaces: readonly Workspace[],
   groups: readonly Group[],
@@ -23,7 +23,7 @@ export function useVeskDrag(
   const [over, setOver] = useState<string | null>(null)
   const { error, write } = useWrite()
 
-  // A reload that moves or removes the row ends the drag, since the page engine then reports no end.
+  // If a reload moves or removes the row, the drag ends here, since the browser then fires no `dragend`.
   const current = carried && workspaces.find(({ id }) => id === carried.id)
   const isCarried = carried !== null && current !== undefined && homeOf(current!, groups) === carried.from
   const drag = isCarried ? carried : null
@@ -45,7 +45,7 @@ export function useVeskDrag(
 
   return {
     error,
-    /** The home of the vesk being carried. */
+    /** The zone from which the vesk is dragged. */
     from: drag?.from ?? null,
     mark: (zone: string) => (drag && over === zone ? 'is-target' : ''),
 
@@ -62,7 +62,7 @@ export function useVeskDrag(
     zone: (zone: string) => ({
       onDragOver(event: DragEvent) {
         if (!drag) return
-        // Always accepted, since the window takes whatever is declined here; the pointer tells them apart.
+        // Always handled, since the window accepts whatever isn't. The cursor shows whether a drop has an effect.
         event.preventDefault()
         event.stopPropagation()
         const takes = zone !== drag.from

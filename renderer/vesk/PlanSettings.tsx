@@ -13,7 +13,7 @@ interface PlanSettingsProps {
   average: SessionAverage | null
 }
 
-/** The hours of the week that are meant for a vesk. */
+/** The weekly plan of a vesk. */
 export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsProps) {
   const { rules, loading, hint, expanded, toggle, form, setForm, show, submit, remove } = plans
   const summary = useRef<HTMLButtonElement>(null)
@@ -102,7 +102,7 @@ export function PlanSettings({ plans, calendarStatus, average }: PlanSettingsPro
               {t('workspaceDetail.plan')}
             </button>
           )}
-          {/* Also when the edited rule has left the list: an open form keeps the page from being left. */}
+          {/* Also shown if the edited rule was removed from the list, since an open form blocks leaving. */}
           {!rules.some(({ id }) => id === form?.id) && editor}
         </>
       )}

@@ -18,7 +18,7 @@ interface ResourceSettingsProps
   guarded: Guarded
 }
 
-/** What a vesk opens: by itself when a session starts (the wall), or by hand (the shelf). */
+/** A vesk's resources: those opened when a session starts (the wall), and those opened by hand (the shelf). */
 export function ResourceSettings({
   workspace,
   inputs,
@@ -33,7 +33,7 @@ export function ResourceSettings({
   const onMac = orvanel.platform === 'macos'
   const place = useId()
   const refocus = useRefocus()
-  /** A row is drawn anew after its arguments were edited, and in its other list. */
+  /** Focuses the row's button again. Editing arguments, or moving to the other list, remounts the row. */
   const backTo = (id: string, key: 'args' | 'move') =>
     refocus(() => document.getElementById(place + key + id))
 
@@ -202,7 +202,7 @@ function ArgumentsRow({ inputs, onDone }: { inputs: ResourceInputs; onDone: () =
                 type="button"
                 key={dir}
                 className="btn"
-                // The focus stays in the field: leaving it would store what stands there now.
+                // Keep the focus in the field, since leaving it would store its current text.
                 onPointerDown={press => press.preventDefault()}
                 onMouseDown={press => press.preventDefault()}
                 onClick={() => setArgs({ ...args, text: profileArg(dir) })}

@@ -19,13 +19,13 @@ export type LeaveReason = () => string | null
 
 interface StateSettingsProps {
   workspace: Workspace
-  /** Holds this section's reason to stay as long as the section is there. */
+  /** Set while this section is mounted: returns why it can't be left. */
   guard: RefObject<LeaveReason>
-  /** Follows each write; the vesk then comes anew. */
+  /** Called after each write, to read the vesk again. */
   onChanged: () => unknown
 }
 
-/** The name in the editor: a new state's, one end's label, or a state's with the state as it was. */
+/** The name being edited: that of a new state, of to-do or done, or of an existing state. */
 type Edit =
   | { id: 'new'; text: string }
   | { id: 'todo' | 'done'; text: string; labels: Labels }
@@ -38,11 +38,11 @@ interface Labels {
 
 interface Removal {
   state: TaskState
-  /** How many unfinished tasks stand at it. */
+  /** The number of unfinished tasks in this state. */
   count: number
-  /** Another state, or `todo`. */
+  /** The state to which the tasks move: another one's id, or `todo`. */
   destination: string
-  /** The button that asked. */
+  /** The button that opened the confirmation. */
   from: HTMLElement
 }
 
@@ -86,7 +86,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
   function save() {
     if (!edit) return
     const { id, text } = edit
-    // After a refusal, what the list shows now is what the next attempt has seen.
+    // After a refused write, the next attempt is based on the names as the list shows them now.
     if ('seen' in edit) {
       const seen = (error && states.find(state => state.id === id)) || edit.seen
       store(() => orvanel.taskStates.rename(id, text, seen.name))
@@ -103,7 +103,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
       ),
     )
 
-  /** Asks where the tasks of a state go; a state that no task stands at is gone at once. */
+  /** Deletes a state without tasks at once. Otherwise asks to which state its tasks move. */
   const remove = (state: TaskState, from: HTMLElement) =>
     write(async () => {
       const [open, trashed] = await Promise.all([readItems(state.workspaceId), orvanel.items.trashed()])
@@ -232,7 +232,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
             <span className="label">{t('states.moveBeforeDelete')}</span>
             <select
               className="pick"
-              // biome-ignore lint/a11y/noAutofocus: the question stands below the row that it is about
+              // biome-ignore lint/a11y/noAutofocus: the user has just opened this question
               autoFocus
               value={removal.destination}
               onChange={({ target }) => setRemoval({ ...removal, destination: target.value })}

@@ -22,17 +22,17 @@ interface VeskSettingsProps extends WorkspaceDetailProps {
   open: boolean
   onToggle: (open: boolean) => void
   onRenameStart: () => void
-  /** What went wrong, while the settings lie over the page. */
+  /** The page's error, shown here while the settings cover the page. */
   notice: ReactNode
 }
 
-/** The button in a vesk's head, and the sheet of settings under it. */
+/** The button in a vesk's head, and the pop-up with its settings. */
 export function VeskSettings(props: VeskSettingsProps) {
   const { workspace, popover, open, onToggle, backgroundButton, guarded, notice } = props
   const id = useId()
-  // From its first opening on the sheet keeps what is being typed in it.
+  // Once opened, the content stays mounted, to keep what is typed in it.
   const [mounted, setMounted] = useState(false)
-  // The sheet goes with the head it hangs from, as when a session starts, and no event says so.
+  // The pop-up unmounts with the page's head, as when a session starts. That fires no `toggle` event.
   useEffect(() => () => onToggle(false), [onToggle])
   return (
     <>

@@ -25,18 +25,18 @@ type BindResource = typeof orvanel.workspaces.bindResource
 
 export interface WorkspaceDetailProps {
   workspace: WorkspaceView
-  /** The vesk was deleted while its page is shown. */
+  /** True if the vesk was deleted while its page is shown. */
   removed: boolean
   calendarStatus: CalendarStatus | null
   canStart: boolean
   starting: boolean
-  /** Its failure is shown here. */
+  /** If it fails, the page shows the error. */
   onStart: () => Promise<void>
-  /** Stands in the place of the start button while this vesk's session runs. */
+  /** Replaces the start button while this vesk's session runs. */
   sessionControls?: ReactNode
-  /** Offers to undo what just went to the trash. */
+  /** Offers Undo for what was just moved to the trash. */
   trashNotice: ReactNode
-  /** A session on this vesk that another device runs. */
+  /** A session on this vesk that runs on another device. */
   activeElsewhere: { startedAt: string } | null
   conflict: ConflictView | null
   onOpenConflicts: () => void
@@ -48,21 +48,21 @@ export interface WorkspaceDetailProps {
   onSetResourceArgs: (id: string, args: string) => Promise<void>
   onSetResourceOpenOnStart: (id: string, on: boolean) => Promise<void>
   onBindResource: (id: string, localTarget: Parameters<BindResource>[2]) => Promise<void>
-  /** What became of resources that were opened by hand. */
+  /** Called with the results after resources were opened by hand. */
   onResourceOpened: (results: OpenResult[]) => void
   onPlanChanged: () => void
   onSettingsChanged: () => void
   children: ReactNode
 }
 
-/** A vesk: its name, its settings and the way into a session, above its board. Each vesk has a page of its own. */
+/** A vesk's page: its name, its settings and the start button, above its board. Give it the vesk's id as its `key`. */
 export function WorkspaceDetail(props: WorkspaceDetailProps) {
   const { workspace, removed, calendarStatus, sessionControls, conflict, activeElsewhere, children } = props
   const { error, setError, guarded } = useErrorLine()
   const [renaming, setRenaming] = useState<string | null>(null)
   const average = useSessionAverage(workspace.id)
   const typed = useResourceInputs({ ...props, guarded })
-  /** Leaving a field stores it. The page is left only after that. */
+  /** Writes in progress. Leaving a field stores it, and leaving the page waits for that. */
   const submitting = useRef(new Set<Promise<void>>())
   const storing = (store: () => Promise<void>) => () => {
     const stored = store().finally(() => submitting.current.delete(stored))
@@ -98,7 +98,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
       : null,
   )
 
-  /** What keeps the page, shown where it can be settled; null when it can be left. */
+  /** Why the page can't be left, or null. Opens the settings with the unsaved input. */
   function blocked(): string | null {
     if (removed) return null
     const renamed = renaming !== null && renaming.trim() !== workspace.name
@@ -217,7 +217,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
   )
 }
 
-/** How long sessions here usually take, read again whenever one has ended. */
+/** The average length of this vesk's sessions. */
 function useSessionAverage(workspaceId: string): SessionAverage | null {
   return useRead(() => orvanel.sessions.average(workspaceId), [workspaceId], {
     tables: ['sessions'],

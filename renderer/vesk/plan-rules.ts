@@ -4,10 +4,10 @@ import { failureText } from '../ui/ipc-error.ts'
 import { NewestRead } from '../ui/reading.ts'
 import type { Guarded } from './use-error-line.ts'
 
-/** A rule as it is being written; without an id it is a new one. */
+/** The form for a rule. A new one has no id. */
 export interface PlanForm {
   id: string | null
-  /** 0 is Sunday; in the order in which they were chosen. */
+  /** 0 is Sunday. In the order in which they were selected. */
   days: number[]
   start: string
   end: string
@@ -15,13 +15,13 @@ export interface PlanForm {
 
 interface PlanRulesInput {
   workspaceId: string
-  /** The state of the calendar connection, on which the rules depend. */
+  /** The state of the calendar connection. The rules are read again when it changes. */
   calendar: string | undefined
   guarded: Guarded
   onChanged: () => void
 }
 
-/** The weekly stretches planned for a vesk, with the form in which one of them is written. */
+/** A vesk's weekly plan rules, with the form to add or edit one. */
 export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: PlanRulesInput) {
   const [rules, setRules] = useState<PlanRule[]>([])
   const [loading, setLoading] = useState(true)
@@ -32,7 +32,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   const saving = useRef(false)
   const [removing] = useState(() => new Set<string>())
 
-  /** `quiet` leaves the list as it is when the read fails. */
+  /** With `quiet`, a failed read doesn't change the list. */
   const [load] = useState(() => async ({ quiet = false } = {}) => {
     const isNewest = reads.begin()
     setLoading(true)
@@ -48,7 +48,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
     return outcome
   })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another connection has other rules
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another calendar account has other rules
   useEffect(() => {
     load()
     return () => reads.cancel()
@@ -61,7 +61,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
       const { id, days, start, end } = form
       const input = { workspaceId, weekdays: days, startTime: start, endTime: end }
       await (id ? orvanel.plan.update(id, input) : orvanel.plan.create(input))
-      // What was typed while the rule was being stored stays open.
+      // Keep text typed during the save.
       setForm(now => (JSON.stringify(now) === JSON.stringify(form) ? null : now))
       await load()
       onChanged()
@@ -70,7 +70,9 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
     if (!saved) await afterFailedSave(form.id)
   }
 
-  /** Only the answer may have been lost, or the edited rule may be gone: its form then adds it as a new one. */
+  /**
+   * Reads the list, since the rule may have been saved. If the edited rule was deleted, the form now adds a new one.
+   */
   async function afterFailedSave(id: string | null) {
     const listed = await load({ quiet: true })
     if (listed.hint) return
@@ -87,7 +89,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
         await orvanel.plan.delete(id)
         await load()
       } catch (failure) {
-        // A rule that was deleted somewhere else already is no failure.
+        // If the rule was already deleted elsewhere, ignore the error.
         const now = await load()
         if (now.hint || now.rules.some(rule => rule.id === id)) throw failure
       }
@@ -97,13 +99,13 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
     removing.delete(id)
   }
 
-  /** Opens or closes the list. After a failed read it also tries again. */
+  /** Expands or collapses the list. After a failed read, also retries. */
   function toggle() {
     setExpanded(!expanded)
     if (hint) load()
   }
 
-  /** Opens the form, or closes it; what was refused before goes. */
+  /** Opens or closes the form, and clears the last error. */
   const show = (next: PlanForm | null) => guarded(async () => setForm(next))
 
   return { rules, loading, hint, expanded, setExpanded, toggle, form, setForm, show, submit, remove }

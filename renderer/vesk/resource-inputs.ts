@@ -3,14 +3,14 @@ import { logFailure } from '#shared/log.ts'
 import { type ResourceView, targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
 import type { Guarded } from './use-error-line.ts'
 
-/** The launch arguments that count on this device. */
+/** The launch arguments for this device. */
 export const argsHere = (resource?: ResourceView): string => (resource && targetHere(resource).args) ?? ''
 
-/** The argument with which a browser opens in one of its profiles. */
+/** The argument that opens a browser with one of its profiles. */
 export const profileArg = (dir: string): string =>
   `--profile-directory=${dir.includes(' ') ? `"${dir}"` : dir}`
 
-/** A page is listed under its host, or under what was typed where that has none. */
+/** The label for a page: its host name, or the typed text if it has none. */
 const urlLabel = (text: string): string => URL.parse(text)?.hostname.replace(/^www\./, '') || text
 
 interface ResourceInputsDeps {
@@ -22,24 +22,24 @@ interface ResourceInputsDeps {
 
 type ProfileChoice = Awaited<ReturnType<typeof orvanel.browser.profiles>>[number]
 
-/** The two inputs among a vesk's resources: a new address, and the launch arguments of one app. */
+/** The two fields of a vesk's resources: a new address, and the launch arguments of an app. */
 export function useResourceInputs({
   workspace,
   guarded,
   onAddResource,
   onSetResourceArgs,
 }: ResourceInputsDeps) {
-  /** Null while none is being typed. */
+  /** Null while the field is closed. */
   const [url, setUrl] = useState<string | null>(null)
   const [typedArgs, setArgs] = useState<{ id: string; text: string } | null>(null)
   const [profiles, setProfiles] = useState<ProfileChoice[]>([])
   const storing = useRef(new Set<string>())
   const profilesOf = useRef('')
   const find = (id?: string) => workspace.resources.find(resource => resource.id === id)
-  // The field goes with a resource that is removed elsewhere, and must not block leaving then.
+  // If the resource is removed elsewhere, its field disappears and must not block leaving.
   const args = find(typedArgs?.id) ? typedArgs : null
 
-  /** Enter and the leaving of the field that follows it are one submission. */
+  /** Ignores a second submission of the same input, as by Enter and then leaving the field. */
   async function once(input: unknown, store: () => Promise<void>): Promise<boolean> {
     const key = JSON.stringify(input)
     if (storing.current.has(key)) return false
@@ -77,7 +77,7 @@ export function useResourceInputs({
     if (stored) setArgs(now => (now?.id === id && now.text === text ? null : now))
   }
 
-  // What was refused goes with the input.
+  // Also clears the last error.
   const cancelUrl = () => guarded(async () => setUrl(null))
   const cancelArgs = () => guarded(async () => setArgs(null))
 

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { failureText } from '../ui/ipc-error.ts'
 
-/** Runs an action whose failure shows in the page's one error line; true when it succeeded. */
+/** Runs an action and shows its error in the page's error line. Returns whether it succeeded. */
 export type Guarded = (action: () => Promise<unknown>) => Promise<boolean>
 
-/** One error line for actions that don't wait for each other: opening a program may take its time. */
+/** One error line for actions that may run at the same time, since opening a program can take long. */
 export function useErrorLine() {
   const [error, setError] = useState('')
   const guarded: Guarded = async action => {
