@@ -14,17 +14,17 @@ import './account.css'
 
 export interface AccountControlProps {
   status: AccountStatus
-  /** None on the entry screen, where nothing has been loaded. */
+  /** Null on the entry screen, where no data is loaded. */
   sync: SyncStatus | null
-  /** In sight. */
+  /** False while the panel is hidden. */
   active?: boolean
 }
 
-/** Who is signed in, whether the data travels, and what can be done with the account. */
+/** The signed-in user, the sync status and the actions for the account. */
 export function AccountControl({ status, sync, active = true }: AccountControlProps) {
   const { state, phase, user, configured, error } = status
   const panel = useRef<HTMLDivElement>(null)
-  // One line for all requests: each takes away what the last one had to say.
+  // One error line for all requests. Each new request clears it.
   const [failure, setFailure] = useState('')
   const data = useAccountData(status, setFailure)
   const busy = phase !== 'idle' || data.working
@@ -48,7 +48,7 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
 
       <Actions status={status} working={data.working} requests={requests} onDelete={data.remove} />
       {user && !isOver && !recovery[state] && (
-        // Only out of sight meanwhile: what was typed to confirm a deletion stays.
+        // Hidden, not unmounted, to keep the text typed to confirm a deletion.
         <div hidden={busy}>
           <AccountData
             status={status}
@@ -72,7 +72,7 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
   )
 }
 
-/** The states in which the data can't be shown and nothing but the way back to the sign-in is left. */
+/** The messages for states in which the data can't be shown. The user can then only return to the sign-in. */
 const recovery = {
   'storage-error': 'accountControl.yourSignInInformationNeedsAttentionYourExistingData',
   deleted: 'accountControl.thisAccountWasDeletedOnAnotherDeviceAndIs',
@@ -99,7 +99,7 @@ function SyncLine({ sync }: { sync: SyncStatus | null }) {
 
 interface ActionsProps {
   status: AccountStatus
-  /** An export or a deletion has been asked for here. */
+  /** True while an export or a deletion that was started here is running. */
   working: boolean
   requests: ReturnType<typeof useAccountRequests>
   onDelete: () => void

@@ -14,7 +14,7 @@ interface AccountDataProps {
   onDelete: () => void
 }
 
-/** What the account holds, taking it along, and deleting it. */
+/** The account's storage usage, the export of its data, and its deletion. */
 export function AccountData({ status, lastSyncedAt, active, onExport, onDelete }: AccountDataProps) {
   const usage = useImageUsage(status, lastSyncedAt, active)
   return (

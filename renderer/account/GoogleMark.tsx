@@ -1,4 +1,4 @@
-/** Google's own mark, on the white ground that its colours need. */
+/** Google's logo, on the white background that it needs. */
 export const GoogleMark = () => (
   <svg className="google-mark" viewBox="-8 -8 64 64" width={20} height={20} aria-hidden="true">
     <path fill="#fff" d="M-8-8h64v64H-8z" />

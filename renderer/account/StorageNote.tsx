@@ -1,7 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import { Fold } from '../ui/Fold.tsx'
 
-/** Where the data is kept, and what signing out does to it. */
+/** Explains where the data is stored, and what happens to it on signing out. */
 export const StorageNote = ({ syncs }: { syncs: boolean }) => (
   <div>
     <Fold label={t('accountControl.dataStorageAndSigningOut')}>

@@ -1,5 +1,5 @@
 import type { AccountStatus } from '#shared/records/account.ts'
 
-/** Whether the data behind an account can be shown. */
+/** Whether the account's data can be shown. */
 export const isReady = ({ state, phase }: AccountStatus): boolean =>
   (state === 'signed-in' || state === 'needs-login') && phase !== 'restarting'

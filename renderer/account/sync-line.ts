@@ -3,7 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import { timeHM, when } from '../view/days.ts'
 
-/** In one line, whether the account's data travels between devices. */
+/** The sync status as one line of text. */
 export function syncLine(sync: SyncStatus | null, now = new Date()): string {
   if (!sync?.configured) return t('accountControl.thisAccountSDataIsStoredOnlyOnThis')
   const { connected, lastError, lastSyncedAt, pendingUploads } = sync

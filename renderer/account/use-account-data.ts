@@ -4,10 +4,10 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { explain } from './use-account-requests.ts'
 
-/** What the main process takes for a decision, in whatever language it was typed. */
+/** The confirmation that the main process expects, whatever the language of the window. */
 const CONFIRMATION = '계정 삭제'
 
-/** Taking the account's data along, and deleting the account for good. */
+/** Exports the account's data, and deletes the account. */
 export function useAccountData({ state, phase }: AccountStatus, setError: (error: string) => void) {
   const [working, setWorking] = useState(false)
   const [notice, setNotice] = useState('')
@@ -28,7 +28,7 @@ export function useAccountData({ state, phase }: AccountStatus, setError: (error
 
   const remove = () => run(() => orvanel.account.deleteAccount(isDeleting ? '' : CONFIRMATION))
 
-  // A deletion ends in a restart: the panel that finds one under way carries it on, once.
+  // A deletion ends with a restart. If the panel finds one unfinished, it continues it, once.
   const resumed = useRef(false)
   useEffect(() => {
     if (!isDeleting || phase !== 'idle' || resumed.current) return

@@ -2,13 +2,13 @@ import { type MouseEvent, type RefObject, useEffect, useRef, useState } from 're
 import { t } from '#shared/language/translate.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 
-/** The sentence of a failed request, or a general one where it carries none. */
+/** The message of a failed request, or `otherwise` if it has none. */
 export const explain = (failure: unknown, otherwise: string): string =>
   (failure instanceof Error && failure.message && stripIpcError(failure.message)) || otherwise
 
 /**
- * Signing in, signing out and calling either off. Their buttons go while they run: afterwards the focus returns to
- * where it was before.
+ * Signs in, signs out, and cancels the sign-in. Their buttons are removed while a request runs. After that, the focus
+ * returns to where it was before.
  */
 export function useAccountRequests(
   panel: RefObject<HTMLElement | null>,
@@ -53,7 +53,7 @@ export function useAccountRequests(
     signIn: change(() => orvanel.account.signIn()),
     signOut: change(() => orvanel.account.signOut()),
     cancel: () => ask(() => orvanel.account.cancelSignIn()),
-    /** A press with the pointer leaves the focus where it is. */
+    /** Clicking a button doesn't move the focus. */
     onMouseDown(press: MouseEvent) {
       const button = (press.target as Element).closest('button')
       if (!button) return

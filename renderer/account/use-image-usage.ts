@@ -2,7 +2,7 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { ImageUsage } from '#shared/records/image-store.ts'
 import { useRead } from '../ui/use-read.ts'
 
-/** How full the account's picture storage is; null while that isn't known. Asks the server only while `active`. */
+/** The usage of the account's picture storage; null until it is known. Asks the server only while `active`. */
 export function useImageUsage(
   { state, user }: AccountStatus,
   lastSyncedAt: string | null | undefined,

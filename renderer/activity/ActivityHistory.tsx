@@ -9,7 +9,7 @@ import type { Activity } from './use-activity.ts'
 
 type Deletion = 'range' | 'all'
 
-/** The entries of the chosen days, and their deletion. */
+/** The entries of the chosen days, with the buttons that delete them. */
 export function ActivityHistory({ activity }: { activity: Activity }) {
   const { days, setDays, range, busy, run } = activity
   const entries = range ? activity.entries : []
@@ -27,7 +27,7 @@ export function ActivityHistory({ activity }: { activity: Activity }) {
     refocus(() => asker.current)
   }
 
-  // The days can be edited while the question is open. An invalid range is null, which `remove` takes as "everything".
+  // The days can be edited during the confirmation. An invalid range is null, for which `remove` deletes everything.
   const canDelete = deleting === 'all' || range !== null
   async function confirm() {
     if (!canDelete) return

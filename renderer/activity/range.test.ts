@@ -21,7 +21,7 @@ test.each([
   expect(rangeOf({ from, to })).toBeNull()
 })
 
-test('observed time counts what lies inside the range, and no gaps', () => {
+test('observed time is the recorded time inside the range, without gaps', () => {
   const entries = [
     { source: 'browser', startedAt: march(12, 23, 50), endedAt: march(13, 1) },
     { source: 'gap', startedAt: march(12, 1), endedAt: march(12, 2) },

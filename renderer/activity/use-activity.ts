@@ -7,7 +7,7 @@ import { type Days, rangeOf } from './range.ts'
 
 export type Activity = ReturnType<typeof useActivity>
 
-/** The recorder's state and the entries of the chosen days, kept current, and the way to run an action on them. */
+/** The recorder's state and the entries of the chosen days, kept up to date, and `run` for actions on them. */
 export function useActivity() {
   const [days, setDays] = useState<Days>(() => ({ from: todayKey(), to: todayKey() }))
   const range = useMemo(() => rangeOf(days), [days])
@@ -16,7 +16,10 @@ export function useActivity() {
   const { value, error: readError, reload } = useRead(() => readActivity(range), [range])
   useEffect(() => orvanel.activity.onChanged(reload), [reload])
 
-  /** One action at a time; true if it succeeded. Its read supersedes older ones, which may hold deleted entries. */
+  /**
+   * Runs one action at a time and returns whether it succeeded. Its read replaces older ones, which may have deleted
+   * entries.
+   */
   const run = (action: () => Promise<unknown>) =>
     write(async () => {
       setNotice('')
@@ -30,7 +33,7 @@ export function useActivity() {
 
   return {
     state: value?.state ?? null,
-    /** Null until the first answer. */
+    /** Null before the first read. */
     entries: value?.entries ?? null,
     days,
     setDays,
@@ -49,7 +52,8 @@ async function readActivity(range: ActivityRange | null) {
   const state = await orvanel.activity.state()
   if (!range) return { state, entries: [] }
   const entries = await orvanel.activity.list(range)
-  // Deleting a day cuts an entry of the night before at midnight. The list still includes it, with no time in the day.
+  // Deleting a day shortens an entry that began the evening before to end at midnight. The API still lists it for the
+  // day.
   const { from } = range
   return { state, entries: entries.filter(({ startedAt, endedAt }) => endedAt > from || startedAt >= from) }
 }

@@ -16,7 +16,7 @@ const resetTime = dateFormat({
   timeZoneName: 'short',
 })
 
-/** What a request costs and what is left, shown before every paid one. */
+/** The price of a request and the remaining credits, shown before every paid request. */
 export const AiUsageSummary = ({ usage }: { usage: AiUsage }) => (
   <div className="ai-usage">
     {usage.enabled ? (

@@ -9,7 +9,7 @@ interface CurrentItemsProps {
   onOpen: (id: string) => void
 }
 
-/** The tasks and notes of the vesk that were changed last. */
+/** The vesk's most recently changed tasks and notes. */
 export const CurrentItems = ({ context: { items, itemsLimited }, onOpen }: CurrentItemsProps) => (
   <>
     <p className="sum">{t('resumePanel.theseAreTheCurrentSavedContentsNotASnapshot')}</p>

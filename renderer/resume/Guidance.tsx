@@ -3,10 +3,10 @@ import { t } from '#shared/language/translate.ts'
 import type { ResumeEvidence, ResumeItem, ResumeNote } from '#shared/records/ai.ts'
 import { Fold } from '../ui/Fold.tsx'
 
-/** What opens the source of an evidence entry, if it has one. */
+/** Returns the function that opens the source of an evidence entry, or null if it has none. */
 type OpenerOf = (evidenceId: string) => (() => void) | null
 
-/** The task that the AI picked, or that it picked none. */
+/** The task that the AI recommends, or a message that it recommends none. */
 export function Recommendation({ task, openerOf }: { task: ResumeItem | undefined; openerOf: OpenerOf }) {
   if (!task) return <p>{t('resumeAiPanel.thereIsNotEnoughEvidenceToRecommendOneTask')}</p>
   const { id, title, body, truncated } = task
@@ -41,7 +41,7 @@ interface SummaryProps {
   openerOf: OpenerOf
 }
 
-/** The AI's notes on the records, each with the evidence that it cites. */
+/** The AI's notes on the records, each with its evidence. */
 export const Summary = ({ notes, evidence, openerOf }: SummaryProps) => (
   <div>
     <h4>{t('resumeAiPanel.recordSummary')}</h4>

@@ -9,7 +9,7 @@ interface MaterialsProps {
   onOpen: (materialId: string) => void
 }
 
-/** The apps, pages and files that this device saw during a session. */
+/** The apps, pages and files that this device recorded during a session. */
 export const Materials = ({ session: { local, materials, materialsLimited }, onOpen }: MaterialsProps) => (
   <div className="resume-materials">
     <h4>{t('resumePanel.materialsUsedDuringThisSession')}</h4>

@@ -10,15 +10,17 @@ import { Materials } from './Materials.tsx'
 interface PastRecordsProps {
   sessions: ResumeSession[]
   onOpenSource: (materialId: string) => void
-  /** A record was edited, binned or restored here; change notices only tell the other windows. */
+  /**
+   * Called when a record was edited, deleted or restored here. Only other windows get a `data:changed` event for that.
+   */
   onChanged: () => Promise<void>
   /** The record whose log is being edited. */
   onEditing: (record: ResumeSession | null) => void
-  /** An unsaved log has refused a leave, and has to be shown. */
+  /** Called when an unsaved log refuses a leave, and must be shown. */
   onLeaveRefused: () => void
 }
 
-/** The vesk's last sessions with their logs, and what was seen during them. */
+/** The vesk's last sessions, with their logs and recorded materials. */
 export function PastRecords({
   sessions,
   onOpenSource,

@@ -10,19 +10,21 @@ import { Recommendation, Summary } from './Guidance.tsx'
 import { ResumeConsent } from './ResumeConsent.tsx'
 
 interface ResumeAiPanelProps {
-  /** One panel serves one revision of it. */
+  /** Must not change its revision: for another one, give the panel another `key`. */
   context: ResumeContext
-  /** The context is being read again, and may turn out to have changed. */
+  /** True while the context is being read again, since it may have changed. */
   checking: boolean
   onOpenItem: (id: string) => unknown
   onShowItems: () => void
 }
 
-/** Asks which task to take up, or what the records say. Each request is shown for consent first. */
+/**
+ * Asks the AI which task to continue with, or for a summary of the records. The user must first agree to each request.
+ */
 export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: ResumeAiPanelProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   const [offer, setOffer] = useState<ResumeOffer | null>(null)
-  /** Its `taskId` is null when the answer named no task. */
+  /** `taskId` is null if the AI recommends no task. */
   const [recommendation, setRecommendation] = useState<{ taskId: string | null } | null>(null)
   const [notes, setNotes] = useState<ResumeNote[] | null>(null)
   const buttons = { select: useRef<HTMLButtonElement>(null), explain: useRef<HTMLButtonElement>(null) }
@@ -62,7 +64,9 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
     refocus(() => buttons[action].current)
   }
 
-  /** What opens the source of an evidence entry; null for a log, and for a material without an address. */
+  /**
+   * Returns the function that opens the source of an evidence entry; null for a log, or a material without an address.
+   */
   function openerOf(evidenceId: string): (() => void) | null {
     const item = context.items.find(({ id }) => evidenceId === `i:${id}`)
     const material = context.sessions

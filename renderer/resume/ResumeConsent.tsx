@@ -35,13 +35,13 @@ interface ResumeConsentProps {
   offer: ResumeOffer
   hidden: boolean
   busy: boolean
-  /** The last attempt failed: agreeing again repeats the same request. */
+  /** The last attempt failed. Agreeing again repeats the same request. */
   failed: boolean
   onAgree: () => void
   onCancel: () => void
 }
 
-/** Who gets what, and at what price. The evidence listed is the offer's own input. */
+/** Shows what will be sent to whom, and the price. The listed evidence is exactly what is sent. */
 export function ResumeConsent({ offer, hidden, busy, failed, onAgree, onCancel }: ResumeConsentProps) {
   const { action, taskId, usage, input } = offer
   const { workspace, evidence } = input

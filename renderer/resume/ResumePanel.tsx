@@ -14,12 +14,12 @@ import './resume.css'
 
 export interface ResumePanelProps {
   workspaceId: string
-  /** Changes when items or the running session changed: a reason to read again. */
+  /** Changes with items and with the running session. The panel then reads again. */
   revision: string
   onOpenItem: (id: string) => unknown
 }
 
-/** What was done in a vesk lately. While it is collapsed, it reads nothing, unless a log is being edited in it. */
+/** The recent work in a vesk. While collapsed, it reads nothing, unless a log is being edited in it. */
 export function ResumePanel(props: ResumePanelProps) {
   const [open, setOpen] = useState(false)
   const [edited, setEdited] = useState<ResumeSession | null>(null)
@@ -44,7 +44,7 @@ export function ResumePanel(props: ResumePanelProps) {
 }
 
 interface RecentRecordsProps extends ResumePanelProps {
-  /** The record whose log is being edited. It stays listed when newer ones come, or when a read fails. */
+  /** The record whose log is being edited. It stays listed even if newer ones replace it or a read fails. */
   edited: ResumeSession | null
   onEditing: (record: ResumeSession | null) => void
   onShow: () => void

@@ -2,10 +2,12 @@ import { useEffect, useState } from 'react'
 import { useRead } from '../ui/use-read.ts'
 
 const REFRESH_MS = 60_000
-/** A read counts as `checking` only after this long, so that the usual one neither flickers nor takes the focus. */
+/**
+ * `checking` turns true only after this delay, so that a quick read neither flickers nor disables the focused control.
+ */
 const SLOW_READ_MS = 200
 
-/** A vesk's recent records, kept up to date. A failed read drops them; each new read clears the error. */
+/** A vesk's recent records, kept up to date. A failed read removes them, and each new read clears the error. */
 export function useResumeContext(workspaceId: string, revision: string) {
   const [error, setError] = useState('')
   const [slowReads, setSlowReads] = useState(0)

@@ -27,7 +27,7 @@ interface AllocationReviewProps {
   now: number
 }
 
-/** How a group session's time divides among the vesks of the group, and its correction. */
+/** Shows how a group session's time is allocated to the group's vesks, with an editor to correct it. */
 export function AllocationReview({ session, workspaces, edit, onEdit, now }: AllocationReviewProps) {
   const { segments } = session
   const place = useRef<HTMLElement>(null)
@@ -35,7 +35,7 @@ export function AllocationReview({ session, workspaces, edit, onEdit, now }: All
   if (!session.groupId || !segments?.length) return null
   const names = knownVesks(session, workspaces)
   const totals = asSegments(edit?.segments ?? segments, names)
-  /** The button that was pressed goes: what has come in its place has the focus. */
+  /** Opens or closes the editor. That removes the pressed button, so the first new control gets the focus. */
   function turnTo(next: AllocationEdit | null) {
     onEdit(next)
     refocus(() => place.current?.querySelector<HTMLElement>('select, .btn'))
@@ -94,7 +94,7 @@ function AllocationEditor({ session, edit, onEdit, onCancel, now, names }: Alloc
       )}
       <ol ref={rows} className="cuts">
         {segments.map(({ startedAt, workspaceId }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is its place in the row; two can begin at once
+          // biome-ignore lint/suspicious/noArrayIndexKey: intervals have no id, and two can have the same start
           <li key={index}>
             <span className="label">{t('allocationReview.intervalStart')}</span>
             <TimeField
@@ -147,7 +147,7 @@ function AllocationEditor({ session, edit, onEdit, onCancel, now, names }: Alloc
 
 interface TimeFieldProps {
   label: string
-  /** An instant, or an empty text while what is typed isn't one. */
+  /** An ISO time, or '' while the typed text isn't a valid time. */
   value: string
   min: string
   max: string
@@ -156,8 +156,8 @@ interface TimeFieldProps {
 }
 
 /**
- * A local date and time to the second. The field keeps its own text, and its limit while it has the focus: setting
- * either anew would end a half-typed number.
+ * A field for a local date and time with seconds. It is uncontrolled, and `max` doesn't change while it has the focus:
+ * setting either would discard a half-typed number.
  */
 function TimeField({ label, value, max, onChange, ...rest }: TimeFieldProps) {
   const field = useRef<HTMLInputElement>(null)

@@ -15,14 +15,14 @@ import './rhythm.css'
 
 interface RhythmControlsProps {
   rhythm: SessionRhythm
-  /** As the floating timer has it: a disc, and no way into the settings. */
+  /** For the floating timer: with a disc, and without the link to the settings. */
   floating?: boolean
   disabled?: boolean
-  /** Opens the settings on the rhythms, on a new one when `create` is true. */
+  /** Opens the rhythm settings, with a new rhythm if `create` is true. */
   onManage?: (create: boolean) => void
 }
 
-/** Work and rest by the clock, beside a session. */
+/** The controls of a session's rhythm, which alternates work and breaks. */
 export function RhythmControls({
   rhythm,
   floating = false,
@@ -175,12 +175,12 @@ export function RhythmControls({
   )
 }
 
-/** The rhythm in the floating timer, which leaves the ringing to the main window. */
+/** The rhythm in the floating timer. Only the main window shows its notifications. */
 export const FloatingRhythm = ({ session, disabled }: { session: Session; disabled: boolean }) => (
   <RhythmControls rhythm={useRhythm(session, false)} floating disabled={disabled} />
 )
 
-/** The whole set as one line: work is a thick stroke, rest a thin one, filled as far as time has come. */
+/** The rhythm as a progress bar: work is thick, breaks are thin. */
 function BeatBar({ set, position }: { set: Rhythm; position: RhythmPosition }) {
   const filled = (beat: Beat, index: number) => {
     if (position.ended || index < position.index) return 100
@@ -190,7 +190,7 @@ function BeatBar({ set, position }: { set: Rhythm; position: RhythmPosition }) {
     <div className="beats" role="img" aria-label={summarize(set, uiLocale())}>
       {set.beats.map((beat, index) => (
         <i
-          // biome-ignore lint/suspicious/noArrayIndexKey: beats have no name of their own, only their place
+          // biome-ignore lint/suspicious/noArrayIndexKey: beats have no id
           key={index}
           className={beat.rest ? 'rest' : undefined}
           title={`${beat.name} ${beat.minutes}${t('common.min')}`}
@@ -201,11 +201,11 @@ function BeatBar({ set, position }: { set: Rhythm; position: RhythmPosition }) {
   )
 }
 
-/** What is left of the beat, as a sector from the top. */
+/** The remaining time of the beat, as a sector of a disc. */
 const Disc = ({ label, left, rest }: { label: string; left: number; rest: boolean }) => (
   <svg className={`disc ${rest ? 'is-rest' : ''}`} viewBox="0 0 40 40" role="img" aria-label={label}>
     <circle className="ring" cx="20" cy="20" r="18.5" />
-    {/* A ring as thick as its radius is a disc, and can be drawn in part. */}
+    {/* A circle whose stroke fills it, so that `strokeDasharray` can draw a sector. */}
     <circle className="left" cx="20" cy="20" r="7" pathLength="1" strokeDasharray={`${left} 1`} />
   </svg>
 )

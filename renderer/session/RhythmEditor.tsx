@@ -11,11 +11,11 @@ const MAX_NAME = 120
 
 interface RhythmEditorProps {
   draft: RhythmInput
-  /** A built-in set: to look at and to copy. */
+  /** A built-in rhythm, which can only be viewed and copied. */
   preset: boolean
-  /** One of the user's own sets, not a new one. */
+  /** An existing rhythm of the user's, not a new one. */
   saved: boolean
-  /** The set as it is elsewhere now, or null when it is gone; absent without a conflict. */
+  /** After a conflict, the version stored elsewhere, or null if the rhythm was deleted. */
   conflict?: Rhythm | null
   busy: boolean
   onChange: (draft: RhythmInput) => void
@@ -23,7 +23,7 @@ interface RhythmEditorProps {
   onDuplicate: () => void
   onDelete: () => void
   onClose: () => void
-  /** Goes on with the draft on another base: the current version, or none for a new set. */
+  /** Resolves a conflict: the draft will replace `base`, or be saved as a new rhythm if that is null. */
   onRebase: (base: Rhythm | null) => void
 }
 
@@ -47,7 +47,7 @@ export function RhythmEditor({
     setBeats(beats.with(index, { ...beats[index]!, ...patch }))
   const form = useRef<HTMLFormElement>(null)
 
-  /** The focus goes along, so that the next press moves the same beat. */
+  /** Moves a beat together with the focus, so that the next key press moves the same beat. */
   function move(from: number, by: -1 | 1) {
     const to = from + by
     setBeats(beats.with(from, beats[to]!).with(to, beats[from]!))
@@ -57,7 +57,7 @@ export function RhythmEditor({
     next?.focus()
   }
 
-  // A new set begins with its name. A dialog that opens with it first takes the focus for itself.
+  // For a new rhythm, focus the name. Deferred, since a dialog that opens at the same time takes the focus first.
   const fresh = !preset && !saved
   useEffect(() => {
     if (fresh) queueMicrotask(() => form.current?.querySelector('input')?.focus())
@@ -81,7 +81,7 @@ export function RhythmEditor({
         {beats.map((beat, at) => {
           const index = at + 1
           return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a beat is its place in the set
+            // biome-ignore lint/suspicious/noArrayIndexKey: beats have no id
             <div key={at} className="beat">
               <span className="count">{index}</span>
               <input

@@ -23,21 +23,23 @@ import { RhythmEditor } from './RhythmEditor.tsx'
 import './rhythm.css'
 
 interface RhythmSettingsProps {
-  /** Opens on a new rhythm. */
+  /** Opens with a new rhythm. */
   create?: boolean
-  /** Hands over the check that the dialog asks before it leaves this section; the answer takes it back. */
+  /**
+   * Registers the check that the dialog runs before it leaves this section. Returns the function that unregisters it.
+   */
   onLeaveReady: (check: LeaveCheck) => () => void
 }
 
-/** The editor's subject: the set it started from (none for a new one) and what it holds now. */
+/** The edited rhythm: the stored version (null for a new one) and the draft. */
 interface Editing {
   base: Rhythm | null
   draft: RhythmInput
-  /** Present while the set has changed elsewhere: as it is now, or null when it is gone. */
+  /** After a conflict, the version stored elsewhere, or null if the rhythm was deleted. */
   conflict?: Rhythm | null
 }
 
-/** The rhythms: the built-in ones to start with, and the user's own. */
+/** The settings for rhythms: the list of built-in and own ones, and the editor. */
 export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   const {
@@ -54,7 +56,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
   const refocus = useRefocus()
   const backToLibrary = () => refocus(() => place.current?.querySelector<HTMLElement>('.lib .add'))
 
-  // The reason stands under the editor, which may be longer than the dialog.
+  // The error is below the editor, which may be taller than the dialog.
   useEffect(() => {
     if (said) place.current?.querySelector('[role=alert]')?.scrollIntoView({ block: 'nearest' })
   }, [said])
@@ -159,7 +161,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
 
 const isPreset = (set: Rhythm | null): boolean => set?.id.startsWith('preset:') ?? false
 
-/** A new set counts as unsaved from the moment it is begun. */
+/** A new rhythm always counts as unsaved. */
 function isUnsaved({ base, draft }: Editing): boolean {
   if (isPreset(base)) return false
   return !base || JSON.stringify(draft) !== JSON.stringify(restoreRhythm(base))

@@ -10,16 +10,16 @@ import { useWrite } from '../ui/use-write.ts'
 
 export interface SessionRecordActionsProps {
   sessionId: string
-  /** The record went to the trash; the way back is the caller's to offer. */
+  /** Called when the record was moved to the trash. The caller offers Undo. */
   onBinned: (id: string) => void
   onEdited?: (record: Session) => void
-  /** The log is being edited, or no longer: until then the caller keeps the record listed and mounted. */
+  /** Called when editing the log starts or ends. Meanwhile the caller must keep this component mounted. */
   onEditing?: (editing: boolean) => void
-  /** An unsaved edit has refused a leave: a caller that hides the actions has to show them. */
+  /** Called when an unsaved log refuses a leave. A caller that hides the actions must show them. */
   onLeaveRefused?: () => void
 }
 
-/** What can be done with a finished session's record: its log rewritten, or all of it binned. */
+/** The actions for a finished session's record: edit its log, or delete it. */
 export function SessionRecordActions({
   sessionId,
   onBinned,
@@ -70,7 +70,7 @@ export function SessionRecordActions({
       const record = await orvanel.sessions
         .editLog(sessionId, editing.value, editing.seen)
         .catch(async failure => {
-          // The user sees what it says now; the next attempt replaces that knowingly.
+          // Show the stored log. The next attempt will then replace it.
           const now = (await orvanel.sessions.get(sessionId))?.log ?? ''
           if (now !== editing.seen) setEditing({ ...editing, seen: now, elsewhere: now })
           throw failure

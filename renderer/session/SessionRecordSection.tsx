@@ -9,7 +9,7 @@ export interface SessionRecordSectionProps {
   onBinned: (id: string) => void
 }
 
-/** The record behind a calendar event that stands for a session; nothing while there is no finished one. */
+/** The session record of a calendar event. Renders nothing if there is no finished session. */
 export function SessionRecordSection({ sessionId, onBinned }: SessionRecordSectionProps) {
   const { value: record, setValue: setRecord } = useRead(() => orvanel.sessions.get(sessionId), [sessionId], {
     tables: ['sessions'],

@@ -8,13 +8,13 @@ interface SessionTargetProps {
   session: Session
   workspaces: readonly Workspace[]
   disabled?: boolean
-  /** Shown while this has no failure of its own to tell. */
+  /** Shown unless this component has an error of its own. */
   externalError?: string | null
   /** Receives the session as it was stored. */
   onChanged: (session: Session) => void
 }
 
-/** For which vesk of its group the session's time counts; a session on one vesk only says its name. */
+/** Chooses the vesk for which a group session's time is recorded. For a vesk's session, shows only its name. */
 export function SessionTarget({
   session,
   workspaces,

@@ -11,11 +11,11 @@ import { useElapsed } from './use-elapsed.ts'
 interface SessionTaskProps {
   session: Session
   disabled?: boolean
-  /** Receives the session as it is stored now. */
+  /** Receives the session as it was stored. */
   onChanged: (session: Session) => void
 }
 
-/** For which task of the recorded vesk the time counts, if for one. */
+/** Chooses the task for which the session's time is recorded, if any. */
 export function SessionTask({ session, disabled = false, onChanged }: SessionTaskProps) {
   const { busy, error, write } = useWrite()
   const intervals = session.taskIntervals ?? []
@@ -25,7 +25,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
   const { tasks, error: readError } = useTasks(vesk)
   const said = error || readError
 
-  // A vesk can hold thousands of tasks, and the session is drawn every second.
+  // Memoised, since a vesk can have thousands of tasks and this renders every second.
   const options = useMemo(
     () =>
       (tasks ?? []).map(({ id, title }) => (
@@ -76,7 +76,7 @@ const TaskClock = ({ startedAt }: { startedAt: string }) => (
   <span className="count">{t('sessionTask.task', { elapsed: formatElapsed(useElapsed(startedAt)) })}</span>
 )
 
-/** The vesk's tasks that time can count for, read again whenever an item changes; null until they are read. */
+/** The vesk's tasks for which time can be recorded; null before the first read. */
 function useTasks(vesk: string | null | undefined): { tasks: TaskTitle[] | null; error: string } {
   const read = async () => ({ vesk, tasks: vesk ? await orvanel.items.taskTitles(vesk) : [] })
   const { value, error } = useRead(read, [vesk], { tables: ['items'] })

@@ -26,32 +26,32 @@ export interface SessionViewProps {
   session: Session
   mode: SessionMode
   workspaces: WorkspaceView[]
-  /** The session's own vesk; a group session has none. */
+  /** The session's vesk; absent for a group session. */
   workspace?: WorkspaceView
-  /** What became of the resources that opened with the session. */
+  /** The results of opening the resources at the start. */
   openResults: OpenResult[]
-  /** Why the other apps couldn't be hidden. */
+  /** The error if the other apps couldn't be hidden. */
   shadeError: string | null
-  /** Why the session couldn't be given the first vesk that was opened. */
+  /** The error if the start of the session couldn't be allocated to the first vesk opened. */
   targetError: string | null
-  /** Changes whenever items changed somewhere: a reason to read the suggestions for the log again. */
+  /** Increases with each change of items. The suggestions for the log are then read again. */
   itemRev: number
-  /** Where the view draws itself; null while that place isn't there yet. */
+  /** The element into which the view renders; null until that is mounted. */
   target?: HTMLElement | null
-  /** Leads back to the session's page; absent while it is shown. */
+  /** Opens the session's page; absent while that is shown. */
   onReturn?: () => void
   onSessionChanged: () => void
-  /** Opens the settings on the rhythms, on a new one when `create` is true. */
+  /** Opens the rhythm settings, with a new rhythm if `create` is true. */
   onManageRhythms: (create: boolean) => void
   onContinue: () => void
   onCancelStop: () => void
   onBeginStop: () => void
-  /** True once the session has ended; a refusal is thrown. */
+  /** Returns whether the session has ended. Throws if refused. */
   onStop: (log: string, edit?: AllocationEdit) => Promise<boolean>
   onDiscard: (log?: string) => Promise<boolean>
 }
 
-/** The running session: what is recorded, for how long, its rhythm and its end. */
+/** The running session: its target, time and rhythm, and the prompt at its end. */
 export function SessionView({
   session,
   mode,
@@ -73,7 +73,7 @@ export function SessionView({
 }: SessionViewProps) {
   const elapsed = useElapsed(session.startedAt)
   const now = Date.parse(session.startedAt) + elapsed
-  // Held here: what is drawn is made anew whenever the view moves to another place.
+  // State is kept here, since the children remount when `target` changes.
   const rhythm = useRhythm(session, mode !== 'recover')
   const [log, setLog] = useState('')
   const [edit, setEdit] = useState<AllocationEdit | null>(null)
@@ -164,7 +164,7 @@ export function SessionView({
         <section className="slip" aria-label={t('sessionView.sessionRecovery')}>
           <h2>{t('sessionView.thisSessionWasLeftOpen')}</h2>
           <div className="slip-acts">
-            {/* biome-ignore lint/a11y/noAutofocus: the answer that loses nothing is one key away */}
+            {/* biome-ignore lint/a11y/noAutofocus: Enter must choose the answer that loses nothing */}
             <button type="button" className="btn main l" autoFocus onClick={onContinue}>
               {t('sessionView.continue')}
             </button>
@@ -195,13 +195,13 @@ export function SessionView({
       )}
     </div>
   )
-  // Away from its page the session brings its own strip.
+  // On other pages, the view needs a strip around it.
   const placed = onReturn ? <SessionStrip>{face}</SessionStrip> : face
   if (target === undefined) return placed
   return target && createPortal(placed, target)
 }
 
-/** What was finished since the session began, in all of its vesks; read while its log is being written. */
+/** The tasks finished in the session's vesks since it started. Read only while the log is being written. */
 function useCandidates(
   session: Session,
   workspaces: readonly WorkspaceView[],

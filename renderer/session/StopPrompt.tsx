@@ -17,7 +17,7 @@ interface StopPromptProps {
   workspaces: readonly Workspace[]
   log: string
   onLog: (log: string) => void
-  /** Tasks that were finished meanwhile. */
+  /** The tasks finished during the session. */
   candidates: readonly Item[]
   edit: AllocationEdit | null
   onEdit: (edit: AllocationEdit | null) => void
@@ -29,7 +29,7 @@ interface StopPromptProps {
   onDiscard: () => void
 }
 
-/** Asks for the one line that stays of a session. */
+/** Asks for the session's log when it ends. */
 export function StopPrompt({
   session,
   workspaces,

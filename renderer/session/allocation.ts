@@ -3,9 +3,9 @@ import type { Workspace } from '#shared/records/workspace.ts'
 
 export type EditedSegment = AllocationEdit['segments'][number]
 
-/** Time that counts for the group itself; the interface has this text in Korean only. */
+/** The name for time that is allocated to no vesk. Always in Korean. */
 const NO_VESK = '베스크 구분 없음'
-/** What can be cut in two: each half keeps a whole second. */
+/** The shortest interval that can be split, since each half needs a whole second. */
 const SHORTEST_MS = 2000
 
 export interface VeskTotal {
@@ -13,7 +13,7 @@ export interface VeskTotal {
   ms: number
 }
 
-/** The time each vesk of a group session took, in the order in which they were chosen. */
+/** The total time of each vesk in a group session, in order of first use. */
 export function allocationTotals({ segments = [] }: Pick<Session, 'segments'>, now: number): VeskTotal[] {
   const totals = new Map<string | null, VeskTotal>()
   for (const { workspaceId, workspaceName, startedAt, stoppedAt } of segments) {
@@ -25,7 +25,7 @@ export function allocationTotals({ segments = [] }: Pick<Session, 'segments'>, n
   return [...totals.values()]
 }
 
-/** The vesks that a session's time can count for: those it recorded, and the group's present ones. */
+/** The vesks to which a session's time can be allocated: those already recorded, and the group's current ones. */
 export function knownVesks(session: Session, workspaces: readonly Workspace[]): Map<string, string> {
   const recorded = (session.segments ?? []).flatMap(({ workspaceId, workspaceName }) =>
     workspaceId ? [[workspaceId, workspaceName ?? ''] as const] : [],
@@ -36,7 +36,7 @@ export function knownVesks(session: Session, workspaces: readonly Workspace[]): 
   return new Map([...recorded, ...members])
 }
 
-/** The division as corrected so far, with the names and ends that follow from it; null while a start is missing. */
+/** The edited segments with their names and ends; null while a start time is invalid. */
 export function asSegments(edited: readonly EditedSegment[], names: Map<string, string>): Segment[] | null {
   if (edited.some(({ startedAt }) => !isInstant(startedAt))) return null
   return edited.map(({ startedAt, workspaceId }, index) => ({
@@ -53,7 +53,7 @@ export const openEdit = (segments: Segment[]): AllocationEdit => ({
   segments: segments.map(({ startedAt, workspaceId }) => ({ startedAt, workspaceId })),
 })
 
-/** The session's division has changed since the edit began. */
+/** Whether the session's segments have changed since the edit started. */
 export const isOutdated = (edit: AllocationEdit, session: Session): boolean =>
   JSON.stringify(edit.expected) !== JSON.stringify(session.segments)
 
@@ -63,7 +63,7 @@ export function canSplit(segments: readonly EditedSegment[], index: number, now:
   return end - begin >= SHORTEST_MS
 }
 
-/** Cuts a stretch in the middle, at a whole second; both halves count for the same vesk. */
+/** Splits a segment in the middle, at a whole second. Both halves keep the vesk. */
 export function split(segments: readonly EditedSegment[], index: number, now: number): EditedSegment[] {
   if (!canSplit(segments, index, now)) return [...segments]
   const { begin, end } = span(segments, index, now)
@@ -81,7 +81,7 @@ function span(segments: readonly EditedSegment[], index: number, now: number) {
 
 const isInstant = (iso: string): boolean => !Number.isNaN(Date.parse(iso))
 
-/** An instant as the value of a date and time field, to the second; empty when it isn't one. */
+/** An ISO time as the value of a date and time field, with seconds; '' if it is invalid. */
 export function localTime(iso: string): string {
   const date = new Date(iso)
   if (Number.isNaN(date.getTime())) return ''
@@ -91,7 +91,7 @@ export function localTime(iso: string): string {
   return `${day.join('-')}T${time.join(':')}`
 }
 
-/** The instant of a date and time field, or an empty text while it holds none. */
+/** The ISO time for the value of a date and time field; '' if it is empty or invalid. */
 export function fromLocalTime(value: string): string {
   const date = new Date(value)
   return value === '' || Number.isNaN(date.getTime()) ? '' : date.toISOString()

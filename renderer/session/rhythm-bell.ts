@@ -5,7 +5,7 @@ import { bellFor, type RhythmMoment } from '#shared/rhythm/labels.ts'
 import { positionAt, type RhythmPosition } from '#shared/rhythm/position.ts'
 import { displayRhythm } from '../view/rhythm.ts'
 
-/** Where the rhythm stands, ringing for each beat that ends or begins while `armed`. */
+/** The current position in the rhythm. While `armed`, shows a notification when a beat starts or ends. */
 export function useRhythmBell(run: RhythmRun | null, now: number, armed: boolean): RhythmPosition | null {
   const previous = useRef<RhythmMoment | null>(null)
   useEffect(() => {
@@ -25,6 +25,6 @@ function ring(text: string): void {
   try {
     new Notification(text)
   } catch {
-    // A system without notifications stays silent; the label says the same.
+    // Notifications may be unavailable. The rhythm's label shows the same.
   }
 }

@@ -1,13 +1,13 @@
 import type { Session, TaskInterval } from '#shared/records/session.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 
-/** The log with a task's title as its last entry; a title that is an entry already changes nothing. */
+/** Appends a task's title to the log, unless the log has it already. */
 export function withTitle(log: string, title: string): string {
   const entries = log.split(',').flatMap(entry => entry.trim() || [])
   return entries.includes(title) ? log : [...entries, title].join(', ')
 }
 
-/** The vesks whose finished tasks are offered for the log. */
+/** The vesks whose finished tasks are suggested for the log. */
 export function loggedVesks(session: Session, workspaces: readonly Workspace[]): string[] {
   if (!session.groupId) return session.workspaceId ? [session.workspaceId] : []
   const members = workspaces.filter(({ groupId }) => groupId === session.groupId).map(({ id }) => id)
@@ -21,7 +21,7 @@ export interface TaskTotal {
   ms: number
 }
 
-/** The time each task took, in the order in which they were begun. */
+/** The total time of each task, in order of first use. */
 export function taskTotals(intervals: readonly TaskInterval[], now: number): TaskTotal[] {
   const totals = new Map<string, TaskTotal>()
   for (const { itemId, title, startedAt, stoppedAt } of intervals) {

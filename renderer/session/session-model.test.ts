@@ -55,13 +55,13 @@ test.each([
   expect(withTitle(log, title)).toBe(next)
 })
 
-test('a group session offers what was finished in its members and in what it recorded', () => {
+test('a group session suggests finished tasks of the group’s vesks and of the recorded ones', () => {
   expect(loggedVesks(session, vesks)).toEqual(['talk', 'spring', 'left'])
   expect(loggedVesks({ ...session, groupId: undefined, workspaceId: 'home' }, vesks)).toEqual(['home'])
   expect(loggedVesks({ ...session, groupId: undefined }, vesks)).toEqual([])
 })
 
-test('time is added up by task and by vesk, up to now', () => {
+test('time is summed by task and by vesk, up to now', () => {
   const interval = (itemId: string, start: number, stop: number | null) => ({
     itemId,
     title: `${itemId} ${start}`,
@@ -73,7 +73,7 @@ test('time is added up by task and by vesk, up to now', () => {
     { itemId: 'a', title: 'a 0', ms: 15_000 },
     { itemId: 'b', title: 'b 10', ms: 5000 },
   ])
-  // The clock was set back below the start.
+  // The clock was set back to before the start.
   expect(taskTotals(intervals, time(0))[0]!.ms).toBe(10_000)
   expect(allocationTotals(session, time(80))).toEqual([
     { name: '베스크 구분 없음', ms: 5000 },
@@ -82,7 +82,7 @@ test('time is added up by task and by vesk, up to now', () => {
   ])
 })
 
-test('a correction follows from its starts, with the names of today', () => {
+test('edited segments get their ends from the next start, and the current names', () => {
   const edit = openEdit(session.segments!)
   const names = knownVesks(session, vesks)
   expect([...names]).toEqual([
@@ -106,7 +106,7 @@ test.each([
   ['three seconds', 3000, 1],
   ['two seconds', 2000, 1],
   ['less', 1900, null],
-])('a stretch of %s in two', (_, length, cut) => {
+])('splitting a segment of %s', (_, length, cut) => {
   const segments = [{ startedAt: at(0), workspaceId: 'spring' }]
   const now = time(0) + length
   expect(canSplit(segments, 0, now)).toBe(cut !== null)
@@ -114,7 +114,7 @@ test.each([
   expect(split(segments, 0, now)).toEqual([...segments, ...cuts])
 })
 
-test('a field holds the local time to the second, or nothing', () => {
+test('a time is converted to a field’s local time with seconds, and back', () => {
   const iso = new Date(2026, 2, 12, 14, 5, 9, 870).toISOString()
   expect(localTime(iso)).toBe('2026-03-12T14:05:09')
   expect(Date.parse(fromLocalTime('2026-03-12T14:05:09'))).toBe(Date.parse(iso) - 870)

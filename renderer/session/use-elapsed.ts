@@ -1,18 +1,18 @@
 import { useEffect, useState } from 'react'
 
-/** The time since an instant, by the clock of the device. Before the instant it is 0, and so it is without one. */
+/** The milliseconds since `startedAt`, updated every second; 0 without it, or if it is in the future. */
 export function useElapsed(startedAt: string | null | undefined): number {
   const now = useClock(startedAt)
   return startedAt ? Math.max(0, now - Date.parse(startedAt)) : 0
 }
 
-/** The clock of the device: read at each full second after an instant, and at once when the window comes back. */
+/** The current time, updated at each full second after `startedAt`, and when the window is shown or focused. */
 export function useClock(startedAt: string | null | undefined): number {
   const [reading, setReading] = useState(() => ({ startedAt, now: Date.now() }))
   if (reading.startedAt !== startedAt) setReading({ startedAt, now: Date.now() })
 
-  // Each second is asked for after the last one was drawn. A timer that sets the next one itself runs only once a
-  // minute in a window that lies behind others, as it does during a session, and the bell would be that late.
+  // The next timer is set after the render. If timers set each other, the browser would run them only once a minute in
+  // a covered window, as is usual during a session, and the notifications would be late.
   useEffect(() => {
     const { startedAt, now } = reading
     if (!startedAt) return

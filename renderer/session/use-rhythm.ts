@@ -11,13 +11,13 @@ import { useClock } from './use-elapsed.ts'
 /** The tables on which a running rhythm depends: itself, its session and the sets. */
 const TABLES: TableName[] = ['kv', 'sessions', 'rhythms']
 
-/** The rhythm beside a session and the sets to choose from. It rings while `armed`, which one view at a time is. */
+/** A session's rhythm, and the rhythms to choose from. Only one view may be `armed`, to show the notifications. */
 export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean) {
   const [current, setCurrent] = useState<CurrentRhythm | null>(null)
   const [sets, setSets] = useState<Rhythm[]>([])
   const { busy, error, write } = useWrite()
   const [readError, setReadError] = useState('')
-  // Reads and changes count together: a change makes every read under way stale.
+  // Shared by reads and changes, so that a change makes reads in progress outdated.
   const [reads] = useState(() => new NewestRead())
 
   const readCurrent = useCallback(async () => {
@@ -61,7 +61,7 @@ export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean)
 
   const run = current?.run?.sessionId === sessionId ? current.run : null
   const last = sets.find(({ id }) => id === current?.lastId) ?? sets[0] ?? null
-  // Not the session's time, which stands still while the clock is set back before its start.
+  // Not `useElapsed`, which stays at 0 if the clock is set back to before the session's start.
   const position = useRhythmBell(run, useClock(startedAt), armed)
   return { sessionId, run, position, last, sets, busy, error: error || readError, change }
 }

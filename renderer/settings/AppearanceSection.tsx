@@ -5,13 +5,13 @@ import { LanguageSettings } from './LanguageSettings.tsx'
 import { useDeviceSetting } from './use-device-setting.ts'
 
 interface AppearanceSectionProps {
-  /** The settings are open. */
+  /** True while the settings are open. */
   active: boolean
-  /** The account is changing. */
+  /** True while the account is being changed. */
   busy: boolean
 }
 
-/** Light, dark or as the system has it, and the language. */
+/** The colour scheme (light, dark or the system's) and the language. */
 export function AppearanceSection({ active, busy }: AppearanceSectionProps) {
   const unreadable = t('settingsPanel.couldNotReadTheAppearanceSetting')
   const { value, error, choose } = useDeviceSetting(orvanel.appearance, active, unreadable)

@@ -11,18 +11,18 @@ import { Notice } from '../ui/Notice.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
 
 interface ConnectionsSectionProps {
-  /** In sight, with an account that stands still. */
+  /** True while this section is visible and the account isn't being changed. */
   active: boolean
   account: AccountStatus
   sync: SyncStatus | null
   calendar: CalendarUi
   calendarPart: RefObject<HTMLElement | null>
-  /** Resolves when the connection has ended, however it ended. */
+  /** Resolves once the attempt to connect is over, successful or not. */
   onConnect: () => Promise<void>
   onCancel: () => void
 }
 
-/** The account, what it hasn't saved on this device, and Google Calendar. */
+/** The account, its unsaved drafts on this device, and Google Calendar. */
 export const ConnectionsSection = ({ active, account, sync, ...calendar }: ConnectionsSectionProps) => (
   <>
     <section className="set-part">

@@ -4,7 +4,7 @@ import { t, translate } from '#shared/language/translate.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useDeviceSetting } from './use-device-setting.ts'
 
-/** The choice of this device's language, in the settings and before the sign-in; it holds from the next launch. */
+/** Chooses this device's language, in the settings and on the entry screen. It takes effect at the next launch. */
 export function LanguageSettings({
   active = true,
   disabled = false,
@@ -37,7 +37,7 @@ export function LanguageSettings({
           <option value="">…</option>
         )}
       </select>
-      {/* In the language just chosen: its reader may not know the one the window still speaks. */}
+      {/* In the chosen language, since the user may not understand the current one. */}
       <p className="sum">{translate(language ?? uiLocale(), 'languageSettings.restart')}</p>
       {error && <Notice wrong>{error}</Notice>}
     </section>

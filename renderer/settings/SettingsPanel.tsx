@@ -19,7 +19,7 @@ import './settings.css'
 export interface SettingsPanelProps {
   open: boolean
   rhythmRequest: RhythmRequest | null
-  /** Opened in order to connect the calendar. */
+  /** True if the settings were opened to connect the calendar. */
   calendarRequested: boolean
   update: UpdateState | null
   account: AccountStatus
@@ -41,7 +41,7 @@ const sections = [
 
 type SettingsSection = (typeof sections)[number]['name']
 
-/** The settings of this device and this account, in sections. */
+/** The settings dialog. */
 export function SettingsPanel(props: SettingsPanelProps) {
   const { open, rhythmRequest, calendarRequested, update, account, sync, calendar, onClose } = props
   const [chosen, setChosen] = useState<SettingsSection>('connections')
@@ -50,7 +50,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const rhythmCheck = useRef<LeaveCheck | null>(null)
   const navigating = useNavigation()?.navigating ?? false
   const busy = account.phase !== 'idle'
-  // An account that changes shows what becomes of it, whatever was open before.
+  // While the account is being changed, its section is shown.
   const section = busy ? 'connections' : chosen
 
   const [wasOpen, setWasOpen] = useState(false)
@@ -61,13 +61,13 @@ export function SettingsPanel(props: SettingsPanelProps) {
   useEffect(() => {
     if (open) closeButton.current?.focus()
   }, [open])
-  // The calendar comes last in its section: its button and its messages would lie below the visible part.
+  // The calendar is at the end of its section, so its button and messages may be below the visible part.
   useEffect(() => {
     if (!open || !(calendarRequested || calendar.connecting || calendar.error)) return
     calendarPart.current?.scrollIntoView({ block: 'nearest' })
   }, [open, calendarRequested, calendar.connecting, calendar.error])
 
-  /** Goes on unless a rhythm is being edited, whose editor then says so. */
+  /** Calls `goOn`, unless a rhythm has unsaved changes. Its editor then shows a message. */
   async function leaveRhythms(goOn: () => void) {
     if (busy || navigating || (await rhythmCheck.current?.())) return
     goOn()

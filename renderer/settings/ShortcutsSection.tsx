@@ -12,7 +12,7 @@ const shortcuts = [
   { label: 'settingsPanel.closeSettingsOrCancelInput', windows: 'Esc', macos: 'Esc' },
 ] as const satisfies { label: MessageKey; windows: string; macos: string }[]
 
-/** What can be done from the keyboard anywhere in the app. */
+/** The list of keyboard shortcuts that work everywhere in the app. */
 export const ShortcutsSection = () => (
   <section className="set-part">
     <h2>{t('settingsPanel.shortcuts')}</h2>

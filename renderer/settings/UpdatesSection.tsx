@@ -4,13 +4,13 @@ import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 
 interface UpdatesSectionProps {
-  /** None until it is known. */
+  /** Null until it is known. */
   update: UpdateState | null
-  /** The account is changing. */
+  /** True while the account is being changed. */
   busy: boolean
 }
 
-/** The running version, and the next one on its way. */
+/** The running version, and the progress of an update. */
 export function UpdatesSection({ update, busy }: UpdatesSectionProps) {
   const request = useWrite()
   const ready = update?.status === 'ready'
