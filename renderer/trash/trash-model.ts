@@ -50,19 +50,22 @@ export class TrashModel extends Model<TrashState> {
     })
   }
 
-  /** Sessions and items go one after another, and then the pictures; the first failure leaves the rest untouched. */
+  /** One row after another, but the pictures together. The first failure leaves the rows below it untouched. */
   purge(rows: TrashRow[]): Promise<boolean> {
     const { sessions, items } = this.#api
     return this.#run(async () => {
       const pictures: PurgeEntry[] = []
-      for (const { kind, record, binned } of rows) {
-        if (kind === 'session') await sessions.purge(record.id)
-        else if (kind === 'item') await items.purge(record.id)
-        else pictures.push({ id: record.id, seenDeletedAt: binned })
-      }
-      // Asked for one by one, each would wait on its own for a server that can't be reached.
-      for (let at = 0; at < pictures.length; at += MAX_PURGES) {
-        await this.#purgePictures(pictures.slice(at, at + MAX_PURGES))
+      try {
+        for (const { kind, record, binned } of rows) {
+          if (kind === 'session') await sessions.purge(record.id)
+          else if (kind === 'item') await items.purge(record.id)
+          else pictures.push({ id: record.id, seenDeletedAt: binned })
+        }
+      } finally {
+        // Asked for one by one, each would wait on its own for a server that can't be reached.
+        for (let at = 0; at < pictures.length; at += MAX_PURGES) {
+          await this.#purgePictures(pictures.slice(at, at + MAX_PURGES))
+        }
       }
     })
   }

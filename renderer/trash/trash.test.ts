@@ -54,12 +54,15 @@ test('a read that answers late doesn’t bring back what was purged', async () =
   expect(kinds()).toEqual(['session', 'image'])
 })
 
-test('emptying stops at the first refusal, and shows what is left', async () => {
-  const { api, trash, rows, kinds } = await openTrash()
+test('emptying stops at the first refusal: what stands above it is gone, what stands below it stays', async () => {
+  const { api, trash, kinds } = await openTrash()
+  api.images.trashed = async () => ['4', '1'].map(deletedAt => ({ id: `image ${deletedAt}`, deletedAt }))
+  api.images.purge.mockResolvedValue({ purged: ['image 4'], skipped: [], pending: [] })
   api.sessions.purge.mockRejectedValue(new Error('캘린더 일정을 지우는 중입니다'))
-  expect(await trash.purge(rows)).toBe(false)
+  await trash.load()
+  expect(await trash.purge(trash.state.rows!)).toBe(false)
   expect([kinds(), trash.state.actionError]).toEqual([['session', 'image'], '캘린더 일정을 지우는 중입니다'])
-  expect(api.images.purge).not.toHaveBeenCalled()
+  expect(api.images.purge.mock.calls).toEqual([[[{ id: 'image 4', seenDeletedAt: '4' }]]])
 })
 
 test('pictures are purged in as few requests as can be, so that a dead network is waited for once', async () => {
