@@ -61,10 +61,12 @@ test('a session whose stretches can’t be read takes no other along', async () 
   const { db, vesk, groupSession, session, context } = await open()
   await session('own', 0)
   await groupSession('shared', 100, ['other', vesk])
-  await db.execute("UPDATE sessions SET segments = ? WHERE id = 'shared'", [
-    JSON.stringify([{ workspaceId: vesk, until: 'noon' }]),
-  ])
+  const write = (segments: unknown) =>
+    db.execute("UPDATE sessions SET segments = ? WHERE id = 'shared'", [JSON.stringify(segments)])
+  await write([{ workspaceId: vesk, until: 'noon' }])
   expect((await context()).sessions).toMatchObject([{ id: 'shared', materials: [] }, { id: 'own' }])
+  await write([vesk])
+  expect((await context()).sessions).toMatchObject([{ id: 'own' }])
 })
 
 test('the last three records are the vesk’s own and its share of group sessions', async () => {

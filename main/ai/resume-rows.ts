@@ -69,7 +69,7 @@ export async function recentSessions(
        ${COMPLETED} AND group_id IS NOT NULL
           AND stopped_at >= (SELECT iif(count(*) = ${limit}, min(stoppedAt), '') FROM own)
           AND CASE WHEN instr(segments, (SELECT vesk FROM asked)) AND json_valid(segments) THEN EXISTS (
-                SELECT 1 FROM json_each(segments) WHERE value ->> 'workspaceId' = (SELECT vesk FROM asked)
+                SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
               ) END
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
      )

@@ -41,7 +41,9 @@ test('instants in the server’s form are read as the same instants', async () =
 test.each([
   "task_intervals = '[{'",
   "task_intervals = '[1]'",
+  `task_intervals = '["t"]'`,
   "segments = 'none'",
+  `segments = '["t"]'`,
   "group_id = 'g'",
   "started_at = 'soon'",
 ])('a session with %s can be discarded, and blocks no other', async damage => {

@@ -32,8 +32,8 @@ export class SqliteSessionRepo {
     return this.many(
       `${SELECT}
         WHERE status <> 'discarded'
-          AND EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid(task_intervals) THEN task_intervals END)
-                       WHERE json_extract(value, '$.itemId') = ?)
+          AND EXISTS (SELECT 1 FROM json_tree(CASE WHEN json_valid(task_intervals) THEN task_intervals END)
+                       WHERE key = 'itemId' AND atom = ?)
         ORDER BY started_at DESC, id`,
       itemId,
     )
@@ -152,7 +152,8 @@ export async function sessionAverage(db: Queryable, workspaceId: string): Promis
               sum(round((julianday(json_extract(segment.value, '$.stoppedAt'))
                        - julianday(json_extract(segment.value, '$.startedAt'))) * 86400000))
          FROM sessions, json_each(CASE WHEN json_valid(segments) THEN segments END) AS segment
-        WHERE sessions.status = 'completed' AND json_extract(segment.value, '$.workspaceId') = ?
+        WHERE sessions.status = 'completed'
+          AND iif(segment.type = 'object', json_extract(segment.value, '$.workspaceId'), NULL) = ?
         GROUP BY sessions.id
      )
      SELECT count(*) AS count, avg(ms) AS mean
