@@ -15,7 +15,7 @@ import type {
   CaptureDestination,
   CaptureDraft,
 } from '#shared/records/ai.ts'
-import { type Held, Offers, sendOffer, whilePending } from './offers.ts'
+import { type Held, Offers, whilePending } from './offers.ts'
 import { type AiDeps, requestUsage, requireSignedIn } from './request.ts'
 
 const PATH = '/ai/capture-classification'
@@ -59,13 +59,12 @@ export class DesktopCaptureClassification {
     return offer
   }
 
-  /** Asking again sends the same id, for which the server charges once. */
   async suggest(id: string): Promise<CaptureClassification> {
     const offer = await this.current(id)
     if (offer.pending) throw refusal('aVeskSuggestionIsInProgress')
     return whilePending(offer, async () => {
       const request = { id, quote: offer.usage.quote, input: captureInput(offer) }
-      const answer = await sendOffer(this.deps, offer, PATH, request, async () => {
+      const answer = await this.offers.send(this.deps, offer, PATH, request, async () => {
         if ((await this.current(id)) !== offer) throw refusal('requestANewSuggestion')
       })
       // The answer is paid for: that the offer has expired meanwhile doesn't count any more.

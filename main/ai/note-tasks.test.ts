@@ -21,7 +21,7 @@ async function withNote() {
 const choice = ({ start, end, plain }: NoteTaskCandidate) => ({ start, end, title: plain, separate: false })
 
 test('only the offered range is sent, after consent, and a lost answer is charged once', async () => {
-  const { noteTasks, cloud, note, offer, sent, charged, pass } = await withNote()
+  const { noteTasks, cloud, note, offer, sent, charged } = await withNote()
   expect(offer.revision).toBe(revisionOfNote(note))
   expect(offer.candidates.map(({ plain }) => plain)).toEqual([
     '날씨가 좋다.',
@@ -35,11 +35,26 @@ test('only the offered range is sent, after consent, and a lost answer is charge
 
   void cloud.faults.dropAnswer(PATH)
   await expect(noteTasks.suggest(offer.id, id)).rejects.toThrow('응답을 받지 못했습니다')
-  pass(11)
-  expect((await noteTasks.quote(offer.id)).id).toBe(id)
   expect(await noteTasks.suggest(offer.id, id)).toEqual([2])
-  expect(sent()[0]).toEqual({ id, quote: usage.quote, input: { title: '회의', body: offer.body } })
+  expect(sent()[1]).toEqual({ id, quote: usage.quote, input: { title: '회의', body: offer.body } })
   expect([offer.body.includes('비밀'), charged()]).toEqual([false, [1]])
+})
+
+test('a lost answer is not charged again, by the same panel later or by another one', async () => {
+  const { noteTasks, cloud, note, charged, pass } = await withNote()
+  const lose = async (id: string) => {
+    const asked = (await noteTasks.quote(id)).id
+    void cloud.faults.dropAnswer(PATH)
+    await expect(noteTasks.suggest(id, asked)).rejects.toThrow('응답을 받지 못했습니다')
+  }
+  const first = await noteTasks.prepare(note.id, null)
+  await lose(first.id)
+  pass(11)
+  await lose(first.id)
+  await noteTasks.release(first.id)
+  const second = await noteTasks.prepare(note.id, null)
+  expect(await noteTasks.suggest(second.id, (await noteTasks.quote(second.id)).id)).toEqual([3])
+  expect(charged()).toEqual([1])
 })
 
 test('thirty sentences of one long paragraph take little more time than one', async () => {

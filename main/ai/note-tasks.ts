@@ -27,7 +27,7 @@ import type {
 import type { Item } from '#shared/records/item.ts'
 import { hasKeys, isUuid } from '#shared/records/reading.ts'
 import { readChoices, readChosen } from './note-task-input.ts'
-import { type Held, Offers, sendOffer, whilePending } from './offers.ts'
+import { type Held, Offers, whilePending } from './offers.ts'
 import { type AiDeps, requestUsage } from './request.ts'
 
 const PATH = '/ai/note-tasks'
@@ -94,9 +94,7 @@ export class DesktopNoteTasks {
     const usage = await requestUsage(this.deps, PATH)
     await this.current(offer)
     if (offer.pending) throw refusal('findingAICandidates')
-    // Asking anew for an answer that was lost must not be charged again.
-    const lost = offer.unanswered ? offer.ai?.id : undefined
-    offer.ai = { id: lost ?? randomUUID(), quote: usage.quote }
+    offer.ai = { id: randomUUID(), quote: usage.quote }
     return { id: offer.ai.id, usage }
   }
 
@@ -112,7 +110,7 @@ export class DesktopNoteTasks {
     return whilePending(offer, async () => {
       await check()
       const request = { ...ai, input: noteTaskInput(context) }
-      const answer = await sendOffer(this.deps, offer, PATH, request, check)
+      const answer = await this.offers.send(this.deps, offer, PATH, request, check)
       await check()
       const chosen = readChosen(answer, context)
       // The answer is paid for, and is of use only while tasks can still be added.

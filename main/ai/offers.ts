@@ -1,4 +1,5 @@
 import type { Clock } from '#main/clock.ts'
+import { sha256Hex } from '#shared/body/hash.ts'
 import { type AiDeps, isFinalRefusal, requestAi } from './request.ts'
 
 const LIFETIME_MS = 10 * 60_000
@@ -10,8 +11,16 @@ export type Held<Offer> = Offer & {
   expires: number
   /** It is being sent. */
   pending: boolean
-  /** It was sent, and its answer may have been lost: asking again with its id costs nothing more. */
+  /** It was sent, and its answer may have been lost. */
   unanswered: boolean
+}
+
+/** A paid request: what is asked, the id under which the server charges it once, and the price agreed to. */
+interface PaidRequest {
+  id: string
+  quote: string
+  input: object
+  taskId?: string | null
 }
 
 /**
@@ -21,6 +30,8 @@ export type Held<Offer> = Offer & {
 export class Offers<Offer extends object> {
   private readonly clock: Clock
   private readonly held = new Map<string, Held<Offer>>()
+  /** The ids of requests whose answers the user hasn't got, by what they ask. They outlast their offers. */
+  private readonly unseen = new Map<string, string>()
 
   constructor(clock: Clock) {
     this.clock = clock
@@ -31,11 +42,9 @@ export class Offers<Offer extends object> {
   }
 
   /** Replacing an offer keeps its key's place in the order of age. */
-  hold(key: string, owner: string, offer: Offer, unanswered = false): Held<Offer> {
+  hold(key: string, owner: string, offer: Offer): void {
     const expires = this.clock.now().getTime() + LIFETIME_MS
-    const held = { ...offer, owner, expires, pending: false, unanswered }
-    this.held.set(key, held)
-    return held
+    this.held.set(key, { ...offer, owner, expires, pending: false, unanswered: false })
   }
 
   /** Gives an offer its ten minutes again. */
@@ -67,6 +76,39 @@ export class Offers<Offer extends object> {
     const oldest = [...this.held].find(([, { pending }]) => !pending)
     if (oldest) this.drop(oldest[0])
   }
+
+  /**
+   * Sends an offer's paid request, unless `check` refuses. What was asked before without the user getting an answer,
+   * even from another offer, is asked again under the same id, so that it is charged once.
+   */
+  async send(
+    deps: AiDeps,
+    held: Held<Offer>,
+    path: string,
+    request: PaidRequest,
+    check: () => Promise<unknown>,
+  ): Promise<unknown> {
+    const { id, quote, ...asked } = request
+    const question = sha256Hex(JSON.stringify([held.owner, path, asked]))
+    const earlier = this.unseen.get(question)
+    const settle = () => {
+      held.unanswered = false
+      this.unseen.delete(question)
+    }
+    try {
+      const answer = await requestAi(deps, path, { ...request, id: earlier ?? id }, async () => {
+        await check()
+        held.unanswered = true
+        this.unseen.set(question, earlier ?? id)
+      })
+      // An offer that is gone had its window closed while the server worked.
+      if ([...this.held.values()].includes(held)) settle()
+      return answer
+    } catch (error) {
+      if (isFinalRefusal(error, earlier !== undefined)) settle()
+      throw error
+    }
+  }
 }
 
 /** Marks an offer as being sent until `send` has settled. */
@@ -76,27 +118,5 @@ export async function whilePending<Result>(held: Held<object>, send: () => Promi
     return await send()
   } finally {
     held.pending = false
-  }
-}
-
-/** Sends an offer's paid request, unless `check` refuses. */
-export async function sendOffer(
-  deps: AiDeps,
-  held: Held<object>,
-  path: string,
-  body: object,
-  check: () => Promise<unknown>,
-): Promise<unknown> {
-  const repeated = held.unanswered
-  try {
-    const answer = await requestAi(deps, path, body, async () => {
-      await check()
-      held.unanswered = true
-    })
-    held.unanswered = false
-    return answer
-  } catch (error) {
-    if (isFinalRefusal(error, repeated)) held.unanswered = false
-    throw error
   }
 }

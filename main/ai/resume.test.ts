@@ -39,17 +39,22 @@ test('after a refusal or a lost answer the same request is sent again and charge
 })
 
 test('an answer that was lost is asked for again hours later, and is not charged anew by a new offer', async () => {
-  const { cloud, resume, vesk, offer, agree, charged, pass } = await withTask()
-  void cloud.faults.dropAnswer(SELECT)
-  await expect(agree()).rejects.toThrow('AI 서버의 응답을 받지 못했습니다')
+  const { cloud, resume, vesk, agree, charged, pass } = await withTask()
+  const lose = async () => {
+    void cloud.faults.dropAnswer(SELECT)
+    await expect(agree()).rejects.toThrow('AI 서버의 응답을 받지 못했습니다')
+  }
+  await lose()
   pass(200)
   void cloud.faults.refuse(SELECT, 429, { error: '너무 잦습니다' })
   await expect(agree()).rejects.toThrow('너무 잦습니다')
-  expect((await resume.prepare(vesk, 'select')).id).toBe(offer.id)
-  pass(11)
-  expect(await agree()).toMatchObject({ action: 'select' })
+  await lose()
+  const anew = async () => resume.generate(vesk, (await resume.prepare(vesk, 'select')).id)
+  expect(await anew()).toMatchObject({ action: 'select' })
   expect(charged()).toEqual([1])
-  expect((await resume.prepare(vesk, 'select')).id).not.toBe(offer.id)
+  // Once it has been seen, another recommendation is another request.
+  await anew()
+  expect(charged()).toEqual([1, 1])
 })
 
 test('a balance that changed after the offer is not charged', async () => {

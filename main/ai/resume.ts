@@ -6,7 +6,7 @@ import { resumeCandidates, resumeInput } from '#shared/ai/resume-input.ts'
 import { readResumeResult } from '#shared/ai/resume-result.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ResumeAction, ResumeContext, ResumeOffer, ResumeResult } from '#shared/records/ai.ts'
-import { type Held, Offers, sendOffer, whilePending } from './offers.ts'
+import { type Held, Offers, whilePending } from './offers.ts'
 import { type AiDeps, requestUsage, requireSignedIn, signedInUser } from './request.ts'
 import { resumeContext } from './resume-context.ts'
 
@@ -54,12 +54,9 @@ export class DesktopResume {
     const previous = this.offers.get(workspaceId)
     if (this.offers.full) this.offers.dropOldest()
     const { revision } = context
-    const same = previous?.revision === revision ? previous : null
-    const taskId = (action === 'explain' && same?.taskId) || null
-    // Asking anew for an answer that was lost must not be charged again.
-    const lost = same?.unanswered && same.action === action ? same.id : null
-    const offer = { id: lost ?? randomUUID(), revision, action, taskId }
-    this.offers.hold(workspaceId, owner, { ...offer, quote: usage.quote }, lost !== null)
+    const taskId = action === 'explain' && previous?.revision === revision ? previous.taskId : null
+    const offer = { id: randomUUID(), revision, action, taskId }
+    this.offers.hold(workspaceId, owner, { ...offer, quote: usage.quote })
     return { ...offer, input, usage }
   }
 
@@ -75,7 +72,7 @@ export class DesktopResume {
       const input = resumeInput(await beforeSend())
       const taskId = action === 'explain' ? offer.taskId : null
       const request = { id, quote, input, taskId }
-      const answer = await sendOffer(this.deps, offer, `/ai/resume/${action}`, request, beforeSend)
+      const answer = await this.offers.send(this.deps, offer, `/ai/resume/${action}`, request, beforeSend)
       // The answer is paid for: that the offer has expired meanwhile doesn't count any more.
       await this.recheck(workspaceId, offer, () => this.offers.get(workspaceId))
 
