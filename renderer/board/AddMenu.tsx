@@ -5,7 +5,7 @@ import { hiddenFields } from '../view/vocabulary.ts'
 import { useBoard, useBoardState } from './board-context.ts'
 import { usePictureActions } from './pictures/picture-context.ts'
 
-/** What can be put on the board. */
+/** The menu that adds something to the board. */
 export function AddMenu() {
   const { model, deleted } = useBoard()
   const saving = useBoardState(model, state => state.saving)

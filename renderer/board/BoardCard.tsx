@@ -13,13 +13,13 @@ interface BoardCardProps {
   card: VeskCard
   first: boolean
   last: boolean
-  /** In this card, if it is open. */
+  /** The open item, if it is in this card. */
   openItemId: string | null
-  /** The open item is edited right here. */
+  /** True if the open item is edited in this card. */
   editing: boolean
 }
 
-/** A sheet on the board, with the grip and the menu that arrange it. */
+/** A card on the board, with the grip and the menu to move it. */
 export const BoardCard = memo(function BoardCard({ card, first, last, openItemId, editing }: BoardCardProps) {
   const { model, workspace, deleted, tagIds } = useBoard()
   const { key, kind, refId } = card
@@ -51,7 +51,7 @@ export const BoardCard = memo(function BoardCard({ card, first, last, openItemId
               const step = { ArrowUp: -1, ArrowDown: 1 }[press.key] as -1 | 1 | undefined
               if (!step) return
               press.preventDefault()
-              // A key held down goes as fast as the card, and stops with it.
+              // With a key held down, ignore repeats until the last move has finished.
               if (press.repeat && moving.current) return
               moving.current = true
               model.moveBy(key, step, 'grip').finally(() => {
@@ -83,7 +83,7 @@ function startDrag(drag: DragEvent, model: BoardModel, key: string): void {
   drag.dataTransfer.effectAllowed = 'move'
   drag.dataTransfer.setData(CARD_DRAG, key)
   drag.dataTransfer.setDragImage(sheet, drag.clientX - left, drag.clientY - top)
-  // The card fades once its picture has been taken.
+  // Deferred, so that the browser makes the drag image before the card is faded.
   setTimeout(() => model.set({ dragged: key }))
 }
 
@@ -134,7 +134,7 @@ function CardMenu({ card, first, last, close }: CardMenuProps) {
   )
 }
 
-/** What the card is called where its content can't be seen. */
+/** The card's accessible name, if its content has none. */
 function cardLabel({ kind, refId }: VeskCard, state: BoardState): string | undefined {
   if (kind === 'tasks') return t('veskBoard.tasks')
   if (kind === 'section') return byId(state.sections, refId)?.name

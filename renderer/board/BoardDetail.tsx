@@ -5,18 +5,20 @@ import { isCancel } from '../ui/keys.ts'
 import { useSkipCovered } from '../ui/use-skip-covered.ts'
 
 interface BoardDetailProps {
-  /** Over a dimmed window; otherwise the board beside it stays in use. It may change while the dialog is open. */
+  /** If false, the board beside the dialog stays usable. May change while the dialog is open. */
   modal: boolean
   label: string
   className?: string
-  /** What had the focus before, where that is no longer to be seen: a window that moves takes it from its controls. */
+  /**
+   * The element that had the focus before. Needed if a navigation has removed its focus by the time the dialog opens.
+   */
   opener?: Element | null
-  /** The owner closes the dialog, or doesn't. */
+  /** Called on Escape and on a click on the backdrop; the parent decides whether to close. */
   onClose: () => void
   children: ReactNode
 }
 
-/** The dialog of a board that holds an open item or a picture. The focus goes back to where it came from. */
+/** The board's dialog for an open item or a picture. On closing, the focus returns to where it was. */
 export function BoardDetail({ modal, label, className = '', opener, onClose, children }: BoardDetailProps) {
   const dialog = useRef<HTMLDialogElement>(null)
   const pressedBeside = useRef(false)
@@ -46,7 +48,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
 
   const entered = useRef(false)
   useEffect(() => {
-    // While the window moves, the dialog can't take the focus it is shown with.
+    // During a navigation the dialog is inert and can't be focused.
     if (navigating) return
     const shown = dialog.current!
     const takes = entered.current ? isFocusLost() : !shown.contains(document.activeElement)
@@ -56,7 +58,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
   }, [navigating])
 
   useEffect(() => {
-    // The browser closes a modal dialog at the second Escape whatever its owner says: the key never gets that far.
+    // The browser force-closes a modal dialog on the second Escape, so the key is handled here first.
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCancel(press) || press.defaultPrevented) return
       const target = press.target as Element
@@ -97,7 +99,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
       onCancel={cancel => {
         if (cancel.target !== dialog.current) return
         cancel.preventDefault()
-        // Beside the board, Escape in a text only leaves the text.
+        // In the non-modal dialog, Escape in a text field must not close it.
         if (modal) onClose()
       }}
       onPointerDown={press => {
@@ -114,16 +116,16 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
   )
 }
 
-/** Beside the board, the dialog starts where the cards do, and the resume panel may have pushed those far down. */
+/** The non-modal dialog starts at the top of the cards, which the resume panel may have moved far down. */
 function revealBesideBoard(dialog: HTMLDialogElement): void {
   const pushedDown = dialog.closest('.at-side') && dialog.getBoundingClientRect().top > innerHeight / 3
   if (pushedDown) dialog.scrollIntoView({ block: 'start', behavior: 'instant' })
 }
 
-/** Where Escape means something else than closing. */
+/** Elements that handle Escape themselves. */
 const OWN_ESCAPE = 'input, textarea, select, [contenteditable="true"], [popover]'
 
-/** How long the place that had the focus may take to come back. */
+/** How long to wait until the element that had the focus is visible again. */
 const PATIENCE_MS = 2000
 
 const AWAY = '[inert], .board.is-page'

@@ -4,7 +4,7 @@ import { Notice } from '../ui/Notice.tsx'
 import { AddMenu } from './AddMenu.tsx'
 import { type BoardView, useBoardState } from './board-context.ts'
 
-/** In the place of the board while it can't be shown. */
+/** Shown instead of the board while it is loading or can't be read. */
 export function BoardLoading({ problem, onReload }: { problem: string | null; onReload: () => void }) {
   return (
     <div className="sheet room-sheet board-loading" aria-busy={!problem} role={problem ? 'alert' : 'status'}>
@@ -18,7 +18,7 @@ export function BoardLoading({ problem, onReload }: { problem: string | null; on
   )
 }
 
-/** What went wrong, above the cards. */
+/** The errors and notices above the cards. */
 export function BoardNotices({
   view: { model, deleted },
   children,
@@ -59,7 +59,7 @@ interface ToolsProps {
   inert: boolean
 }
 
-/** The line above the cards: the tag filter, and what can be added. */
+/** The toolbar above the cards: the tag filter and the add menu. */
 export function BoardTools({ view: { model, look, deleted }, tag, inert }: ToolsProps) {
   const saving = useBoardState(model, state => state.saving)
   const status = deleted

@@ -12,7 +12,7 @@ interface CardContentProps {
   editing: boolean
 }
 
-/** What a card holds. Nothing while the board hasn't read it. */
+/** The content of a card. Renders nothing until the board has read it. */
 export function CardContent({ card, openItemId, editing }: CardContentProps) {
   const { kind, refId } = card
   if (kind === 'tasks' || kind === 'section') return <TaskList {...{ card, openItemId, editing }} />
@@ -22,7 +22,7 @@ export function CardContent({ card, openItemId, editing }: CardContentProps) {
   return <ViewCard kind={kind} id={refId!} />
 }
 
-/** A saved view of tasks or notes, kept to this vesk. */
+/** A saved view of tasks or notes, limited to this vesk. */
 function ViewCard({ kind, id }: { kind: 'task_view' | 'note_view'; id: string }) {
   const { model, workspace } = useBoard()
   const { workspaces, itemRev, openItemId } = useBoardScene()

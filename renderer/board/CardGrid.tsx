@@ -18,17 +18,19 @@ interface CardGridProps {
   hidden: boolean
   openItemId: string | null
   revealImage: RevealImage | null
-  /** Whether all cards have been drawn. */
+  /** Called with true once all cards are rendered. */
   onComplete: (complete: boolean) => void
 }
 
 const NONE: VeskCard[] = []
 
-/** How many cards are drawn at once: the first of them fill the window, the rest follow in moments of rest. */
+/**
+ * How many cards are rendered at first, to fill the window. The others follow, a few at a time, when the page is idle.
+ */
 const firstCards = () => Math.ceil(window.innerHeight / 45)
 const MORE = 6
 
-/** The cards of the board, which can be dragged into another order. */
+/** The cards of the board. They can be dragged to change their order. */
 export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGridProps) {
   const { model, tagIds } = useBoard()
   const cards = useBoardState(model, state => state.cards) ?? NONE
@@ -42,7 +44,7 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
   const uploads = useUploads()
   const { queue } = usePictureActions()
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a filter asks what the items carry
+  // biome-ignore lint/correctness/useExhaustiveDependencies: tags matter only while a filter is set
   const shown = useMemo(
     () => (tagIds ? cards.filter(card => hasTag(card, tagIds, model.state)) : cards),
     [model, cards, tagIds, tagged, images, held],
@@ -128,15 +130,15 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
   )
 }
 
-/** Draws a long board bit by bit, so that its beginning is there at once. */
+/** The number of cards to render. It grows step by step, so that the top of a long board appears at once. */
 function useGrowing(total: number, onComplete: (complete: boolean) => void): number {
   const navigation = useNavigation()
-  // A board that is come back to has to be whole before it can be scrolled to where it was.
+  // After going back, all cards are needed at once to restore the scroll position.
   const [count, setCount] = useState(() => (navigation?.restoring ? Number.POSITIVE_INFINITY : firstCards()))
   const complete = count >= total
   useLayoutEffect(() => onComplete(complete), [onComplete, complete])
   useEffect(() => {
-    // From then on a new card is drawn as it comes.
+    // From now on, new cards are rendered at once.
     if (complete) return setCount(Number.POSITIVE_INFINITY)
     const rest = requestIdleCallback(() => setCount(count + MORE), { timeout: 100 })
     return () => cancelIdleCallback(rest)
@@ -151,7 +153,7 @@ function hasTag({ kind, key, refId }: VeskCard, tagIds: readonly string[], state
   return shareTag(byId(rows, refId)?.tagIds ?? [], tagIds)
 }
 
-/** The card in which an open item is to be marked. */
+/** The key of the card that contains the open item. */
 function openCardKey(id: string, { lists, held }: BoardState): string | null {
   if (held?.id === id) return held.key
   for (const [key, tasks] of lists) if (tasks.some(task => task.id === id)) return key

@@ -13,7 +13,7 @@ const looks = {
   section: { label: 'veskBoard.sectionName', placeholder: null, height: 1 },
 } as const
 
-/** Where something new is written, in the place where it will stand. */
+/** The add field for a task, note or section, shown where the new element will be. */
 export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
   const { model, tagIds } = useBoard()
   const { composer } = model
@@ -30,7 +30,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     const board = place.current?.closest('.board')
     return () =>
       queueMicrotask(() => {
-        // One thing written, the next is one key away.
+        // Focus the add button again, so that Enter opens the field for the next one.
         const again = kind === 'task' ? card?.querySelector('.add') : board?.querySelector('.tools .btn')
         const lost = isFocusLost()
         if (lost && again instanceof HTMLElement) again.focus({ preventScroll: true })
@@ -38,7 +38,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
   }, [kind])
 
   const rows = useBoardState(model, state => state.items.length)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row pushes the field down
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row moves the field down
   useLayoutEffect(() => {
     if (place.current?.contains(document.activeElement)) place.current.scrollIntoView({ block: 'nearest' })
   }, [rows])
@@ -50,11 +50,11 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
       composer.close()
       return
     }
-    // A note has lines of its own: there Enter is one of them.
+    // In a note, Enter adds a line.
     const submits = kind === 'note' ? press.ctrlKey || press.metaKey : true
     if (!isSubmit(press) || press.shiftKey || !submits) return
     press.preventDefault()
-    // A key still held from the button that opened the field says nothing yet.
+    // Ignore key repeat: Enter may still be down from opening the field.
     if (!press.repeat) composer.enter()
   }
   const field = {
@@ -65,7 +65,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     readOnly: busy,
     value: text,
     onChange: (change: { target: { value: string } }) => composer.type(change.target.value),
-    // A text that has moved here from a deleted section is typed on at its end.
+    // For a text moved here from a deleted section, put the caret at its end.
     onFocus: ({ target }: { target: HTMLInputElement | HTMLTextAreaElement }) => {
       if (!place.current) target.setSelectionRange(text.length, text.length)
     },

@@ -16,7 +16,7 @@ export function DeleteSectionDialog() {
       <h2>{section.name}</h2>
       <p>{t('veskBoard.removeSectionConfirm', { count })}</p>
       <footer>
-        {/* First, so that it gets the focus. */}
+        {/* The first button gets the focus. */}
         <button type="button" className="btn l" onClick={cancel}>
           {t('common.cancel')}
         </button>

@@ -1,4 +1,4 @@
 import { useBoardScene } from './board-context.ts'
 
-/** The open item, edited inside the card it stands in. */
+/** The editor of the open item, inside the item's card. */
 export const InPlaceEditor = () => useBoardScene().editor

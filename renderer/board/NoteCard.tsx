@@ -5,7 +5,7 @@ import { byId } from './by-id.ts'
 import { InPlaceEditor } from './InPlaceEditor.tsx'
 import { TagChips } from './TagChips.tsx'
 
-/** A note to read; a click opens it for writing. */
+/** A read-only note. A click opens its editor. */
 export function NoteCard({ id, editing }: { id: string; editing: boolean }) {
   const { model } = useBoard()
   const note = useBoardState(model, state => byId(state.items, id))

@@ -14,7 +14,7 @@ interface PlacementChoiceProps {
   onChange: (value: RoomAppearance['detail']) => void
 }
 
-/** Where items open in this vesk. */
+/** Chooses where items open in this vesk. */
 export const PlacementChoice = ({ value, disabled, onChange }: PlacementChoiceProps) => (
   <select
     className="pick bare"

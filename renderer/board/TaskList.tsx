@@ -22,7 +22,7 @@ interface TaskListProps {
 
 const NONE: Item[] = []
 
-/** The tasks of one section, or those without any, under a name that folds them away. */
+/** The tasks of a section, or those without one, under a heading that folds them. */
 export function TaskList({ card: { key, refId }, openItemId, editing }: TaskListProps) {
   const { model, deleted, tagIds } = useBoard()
   const tasks = useBoardState(model, state => state.lists.get(key)) ?? NONE

@@ -32,33 +32,33 @@ import './board.css'
 
 export interface VeskBoardProps {
   workspace: WorkspaceView
-  /** The vesks that live; without `workspace` among them it counts as deleted. */
+  /** All existing vesks. If `workspace` isn't among them, it was deleted. */
   workspaces: WorkspaceView[]
   room: RoomHandle
-  /** Changes whenever items changed somewhere: a reason to read again. */
+  /** Increases with each change of items, and so makes the board read again. */
   itemRev: number
-  /** The day by the window's clock; the board reads again when it changes. */
+  /** The current day. The board reads again when it changes. */
   day: string
   openItemId: string | null
-  /** While this vesk's session is shown here. */
+  /** Set while this vesk's session is shown here. */
   sessionStartedAt?: string
-  /** A picture file of this vesk to open. */
+  /** A picture file of this vesk, to scroll to. */
   revealImage: RevealImage | null
   conflicts: ConflictView[]
   onOpenConflicts: () => void
   canUploadImages: boolean
-  /** Whether the open item's editor can be left. */
+  /** Saves the open item's text. Returns false if the item can't be left. */
   canLeaveItem: Flush
   onOpenItem: (id: string) => void
   onCloseItem: () => void
   onUnavailableItem: () => void
-  /** Opens an item wherever it belongs. */
+  /** Opens an item, which may be in another vesk. */
   onOpenRelatedItem: (id: string) => void
   onItemsChanged: () => void
   onResourcesChanged: () => Promise<unknown>
 }
 
-/** The tables of which the board shows something. */
+/** The tables that the board shows. */
 const TABLES: TableName[] = [
   'vesk_cards',
   'task_sections',
@@ -71,10 +71,10 @@ const TABLES: TableName[] = [
 
 const NO_TAGS: Tag[] = []
 
-/** The boards that were left: each stands at once when its vesk is entered again, and reads again. */
+/** The last state of each board, so that it can be rendered before its first read. */
 const known = new Map<string, KnownBoard>()
 
-/** The board of one vesk: its tasks, notes, pictures and saved views as cards, in an order of the user's own. */
+/** A vesk's board: its tasks, notes, pictures and saved views as cards, which the user can arrange. */
 export function VeskBoard(props: VeskBoardProps) {
   const { workspace, workspaces, room, itemRev, openItemId, sessionStartedAt } = props
   const { id: workspaceId, resources } = workspace
@@ -115,12 +115,12 @@ export function VeskBoard(props: VeskBoardProps) {
   const widgetItem = useBoardState(model, state => state.widgetItem)
   const tag = useBoardState(model, state => state.tag)
   const today = useBoardState(model, state => state.today)
-  /** An open field blocks leaving, so it stays in sight. */
+  /** An open field can block leaving, so it stays visible. */
   const writing = useBoardState(model, ({ adding, renaming }) => adding !== null || renaming !== null)
 
   // ---- Reading
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of any of them makes the board read again
   useEffect(() => {
     model.load()
   }, [model, itemRev, resources, sessionStartedAt, openItemId, props.day])
@@ -165,7 +165,7 @@ export function VeskBoard(props: VeskBoardProps) {
   const inPlace = wanted === 'inline' && openItemId !== widgetItem ? openItemId : null
   useLayoutEffect(() => model.editInPlace(inPlace), [model, inPlace])
   const editedHere = useBoardState(model, state => byId(state.items, inPlace) !== undefined)
-  /** An item without a card of its own here is opened over the board. */
+  /** An item that isn't in a card here opens in a dialog over the board. */
   const placement = wanted === 'inline' && !editedHere ? 'modal' : wanted
   const isPage = openItemId !== null && placement === 'focus'
 
@@ -193,7 +193,7 @@ export function VeskBoard(props: VeskBoardProps) {
   const { states } = catalog
   const tagIds = tag ? (groups.find(({ key }) => key === tag)?.ids ?? []) : null
   const tagIdsKey = tagIds?.join() ?? null
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same tags are the same filter
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `tagIdsKey` stands for `tagIds`
   const view = useMemo<BoardView>(() => {
     const look: RowLook = {
       vesks: new Map([[workspaceId, workspace]]),
@@ -260,7 +260,7 @@ export function VeskBoard(props: VeskBoardProps) {
   )
 }
 
-/** Keeps what is being written as a draft, without drawing the board at each keystroke. */
+/** Stores unsaved input as a draft. A component of its own, so that a keystroke doesn't render the board. */
 function UnsavedInput({ model }: { model: BoardModel }) {
   const adding = useBoardState(model, state => state.adding)
   const waiting = useBoardState(model, state => state.waiting)

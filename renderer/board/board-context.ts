@@ -3,12 +3,12 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { RowLook } from '../items/ItemRow.tsx'
 import type { BoardModel, BoardState } from './board-model.ts'
 
-/** What every card of a board draws from. It seldom changes: each change draws all cards again. */
+/** The context of all cards. It changes rarely, since each change renders all of them. */
 export interface BoardView {
   model: BoardModel
   workspace: WorkspaceView
   look: RowLook
-  /** The tags of the filter's group; null without a filter. */
+  /** The ids of the tags to filter by; null without a filter. */
   tagIds: readonly string[] | null
   deleted: boolean
 }
@@ -17,16 +17,16 @@ export const BoardContext = createContext<BoardView | null>(null)
 
 export const useBoard = (): BoardView => useContext(BoardContext)!
 
-/** One part of the board's state: only a change of that part draws the component again. */
+/** Subscribes to a part of the board's state; only a change of that part renders the component. */
 export const useBoardState = <Part>(model: BoardModel, part: (state: BoardState) => Part): Part =>
   useSyncExternalStore(model.subscribe, () => part(model.state))
 
-/** What only the cards with an editor or a saved view in them follow. */
+/** The context that only cards with an editor or a saved view use. */
 export interface BoardScene {
   workspaces: WorkspaceView[]
   itemRev: number
   openItemId: string | null
-  /** The open item's editor, wherever it stands. */
+  /** The open item's editor, to render in its card or in the dialog. */
   editor: ReactNode
 }
 

@@ -7,7 +7,7 @@ import { type BoardDeps, type BoardHost, BoardModel } from './board-model.ts'
 
 let app: TestItems
 let workspaceId: string
-/** What happens before a call of that name is served: it may wait or refuse. */
+/** Functions that run before the service method of the same name. They can delay or refuse the call. */
 let before: Record<string, () => unknown>
 beforeEach(async () => {
   app = await openTestItems()
@@ -16,7 +16,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-/** A service as a window reaches it: what it answers is a copy. */
+/** The service as a window sees it: it returns copies, as IPC does. */
 const served = (service: object) =>
   new Proxy(service as Record<string, (...args: unknown[]) => unknown>, {
     get:
@@ -27,7 +27,7 @@ const served = (service: object) =>
       },
   })
 
-/** A window with the vesk's board in it. */
+/** Opens the vesk's board, as in a new window. */
 async function openBoard(host: Partial<BoardHost> = {}) {
   const api = {
     items: served(app.items),
@@ -70,7 +70,7 @@ const stored = async () => (await app.cards.list(workspaceId)).map(({ key }) => 
 const tasks = ({ state }: BoardModel, key = 'tasks:') =>
   state.lists.get(key)!.map(({ title, done }) => (done ? `(${title})` : title))
 
-test('what is edited in place keeps its card, and the others can still be moved around it', async () => {
+test('an item edited in place keeps its card, and other cards can still be moved past it', async () => {
   await addNotes('a', 'b', 'c')
   const board = await openBoard({ openItemId: 'b' })
   board.editInPlace('b')
@@ -91,7 +91,7 @@ test('what is edited in place keeps its card, and the others can still be moved 
   expect([cards(board), tasks(board)]).toEqual([['note:a', 'note:c', 'tasks:'], ['b']])
 })
 
-test('two windows end in the same order, and the one that came too late says so', async () => {
+test('after moves in two windows, both show the same order, and the refused one an error', async () => {
   await addNotes('a', 'b')
   const [one, two] = [await openBoard(), await openBoard()]
   await one.move('note:b', { before: 'tasks:' })
@@ -104,7 +104,7 @@ test('two windows end in the same order, and the one that came too late says so'
   expect([two.state.error, cards(two), cards(one)]).toEqual([null, await stored(), await stored()])
 })
 
-test('a board that was being read when a card moved does not fall back into the old order', async () => {
+test('a read that began before a move does not restore the old order', async () => {
   await addNotes('a', 'b')
   const board = await openBoard()
   const read = Promise.withResolvers<void>()
@@ -125,7 +125,7 @@ test('a board that was being read when a card moved does not fall back into the 
   expect(cards(board)).toEqual(['note:b', 'tasks:', 'note:a'])
 })
 
-test('writes go one after another, and a failed one does not stop the next', async () => {
+test('writes run in order, and a failed one does not stop the next', async () => {
   await addNotes('a', 'b')
   const board = await openBoard()
   before.move = () => {
@@ -136,7 +136,7 @@ test('writes go one after another, and a failed one does not stop the next', asy
   expect([await stored(), board.state.error]).toEqual([['tasks:', 'note:b', 'note:a'], null])
 })
 
-test('a card goes one place on for each key press, however fast they come', async () => {
+test('a card moves one position for each key press, even if they are fast', async () => {
   await addNotes('a', 'b', 'c')
   const board = await openBoard()
   await Promise.all([1, 1, 1, -1].map(step => board.moveBy('tasks:', step as 1 | -1, 'grip')))
@@ -152,7 +152,7 @@ test('a double click finishes a task once', async () => {
   expect(tasks(board)).toEqual(['원고'])
 })
 
-test('tasks stand by their dates at first, and then stay where they are', async () => {
+test('tasks are first sorted by date, and then keep their position', async () => {
   await add('언젠가')
   await add('내일', { dueDate: '2026-03-03' })
   await add('오늘', { dueDate: '2026-03-02' })
@@ -165,7 +165,7 @@ test('tasks stand by their dates at first, and then stay where they are', async 
   expect(tasks(await openBoard())).toEqual(['어제', '(오늘)', '내일', '언젠가'])
 })
 
-test('a picture that could not be saved to the disk is saved by “save again”, and not forgotten before', async () => {
+test('a picture that could not be saved to the disk shows its error until “save again” saves it', async () => {
   const board = await openBoard()
   await addNotes('a')
   const images = ['one', 'two', 'binned'].map(id => ({ id }))
@@ -192,7 +192,7 @@ test('a picture that could not be saved to the disk is saved by “save again”
   expect([saveOriginal.mock.calls.length, board.state.error]).toEqual([3, null])
 })
 
-test('one thing is written at a time: opening another place saves what was begun', async () => {
+test('only one add field is open at a time: opening another one saves its text', async () => {
   const board = await openBoard()
   const { composer } = board
   await composer.open('task')
@@ -212,7 +212,7 @@ test('one thing is written at a time: opening another place saves what was begun
   expect(board.state).toMatchObject({ adding: { text: '교정' }, error: '섹션 이름은 1~120자로 입력하세요' })
 })
 
-test('one task after the other is typed without a pause, and a refused one comes back', async () => {
+test('tasks can be typed while others are being stored, and a refused one returns to the field', async () => {
   const board = await openBoard()
   const { composer } = board
   const field = () => board.state.adding?.text
@@ -230,7 +230,7 @@ test('one task after the other is typed without a pause, and a refused one comes
   await composer.enter()
   expect([field(), board.state.error]).toEqual(['줄눈', '디스크가 가득 찼습니다'])
   expect(await board.flush()).toBe(false)
-  // The reason stays while others are stored, until its text has come back.
+  // The error stays while other tasks are stored, until the refused text has returned.
   const refused = composer.enter()
   composer.type('타일 풀')
   await refused
@@ -247,7 +247,7 @@ test('one task after the other is typed without a pause, and a refused one comes
   expect([tasks(board).length, board.state.adding, board.state.error]).toEqual([4, null, null])
 })
 
-test('what was being written for a vesk that is deleted meanwhile is kept without one', async () => {
+test('a text typed for a vesk that is deleted meanwhile is stored without a vesk', async () => {
   const board = await openBoard()
   await board.composer.open('task')
   board.composer.type('원고 넘기기')
@@ -257,7 +257,7 @@ test('what was being written for a vesk that is deleted meanwhile is kept withou
   expect(await app.items.list()).toMatchObject([{ title: '원고 넘기기', workspaceId: null }])
 })
 
-test('a section is renamed against the name that was seen, and never to nothing', async () => {
+test('renaming a section is refused if its name was changed elsewhere, or if the new one is empty', async () => {
   const section = await app.items.createSection(workspaceId, '원고')
   await add('1교', { sectionId: section.id })
   const board = await openBoard()
@@ -278,7 +278,7 @@ test('a section is renamed against the name that was seen, and never to nothing'
   expect([cards(board), tasks(board)]).toEqual([['tasks:'], ['1교']])
 })
 
-test('input in a section that is deleted elsewhere does not keep the board from being left', async () => {
+test('input in a section that was deleted elsewhere does not block leaving', async () => {
   const [first, second] = [
     await app.items.createSection(workspaceId, '원고'),
     await app.items.createSection(workspaceId, '표지'),
@@ -287,7 +287,7 @@ test('input in a section that is deleted elsewhere does not keep the board from 
   await board.rename.start(first)
   board.rename.type('교정')
   await app.items.removeSection(first.id, first)
-  // Whether the board has heard of it or not, the name stays as a draft.
+  // Even before the board has read the deletion, the name stays as a draft.
   expect(await board.flush()).toBe(true)
   expect(board.state).toMatchObject({ renaming: null, orphaned: { name: '교정' }, error: null })
 
@@ -301,7 +301,7 @@ test('input in a section that is deleted elsewhere does not keep the board from 
   expect([await board.flush(), tasks(board)]).toEqual([true, ['시안 고르기']])
 })
 
-test('folding is remembered in this window, except what was unfolded only to show something', async () => {
+test('folding is stored, except for lists that were unfolded only to show something', async () => {
   const kept = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => kept.get(key) ?? null,

@@ -20,17 +20,17 @@ import { type CardSide, type Held, hold, homeOf, realPlace, shownCards } from '.
 import { type Renaming, SectionRename } from './section-rename.ts'
 import { veskTaskOrder } from './task-order.ts'
 
-/** What the board was last drawn with. */
+/** The board's props and callbacks as of its last render. */
 export interface BoardHost {
   workspaceId: string
-  /** The vesk is gone: nothing about its cards can be stored any more. */
+  /** The vesk was deleted, so its cards can't be changed. */
   deleted: boolean
   itemRev: number
   openItemId: string | null
   sessionStartedAt?: string | undefined
   catalog: Catalog
   canLeaveItem: Flush
-  /** Settles the look of the room. */
+  /** Stores the room's appearance. */
   flushRoom: Flush
   onOpenItem: (id: string) => void
   onItemsChanged: () => void
@@ -38,32 +38,32 @@ export interface BoardHost {
 }
 
 export interface BoardState {
-  /** In the order in which they are shown; null until they were read. */
+  /** In display order; null before the first read. */
   cards: VeskCard[] | null
   items: Item[]
-  /** The tasks of each task list, in the order in which they are shown. */
+  /** The tasks of each task list, in display order. */
   lists: ReadonlyMap<string, Item[]>
   sections: Section[]
   taskViews: SavedView<TaskViewConfig>[]
   noteViews: SavedView<NoteViewConfig>[]
   images: Image[]
-  /** The revision that all this belongs to; null until it was read. */
+  /** The `itemRev` for which the board was read; null before the first read. */
   loadedAt: number | null
   today: string
-  /** Why the last write failed, apart from why the board couldn't be read. */
+  /** The error of the last write. That of the last read is in `loadError`. */
   error: string | null
   loadError: string | null
-  /** Writes have been under way for so long that it has to be said. */
+  /** Writes take noticeably long. */
   saving: boolean
   adding: Draft | null
-  /** New tasks that have left their field and aren't stored yet. */
+  /** The texts of submitted tasks that aren't stored yet. */
   waiting: string[]
   renaming: Renaming | null
-  /** What was being typed when its section was deleted elsewhere. It stays as a draft on this device. */
+  /** The unsaved name of a section that was deleted elsewhere. It stays as a draft on this device. */
   orphaned: Renaming | null
-  /** The section whose deletion waits for the user's answer. */
+  /** The section whose deletion the user must confirm. */
   deleting: Section | null
-  /** What is being written is on its way: its fields stand still. */
+  /** Saving; the fields are read-only. */
   addBusy: boolean
   renameBusy: boolean
   dragged: string | null
@@ -72,17 +72,17 @@ export interface BoardState {
   tag: string | undefined
   notice: string | null
   held: Held | null
-  /** The item last opened from a saved view, whose card has no place to edit it in. */
+  /** The item last opened from a saved view, where it can't be edited in place. */
   widgetItem: string | null
-  /** A card to bring into view as soon as it is there. */
+  /** The key of a card to scroll to once it is rendered. */
   reveal: string | null
-  /** A card that was moved, to which the focus returns. */
+  /** The card that was last moved, and the control that gets the focus again. */
   moved: { key: string; control: MoveControl } | null
 }
 
 export type MoveControl = 'menu' | 'grip'
 
-/** What a board showed when it was left. */
+/** The state to keep of a board when it is left. */
 export type KnownBoard = Pick<
   BoardState,
   'cards' | 'items' | 'sections' | 'taskViews' | 'noteViews' | 'images' | 'loadedAt'
@@ -92,41 +92,41 @@ export interface BoardDeps {
   api: Pick<OrvanelApi, 'items' | 'veskCards' | 'taskViews' | 'noteViews' | 'images' | 'workspaces'>
   readItems(workspaceId: string): Promise<Item[]>
   focused(): Element | null
-  /** Waits until nothing may move under a pressed pointer. */
+  /** Waits until no pointer button is down, so that cards don't move during a click. */
   released(): Promise<void>
 }
 
-/** Anything shorter passes unnoticed. */
+/** Shorter writes aren't shown. */
 const NOTICEABLE_MS = 200
 
-/** The board of one vesk behind its screen: what it shows, and the writes that change it, one after another. */
+/** The model of a vesk's board: its content, and the writes that change it, one at a time. */
 export class BoardModel extends Model<BoardState> {
   host!: BoardHost
   readonly deps: BoardDeps
   readonly composer = new Composer(this)
   readonly rename = new SectionRename(this)
-  /** False while the open picture's tags hold something unsaved, which they then say. */
+  /** Returns false while a tag of the open picture isn't saved. The tag field then shows a message. */
   pictureGuard: { current: () => boolean | Promise<boolean> } = { current: () => true }
-  /** The cards as the main process last answered them. */
+  /** The cards as the main process last returned them. */
   #board: VeskCard[] = []
   #answers = 0
   readonly #reads = new NewestRead()
   readonly #writes = new SerialQueue()
   #pendingWrites = 0
-  /** The pictures whose originals could not be saved to the disk, each with the reason. */
+  /** The pictures whose originals couldn't be saved to the disk, with the errors. */
   readonly #unsaved = new Map<string, string>()
   readonly #toggling = new Set<string>()
   readonly #orders = new Map<string, string[]>()
   #inPlace: string | null = null
 
-  /** Begins with what the window knows of the board already, if it does. */
+  /** `known` is the state of the board when it was last left. */
   constructor(deps: BoardDeps, workspaceId: string, known?: KnownBoard) {
     super({ ...EMPTY, folded: readFolded(workspaceId), today: todayKey() })
     this.deps = deps
     if (!known) return
     this.#board = known.cards ?? []
     this.#show(known)
-    // What has come since then stands by its date as well.
+    // Drops the stored order, so that tasks added since then are sorted by date too.
     this.#orders.clear()
   }
 
@@ -137,7 +137,7 @@ export class BoardModel extends Model<BoardState> {
 
   // ---- Reading
 
-  /** Reads all that the board shows. Only the newest read has a say; a failure stands on the board. */
+  /** Reads all content of the board. Only the newest read is applied. A failure is shown on the board. */
   readonly load = async (): Promise<void> => {
     const isNewest = this.#reads.begin()
     const answers = this.#answers
@@ -158,7 +158,7 @@ export class BoardModel extends Model<BoardState> {
       const before = this.state
       const { openItemId } = this.host
       const heldSection = (section: Section) => cardKey('section', section.id) === before.held?.key
-      // A write has been answered meanwhile, which this read may not know of.
+      // A write has finished meanwhile, which this read may not include.
       if (answers !== this.#answers) return this.load()
       this.#board = cards
       this.#show({
@@ -182,7 +182,7 @@ export class BoardModel extends Model<BoardState> {
     }
   }
 
-  /** The open tasks and the notes, and what was finished today or since the running session began. */
+  /** The open tasks, the notes, and the tasks finished today or since the running session started. */
   async #readItems(): Promise<Item[]> {
     const { items } = this.deps.api
     const { workspaceId, sessionStartedAt } = this.host
@@ -195,24 +195,24 @@ export class BoardModel extends Model<BoardState> {
     return found.sort((a, b) => byText(a.createdAt, b.createdAt) || byText(a.id, b.id))
   }
 
-  /** Drops the answers that are still under way. */
+  /** Ignores the answers of reads in progress. */
   dropLoads(): void {
     this.#reads.cancel()
   }
 
-  /** Takes the cards that a write has answered. */
+  /** Applies the cards that a write has returned. */
   acceptCards(cards: VeskCard[], also: Partial<BoardState> = {}): void {
     this.#answers++
     this.#board = cards
     this.#show(also)
   }
 
-  /** Shows the board's cards, with the tasks in them, after `change`. */
+  /** Applies `change`, and updates the cards and their tasks. */
   #show(change: Partial<BoardState>): void {
     const next = { ...this.state, ...change }
     const held = this.#heldIn(next)
     const before = this.state.cards
-    // A card that has only moved stays the same object, and is not drawn again.
+    // A card that was only moved stays the same object, so that it doesn't render again.
     const byKey = new Map(before?.map(card => [card.key, card]))
     const shown = shownCards(this.#board, before ?? [], held).map(card => byKey.get(card.key) ?? card)
     const cards = before && sameRows(before, shown) ? before : shown
@@ -220,7 +220,7 @@ export class BoardModel extends Model<BoardState> {
     this.#rescueInput(cards)
   }
 
-  /** A field goes with its section's card. Out of sight it could not be cancelled, and would block leaving. */
+  /** Rescues the input of a removed section. Its hidden field couldn't be cancelled, but would still block leaving. */
   #rescueInput(cards: readonly VeskCard[]): void {
     const { adding, renaming } = this.state
     const gone = (sectionId: string) => !cards.some(({ key }) => key === cardKey('section', sectionId))
@@ -237,7 +237,7 @@ export class BoardModel extends Model<BoardState> {
     return item ? hold(item) : null
   }
 
-  /** Says which item is edited where it stands. Its card is the one it stands in at this moment. */
+  /** Sets the item that is edited in place, in the card that it is in now. */
   editInPlace(id: string | null): void {
     if (id === this.#inPlace) return
     this.#inPlace = id
@@ -261,14 +261,14 @@ export class BoardModel extends Model<BoardState> {
 
   // ---- Writing
 
-  /** Runs a write after those before it, whatever became of them. True once it is done; a failure is shown. */
+  /** Runs a write after the previous ones, even if they failed. Returns whether it succeeded; a failure is shown. */
   enqueue(work: () => Promise<unknown>): Promise<boolean> {
     const noticed = setTimeout(() => this.set({ saving: true }), NOTICEABLE_MS)
     this.#pendingWrites++
     return this.#writes.run(async () => {
       try {
         await work()
-        // Another write doesn't make up for a file that is missing.
+        // The error of a picture that couldn't be saved stays.
         this.set({ error: this.#reasonUnsaved() })
         return true
       } catch (failure) {
@@ -286,7 +286,7 @@ export class BoardModel extends Model<BoardState> {
     return false
   }
 
-  /** Whether the board may change: it is there, and nothing that is being written would be lost. */
+  /** Saves open fields. Returns whether the board can be changed. */
   readonly ready = async (): Promise<boolean> => {
     const { catalog, canLeaveItem } = this.host
     return (
@@ -299,7 +299,7 @@ export class BoardModel extends Model<BoardState> {
     )
   }
 
-  /** Saves all that is pending. */
+  /** Saves all unsaved input. Returns false if that isn't possible. */
   readonly flush = async (): Promise<boolean> => {
     const settled =
       (await this.pictureGuard.current()) &&
@@ -311,7 +311,7 @@ export class BoardModel extends Model<BoardState> {
     return true
   }
 
-  /** Answers a failure. One that has left nothing to save, as a refused move, is over with that. */
+  /** Retries after a failure. If nothing is left to save, as after a refused move, only clears the error. */
   readonly saveAgain = async (): Promise<boolean> => {
     const pictures = this.state.images.filter(({ id }) => this.#unsaved.has(id))
     this.#unsaved.clear()
@@ -321,7 +321,7 @@ export class BoardModel extends Model<BoardState> {
     return saved
   }
 
-  /** Saves a picture's original where the user chooses. */
+  /** Saves a picture's original to a file that the user chooses. */
   readonly savePicture = async (id: string): Promise<void> => {
     const reason = await this.deps.api.images.saveOriginal(id).then(() => null, failureText)
     const repeated = this.#unsaved.delete(id)
@@ -337,7 +337,7 @@ export class BoardModel extends Model<BoardState> {
   readonly move = (key: string, place: CardSide, control?: MoveControl): Promise<void> =>
     this.#arrange(key, () => place, control)
 
-  /** Finds the place only when its turn has come: the moves before it may have changed the neighbours. */
+  /** Calls `find` only when its turn has come, since earlier moves may have changed the neighbours. */
   async #arrange(key: string, find: () => CardSide | null, control: MoveControl = 'menu'): Promise<void> {
     if (this.state.tag || !(await this.ready())) return
     await this.enqueue(async () => {
@@ -351,7 +351,7 @@ export class BoardModel extends Model<BoardState> {
         const { workspaceId } = this.host
         this.acceptCards(await this.deps.api.veskCards.move(workspaceId, key, to, seen))
       } catch (failure) {
-        // The next attempt starts from the order as it is.
+        // The next attempt is based on the current order.
         await this.load()
         throw failure
       } finally {
@@ -366,7 +366,7 @@ export class BoardModel extends Model<BoardState> {
       key,
       () => {
         const cards = this.state.cards ?? []
-        // A card that is only left over is no neighbour to change places with.
+        // Skip a card that the board no longer has, and that is shown only because its item is being edited.
         const real = ({ key: other }: VeskCard) =>
           other === key || this.#board.some(card => card.key === other)
         const order = cards.filter(real)
@@ -376,7 +376,7 @@ export class BoardModel extends Model<BoardState> {
       control,
     )
 
-  /** A drop in the upper half of a card goes above it. */
+  /** Drops the dragged card above or below another one. */
   readonly drop = async (target: string, upperHalf: boolean): Promise<void> => {
     const { dragged } = this.state
     this.endDrag()
@@ -388,7 +388,7 @@ export class BoardModel extends Model<BoardState> {
     if (this.state.dragged || this.state.target) this.set({ dragged: null, target: null })
   }
 
-  /** Folds or unfolds a task list; what is being written in it is saved first. */
+  /** Folds or unfolds a task list. Saves unsaved input first. */
   readonly collapse = async (key: string): Promise<void> => {
     if (!(await this.host.canLeaveItem()) || !(await this.composer.submit())) return
     const folded = new Set(this.state.folded)
@@ -397,14 +397,14 @@ export class BoardModel extends Model<BoardState> {
     rememberFolded(this.host.workspaceId, folded)
   }
 
-  /** Brings a card into view, unfolded for as long as the board is open. */
+  /** Scrolls to a card, and unfolds it without storing that. */
   reveal(key: string): void {
     const folded = new Set(this.state.folded)
     this.set({ reveal: key, ...(folded.delete(key) && { folded }) })
   }
 
   readonly toggle = async (id: string): Promise<void> => {
-    // Until the row shows what the first click did, another one would undo it.
+    // Ignore further clicks until the row shows the result of the first, since they would undo it.
     if (this.#toggling.has(id)) return
     this.#toggling.add(id)
     try {
@@ -419,7 +419,7 @@ export class BoardModel extends Model<BoardState> {
     }
   }
 
-  /** What had the focus when an item was opened from the board. */
+  /** The element that had the focus when an item was opened. */
   opener: Element | null = null
 
   readonly openCard = (id: string): void => {
@@ -472,7 +472,7 @@ export class BoardModel extends Model<BoardState> {
     })
   }
 
-  /** Takes a saved view or a picture file off the board. */
+  /** Removes a saved view or a picture file from the board. */
   readonly detach = async ({ key, kind, refId }: VeskCard): Promise<void> => {
     if (!(await this.ready())) return
     const { workspaceId, onResourcesChanged } = this.host
@@ -515,7 +515,7 @@ const EMPTY: Omit<BoardState, 'folded' | 'today'> = {
   moved: null,
 }
 
-/** The rows just read, and what is still needed of those before. */
+/** The rows just read, with those of the previous read that are still needed. */
 function withLeftOver<Row extends { id: string }>(
   rows: Row[],
   before: readonly Row[],

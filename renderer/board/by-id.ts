@@ -1,6 +1,6 @@
 const indexes = new WeakMap<object, Map<string, unknown>>()
 
-/** The row with an id. Each of hundreds of cards asks at every change, so a list is gone through only once. */
+/** The row with an id. Each list is indexed once, since hundreds of cards call this at every change. */
 export function byId<Row extends { id: string }>(rows: readonly Row[], id: string | null): Row | undefined {
   if (id === null) return undefined
   let index = indexes.get(rows)

@@ -3,21 +3,21 @@ import { cardKey } from '#shared/records/vesk-card.ts'
 import { LineQueue } from '../ui/line-queue.ts'
 import type { BoardModel } from './board-model.ts'
 
-/** What is being written on the board: at most one thing at a time. */
+/** The content of the open add field. */
 export interface Draft {
   kind: 'task' | 'note' | 'section'
-  /** The section of a new task; null for the list of those without one. */
+  /** The section of a new task; null for none. */
   sectionId: string | null
   text: string
 }
 
-/** The card in which a new note or section is written. It never leaves the screen. */
+/** The key of the temporary card that contains the add field for a note or section. */
 export const ADDING = 'adding:'
 
-/** Writes new tasks, notes and sections into a board, one at a time. */
+/** The add field of a board, for tasks, notes and sections. Only one is open at a time. */
 export class Composer {
   readonly #board: BoardModel
-  /** Tasks that are stored while the next one is typed. */
+  /** Stores tasks while the user types the next one. */
   readonly #tasks = new LineQueue<Draft>(draft => this.#store(draft), {
     isEmpty: () => !this.#board.state.adding?.text.trim(),
     show: draft => {
@@ -50,12 +50,12 @@ export class Composer {
   readonly close = (): void => {
     const { adding, addBusy } = this.#board.state
     if (addBusy) return
-    // What was wrong with a text goes with it.
+    // The error belongs to the discarded text.
     this.#board.set({ adding: null, ...(adding?.text.trim() && { error: null }) })
     this.#tasks.offer()
   }
 
-  /** Enter: a task leaves its field to the next one, anything else closes it. */
+  /** Handles Enter: stores a task and empties the field for the next one. A note or section also closes it. */
   readonly enter = async (): Promise<void> => {
     const { adding, addBusy } = this.#board.state
     if (adding?.kind !== 'task' || addBusy) return void this.submit()
@@ -67,7 +67,7 @@ export class Composer {
     }
   }
 
-  /** The focus has left the field of a new task: a blank one goes, but not under a pressed pointer. */
+  /** Called when the field loses the focus: closes an empty task field, but not during a click. */
   readonly leave = async (): Promise<void> => {
     const { adding } = this.#board.state
     if (adding?.kind !== 'task' || adding.text.trim()) return
@@ -76,7 +76,7 @@ export class Composer {
     if (adding === this.#board.state.adding) this.close()
   }
 
-  /** Stores what is written; true when nothing is left to store. */
+  /** Stores the typed text. Returns whether nothing is unsaved. */
   readonly submit = (): Promise<boolean> => {
     this.#running ??= this.#save().finally(() => {
       this.#running = null
@@ -101,7 +101,7 @@ export class Composer {
     }
   }
 
-  /** `after` is shown as soon as it is stored. */
+  /** `after` is the state to set once the text is stored. */
   async #store(draft: Draft, after: { adding?: null } = {}): Promise<boolean> {
     const board = this.#board
     const { catalog } = board.host
@@ -111,7 +111,7 @@ export class Composer {
     } catch (failure) {
       return board.fail(failure)
     }
-    // The reason of a refusal stays until its text has come back.
+    // The error of a refused text stays until the text has returned to the field.
     board.set({ ...(!this.#tasks.refused && { error: null }), ...after })
     board.host.onItemsChanged()
     await board.load()
@@ -131,7 +131,7 @@ export class Composer {
       board.acceptCards(cards, { items: [...board.state.items.filter(({ id }) => id !== item.id), item] })
       board.reveal(cardKey('note', item.id))
     } else {
-      // What was written for a vesk that is gone is kept outside of all vesks.
+      // If the vesk was deleted, the new item has none.
       const place = { workspaceId: deleted ? null : workspaceId, kind }
       if (kind === 'note') await items.create({ ...place, title: '', body: text })
       else await items.create({ ...place, title: text, body: null, sectionId: deleted ? null : sectionId })

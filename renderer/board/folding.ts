@@ -2,13 +2,13 @@ import { remember, remembered } from '../view/window-storage.ts'
 
 const foldedKey = (workspaceId: string) => `veskCollapsed:${workspaceId}`
 
-/** The task lists of a vesk that are folded in this window. */
+/** The keys of a vesk's folded task lists, from localStorage. */
 export function readFolded(workspaceId: string): Set<string> {
   try {
     const keys: unknown = JSON.parse(remembered(foldedKey(workspaceId)) ?? '[]')
     if (Array.isArray(keys) && keys.every(key => typeof key === 'string')) return new Set(keys)
   } catch {
-    // Folding is a convenience: what can't be read folds nothing.
+    // If the stored value is invalid, nothing is folded.
   }
   return new Set()
 }

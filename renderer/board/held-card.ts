@@ -1,7 +1,7 @@
 import type { Item } from '#shared/records/item.ts'
 import { type CardPlace, cardKey, type VeskCard } from '#shared/records/vesk-card.ts'
 
-/** The item that is edited in its own card, and the card it stood in when it was opened. It stays there. */
+/** The item that is edited in place, and the card that it was in when it was opened. It stays there. */
 export interface Held {
   id: string
   kind: Item['kind']
@@ -14,13 +14,13 @@ export const hold = ({ id, kind, sectionId }: Item): Held => ({
   key: homeOf({ id, kind, sectionId }),
 })
 
-/** The card in which an item stands. */
+/** The key of the card that contains an item. */
 export const homeOf = ({ id, kind, sectionId }: Pick<Item, 'id' | 'kind' | 'sectionId'>): string =>
   kind === 'note' ? cardKey('note', id) : sectionId ? cardKey('section', sectionId) : cardKey('tasks', null)
 
 /**
- * The cards to show: those of the board, except that an item edited in place keeps its card, even one that the board
- * has lost, and gets no second one.
+ * The cards to show: those of the board, but an item edited in place keeps its card, even if the board no longer has
+ * that, and isn't shown in a second one.
  */
 export function shownCards(board: VeskCard[], before: readonly VeskCard[], held: Held | null): VeskCard[] {
   if (!held) return board
@@ -32,12 +32,12 @@ export function shownCards(board: VeskCard[], before: readonly VeskCard[], held:
   return cards
 }
 
-/** Beside which card another one goes. */
+/** The target of a move, relative to another card. */
 export type CardSide = { before: string } | { after: string }
 
 /**
- * The same place in terms of cards that the board really has: one beside a card that is only left over lies beside
- * its nearest real neighbour. Null when there is none.
+ * Converts a target next to a card that the board no longer has to one next to the nearest card that it has. Null if
+ * there is none.
  */
 export function realPlace(
   place: CardSide,

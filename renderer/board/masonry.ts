@@ -1,11 +1,11 @@
-/** A card that takes its place on the board. */
+/** A card to be placed. */
 export interface MasonryCard {
   key: string
   /** Spans every column. */
   wide: boolean
 }
 
-/** Where a card stands: its column from 0 on, its first grid line, and how many rows it takes. */
+/** A card's position: its column, counted from 0, its first grid line, and its number of rows. */
 export interface Placement {
   column: number
   wide: boolean
@@ -20,8 +20,8 @@ export const GAP = 16
 export const columnCount = (width: number): number => (width > 820 ? 3 : width > 520 ? 2 : 1)
 
 /**
- * Puts each card directly below the one above it. A card with a held column stays in it; the others go to the column
- * that ends highest.
+ * Places each card directly below the one above it. A card in `held` stays in its column; the others go to the
+ * shortest column.
  */
 export function masonry(
   cards: readonly (MasonryCard & { height: number })[],

@@ -3,14 +3,14 @@ import type { Section } from '#shared/records/section.ts'
 import type { BoardModel } from './board-model.ts'
 
 export interface Renaming {
-  /** The section as it was when its renaming began. */
+  /** The section as it was when renaming started. */
   section: Section
   name: string
-  /** The name that another device has given it meanwhile, once that has refused ours. */
+  /** The name set elsewhere, after it caused a conflict. */
   elsewhere?: string
 }
 
-/** Renames one section at a time, where its name stands. */
+/** The model of the field that renames a section, in place of its heading. */
 export class SectionRename {
   readonly #board: BoardModel
   #running: Promise<boolean> | null = null
@@ -33,13 +33,13 @@ export class SectionRename {
     if (!this.#board.state.renameBusy) this.#board.set({ renaming: null })
   }
 
-  /** The section was deleted elsewhere: its field closes, and what was typed stays as a draft. */
+  /** Closes the field because the section was deleted elsewhere. The typed name stays as a draft. */
   readonly abandon = (): void => {
     const { renaming } = this.#board.state
     if (renaming) this.#board.set({ renaming: null, orphaned: renaming })
   }
 
-  /** Stores the new name; true when there is nothing left to store. */
+  /** Stores the new name. Returns whether nothing is unsaved. */
   readonly finish = (): Promise<boolean> => {
     this.#running ??= this.#save().finally(() => {
       this.#running = null
@@ -73,7 +73,7 @@ export class SectionRename {
     return renamed
   }
 
-  /** The user now sees the section's new name beside their own: the next attempt replaces it knowingly. */
+  /** Shows the name set elsewhere beside the typed one. The next attempt may then replace it. */
   async #lookAgain(): Promise<void> {
     const board = this.#board
     await board.load()

@@ -2,8 +2,8 @@ import type { Item } from '#shared/records/item.ts'
 import { compareTaskSchedule } from '../view/task-order.ts'
 
 /**
- * The order of a list's tasks, as ids: by schedule at first, and from then on as it was, with what is new at the
- * end. A task that is done or put off stays under the hand that did it.
+ * The order of a list's tasks, as ids: first by schedule, and then as before, with new tasks at the end. So a task
+ * doesn't move when the user completes or postpones it.
  */
 export function veskTaskOrder(items: readonly Item[], previous?: readonly string[]): string[] {
   if (!previous) return [...items].sort(compareTaskSchedule).map(({ id }) => id)

@@ -1,7 +1,9 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useVisitScroll } from '../navigation/navigation.ts'
 
-/** The body of the vesk's page scrolls the board. An item shown as a page begins at its top, and leaves it as it was. */
+/**
+ * Manages the scroll position of the vesk's page: an item shown as a page starts at the top, and then it is restored.
+ */
 export function useBodyScroll(
   root: RefObject<HTMLElement | null>,
   workspaceId: string,
@@ -12,7 +14,7 @@ export function useBodyScroll(
   useLayoutEffect(() => {
     body.current = root.current?.closest<HTMLElement>('.vesk-body') ?? null
   })
-  // Noted while it scrolls: once the cards are hidden, there is nothing left to be scrolled.
+  // Recorded on each scroll event, since the position is lost once the cards are hidden.
   const offset = useRef(0)
   useLayoutEffect(() => {
     const scrolled = body.current
@@ -21,7 +23,7 @@ export function useBodyScroll(
       scrolled.scrollTop = 0
       return
     }
-    // An offset of 0 is where the board stands anyway, and setting it would have the page laid out.
+    // 0 is the default, and setting it would force a layout.
     if (offset.current > 0) scrolled.scrollTop = offset.current
     const note = () => {
       offset.current = scrolled.scrollTop

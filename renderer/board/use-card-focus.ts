@@ -7,7 +7,10 @@ import { useBoard, useBoardState } from './board-context.ts'
 
 type Grid = RefObject<HTMLElement | null>
 
-/** Brings the card that was asked for into view, as soon as it is among the `drawn` ones. */
+/**
+ * Scrolls to the requested card once it is rendered, and focuses its first field. `drawn` is the number of rendered
+ * cards.
+ */
 export function useReveal(grid: Grid, revealImage: RevealImage | null, drawn: number): void {
   const { model } = useBoard()
   const restoring = useNavigation()?.restoring ?? false
@@ -17,11 +20,11 @@ export function useReveal(grid: Grid, revealImage: RevealImage | null, drawn: nu
   const reveal = useBoardState(model, state => state.reveal)
   const imageId = revealImage?.id
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a card may have come with any of them
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of any of them may have added the card
   useEffect(() => {
     const key = reveal ?? (imageId && !restoring ? cardKey('file', imageId) : null)
     if (!key) return
-    // By then a new card has its place.
+    // A new card has no position before the next frame.
     const frame = requestAnimationFrame(() => {
       const card = cardOf(grid, key)
       if (!card) return
@@ -35,7 +38,7 @@ export function useReveal(grid: Grid, revealImage: RevealImage | null, drawn: nu
   }, [cards, drawn, adding, renaming, reveal, imageId, restoring])
 }
 
-/** Gives the focus back to a card that was moved, once its controls can take it again. */
+/** Returns the focus to a moved card once its controls are enabled again. */
 export function useMovedFocus(grid: Grid): void {
   const { model } = useBoard()
   const moved = useBoardState(model, state => (state.saving ? null : state.moved))
@@ -44,13 +47,16 @@ export function useMovedFocus(grid: Grid): void {
     const selector = moved.control === 'grip' ? '[data-control=grip]' : '.card-grip [aria-haspopup]'
     const control = cardOf(grid, moved.key)?.querySelector<HTMLElement>(selector)
     if (isFocusLost()) control?.focus({ preventScroll: true })
-    // Keys can carry a card out of the window.
+    // The keyboard may have moved the card out of view.
     if (moved.control === 'grip' && control?.matches(':focus-visible')) bringIntoView(control)
     model.set({ moved: null })
   }, [model, grid, moved])
 }
 
-/** The editor takes the place of the button that opened it: the focus goes into it, and back to that button. */
+/**
+ * The in-place editor replaces the button that opened it. Moves the focus into the editor, and later back to the
+ * button.
+ */
 export function useInPlaceFocus(grid: Grid): void {
   const { model } = useBoard()
   const navigating = useNavigation()?.navigating ?? false
@@ -69,7 +75,7 @@ export function useInPlaceFocus(grid: Grid): void {
   useEffect(() => {
     const editor = heldId && editorIn(grid)
     if (!editor) return
-    // It has its height only when its item was read, and its card a frame later.
+    // The editor has its final height once its item is read, and the card one frame later.
     const grown = new ResizeObserver(() => {
       if (!editor.querySelector('.item-title')) return
       grown.disconnect()

@@ -2,31 +2,33 @@ import { type CSSProperties, type RefObject, useLayoutEffect, useMemo, useRef, u
 import { flushSync } from 'react-dom'
 import { columnCount, GAP, type MasonryCard, masonry, ROW } from './masonry.ts'
 
-/** What a card is taller than its content by. */
+/** How much taller a card is than its content. */
 const FRAME = 2
 
 interface Measured {
   columns: number
   heights: ReadonlyMap<string, number>
-  /** The cards and columns that were in force when the heights were read; null when they have changed since. */
+  /** The cards and columns for which the heights were measured; null if they have changed since. */
   layout: string | null
 }
 
 interface Masonry {
-  /** The grid; each of its children names its card by `data-card` and holds what is measured in `data-content`. */
+  /**
+   * The grid element. Its children have their card's key in `data-card`, and the measured element has `data-content`.
+   */
   grid: RefObject<HTMLDivElement | null>
-  /** Of all columns together; none with one column, in which cards simply follow each other. */
+  /** The height of the grid; undefined with a single column, where normal layout is enough. */
   height: number | undefined
   placement: (key: string) => CSSProperties | undefined
 }
 
-/** The next board will be as wide as the last one: beginning with its columns saves laying the cards out twice. */
+/** The next board usually has the same width. Starting with its number of columns saves a second layout. */
 let lastColumns = 1
 
 /**
- * Lays cards out in columns by their measured heights. Until the cards or the columns change, each stays in its column,
- * whatever is written in it. Each is put at its place by itself: a grid of thousands of rows would lay all of them
- * out again when one moves.
+ * Lays cards out in columns by their measured heights. Until cards are added or removed, or the number of columns
+ * changes, each stays in its column, even if its height changes. Cards are positioned absolutely, since a grid of
+ * thousands of rows would lay out all of them whenever one moves.
  */
 export function useMasonry(cards: readonly MasonryCard[]): Masonry {
   const grid = useRef<HTMLDivElement>(null)
@@ -70,7 +72,7 @@ export function useMasonry(cards: readonly MasonryCard[]): Masonry {
       })
 
     measure()
-    // Sizes change before they are painted: the cards below move in the same frame.
+    // Synchronously, so that the cards below move in the same frame.
     const observer = new ResizeObserver(() => flushSync(measure))
     observer.observe(element)
     for (const content of contentsOf(element)) observer.observe(content)

@@ -26,13 +26,13 @@ interface BoardPicturesProps {
   children: ReactNode
 }
 
-/** How pictures come onto the board, their uploads and their preview. */
+/** Adds pictures to the board (by drop, paste or file chooser), and shows their uploads and the preview. */
 export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
   const { model, workspace, deleted } = useBoard()
   const { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog } = useImageUploads(
     workspace.id,
     (image, entry) => {
-      // Its card takes another place than the upload's, which may be out of view.
+      // The picture's card isn't where the upload's was. Scroll to it if the user was looking at the upload.
       if (isInView(uploadCardKey(entry))) model.reveal(cardKey('image', image.id))
       model.load()
     },
@@ -41,7 +41,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
   const notices = useRef<HTMLDivElement>(null)
   const [notice, setNotice] = useState<string | null>(null)
 
-  // Notices stand at the top of the board and uploads at its end: on a long board, neither may be in view.
+  // Notices are at the top of the board and uploads at its end, so on a long board, neither may be visible.
   function receiveFiles(files: File[], clipboard = false) {
     if (deleted) return
     if (!canUpload) return showNotice(t('images.login'))
@@ -73,7 +73,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
     [checks, queue, mayLeaveVesk, mayLeaveWindow],
   )
 
-  // The preview is part of the route, and so a step of the history.
+  // The preview is part of the route, so Back closes it.
   const navigation = useNavigation()
   const previewId = navigation?.visit.route.imageId ?? null
   const latest = useLatest({ navigation, previewId, canUpload })
@@ -85,7 +85,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
     }
     return {
       queue,
-      // The navigation asks the open item whether it can be left.
+      // The navigation runs the check of the open item.
       openPreview: setPreview,
       closePreview: () => setPreview(null),
       async addImage() {
@@ -115,7 +115,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
         hidden
         onChange={({ target }) => {
           receiveFiles([...(target.files ?? [])])
-          // Otherwise choosing the same file again would be no change.
+          // Otherwise, choosing the same file again would fire no `change` event.
           target.value = ''
         }}
       />

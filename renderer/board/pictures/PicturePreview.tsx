@@ -16,7 +16,7 @@ import { usePictureActions } from './picture-context.ts'
 
 const longDate = dateFormat({ dateStyle: 'long' })
 
-/** A picture of the board, large. Nothing once the picture has left the board. */
+/** The preview of a picture on the board. Renders nothing if the picture was removed. */
 export function PicturePreview({ id }: { id: string }) {
   const { model, workspace } = useBoard()
   const image = useBoardState(model, state => byId(state.images, id))
@@ -61,7 +61,7 @@ function CloudPreview({ image }: { image: Image }) {
   const { model } = useBoard()
   const catalog = useCatalog()
   const { saveImage, binImage } = usePictureActions()
-  // The board's own alert line lies behind this dialog.
+  // Shown here too, since this dialog covers the board's error line.
   const error = useBoardState(model, state => state.error)
   const { id, width, height } = image
   return (

@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react'
 import type { ImageUploadQueue, UploadEntry } from '../../images/upload-queue.ts'
 
-/** What the board's cards and menus can do with pictures. The object never changes. */
+/** The picture actions for the board's cards and menus. The object never changes. */
 export interface PictureActions {
   /** Opens the system's file chooser. */
   addImage(): void
-  /** The id is a cloud picture's or a picture file's. */
+  /** `id` is that of a cloud picture or of a picture file. */
   openPreview(id: string): void
   closePreview(): void
   saveImage(id: string): void

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { isImagePasteTarget } from '../../images/paste-target.ts'
 
-/** Takes files that are dropped on the board, or on the empty space below it. True while some are dragged over it. */
+/** Handles files dropped on the board or on the empty space below it. Returns true while files are dragged over it. */
 export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: File[]) => void): boolean {
   const [over, setOver] = useState(false)
   const receive = useEffectEvent(onFiles)
@@ -18,7 +18,7 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
       }
       area.addEventListener(type, listener, { signal: listening.signal })
     }
-    // Every element on the way is entered and left; the board is left when the two counts are even.
+    // `dragenter` and `dragleave` fire for each element inside. The pointer has left the board when they are balanced.
     let depth = 0
     const setDepth = (next: number) => {
       depth = Math.max(0, next)
@@ -34,7 +34,7 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
       setDepth(0)
       receive([...data.files])
     })
-    // An element removed under the drag is never left. The pointer only moves again when the drag has ended.
+    // Removed elements fire no `dragleave`. But `pointermove` fires only when no drag is in progress.
     area.addEventListener('pointermove', () => depth > 0 && setDepth(0), { signal: listening.signal })
     return () => {
       listening.abort()
@@ -44,7 +44,7 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
   return over
 }
 
-/** Takes pictures that are pasted anywhere in the window, unless a text field or a dialog is in use. */
+/** Handles pictures pasted anywhere in the window, unless a text field has the focus or a dialog is open. */
 export function usePastedImages(onFiles: (files: File[]) => void): void {
   const receive = useEffectEvent(onFiles)
   useEffect(() => {
