@@ -111,7 +111,7 @@ export function lineHint(slot: string, text: string, page: SlotPage): LineHint |
 }
 
 /** "Outside the current filter", without the separator. A new item has no tags, so a tag filter hides it. */
-export const outsideFilter = (): string => t('itemsView.outsideTheCurrentFilter').replace(/^ · /, '')
+export const outsideFilter = (): string => t('itemsView.outsideTheCurrentFilter').replace(' · ', '')
 
 /** The new task's schedule: the typed one, or else the slot's default. */
 function scheduleOf(slot: string, text: string, page: SlotPage) {

@@ -1,3 +1,4 @@
+import { logFailure } from '#shared/log.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 
 /** The field in which the lines are typed. */
@@ -42,13 +43,18 @@ export class LineQueue<Line> {
   add(line: Line): Promise<void> {
     this.#waiting.push(line)
     this.#keep()
-    void this.#jobs.run(async () => {
-      const stored = await this.#store(line)
-      this.#waiting.shift()
-      if (!stored) this.#refused.push(line)
-      this.#keep()
-      if (!this.busy) this.offer()
-    })
+    const store = async () => {
+      let stored = false
+      try {
+        stored = await this.#store(line)
+      } finally {
+        this.#waiting.shift()
+        if (!stored) this.#refused.push(line)
+        this.#keep()
+        if (!this.busy) this.offer()
+      }
+    }
+    this.#jobs.run(store).catch(logFailure('storing a typed line'))
     return this.idle()
   }
 

@@ -80,12 +80,12 @@ export class Search {
         }
         publish()
       })
-      await this.#blameAccounts(run, read)
       const { searchPages } = this.#model.state
       targets = nextPages(read.paging).filter(
         ({ calendarId }) => counts[calendarId]! < (searchPages[calendarId] ?? 1),
       )
     }
+    await this.#blameAccounts(run, read)
   }
 
   /** Where none of an account's calendars could be searched, the account itself may have failed. */

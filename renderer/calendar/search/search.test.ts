@@ -90,6 +90,23 @@ test('a search finds what it can beside a calendar that fails, and a wrong date 
   expect(model.state.error).toBeNull()
 })
 
+test('an account whose calendars all fail is checked once, however many pages the others have', async () => {
+  const { type, refuse, asked, model } = await searching({
+    accounts: [account('primary'), account('work')],
+    sources: [source('own'), source('team', { accountId: 'work' }), source('club', { accountId: 'work' })],
+    events: meetings(6),
+  })
+  await type({ searchText: '회의' })
+  await model.search.moreResults()
+  await model.search.moreResults()
+  const before = asked('events').length
+  for (const calendar of ['team', 'club']) refuse('search', 'no answer', calendar)
+  refuse('events', 'no answer')
+  model.refresh()
+  await settle()
+  expect([asked('events').length - before, model.state.accountErrors]).toEqual([1, { work: 'no answer' }])
+})
+
 test('a search is not over until its tasks are read, and hidden tasks are not searched', async () => {
   const { type, hold, asked, model } = await searching({})
   const answerTasks = hold('tasks')
