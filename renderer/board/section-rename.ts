@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import type { Section } from '#shared/records/section.ts'
+import { seenRow } from '../ui/seen-row.ts'
 import type { BoardModel } from './board-model.ts'
 
 export interface Renaming {
@@ -78,8 +79,8 @@ export class SectionRename {
     const board = this.#board
     await board.load()
     const { renaming, sections } = board.state
-    const section = sections.find(({ id }) => id === renaming?.section.id)
-    if (!renaming || !section || section.name === renaming.section.name) return
+    const section = renaming && seenRow(renaming.section, true, sections)
+    if (!section || section.name === renaming.section.name) return
     board.set({ renaming: { ...renaming, section, elsewhere: section.name } })
   }
 

@@ -2,6 +2,7 @@ import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { failureText } from '../ui/ipc-error.ts'
+import { seenRow } from '../ui/seen-row.ts'
 import { Store } from '../ui/store.ts'
 
 /** The values of the two fields, in this device's time zone. */
@@ -63,11 +64,11 @@ export class TimeboxEditor {
     if (state.form) this.state.set({ ...state, form: { ...state.form, ...times } })
   }
 
-  /** `listed` are the displayed blocks. After a refused write, the next attempt is based on them. */
+  /** `listed` are the displayed blocks. */
   save(listed: readonly Timebox[] = []): Promise<void> {
     return this.#run(async () => {
       const { id, seen: opened, ...typed } = this.state.get().form!
-      const seen = (this.#refused && listed.find(block => block.id === id)) || opened
+      const seen = opened && seenRow(opened, this.#refused, listed)
       const times = { start: this.#instant(typed, 'start'), end: this.#instant(typed, 'end') }
       await this.#items.saveTimebox({ id, itemId: this.#itemId, seen, ...times })
     })

@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import type { Section } from '#shared/records/section.ts'
+import { seenRow } from '../ui/seen-row.ts'
 import type { ItemsModel } from './items-model.ts'
 
 /** The form for a section's name. */
@@ -63,14 +64,10 @@ export class SectionForm {
     if (saved) page.set({ sectionDraft: null })
     await page.refresh()
     if (saved) page.host.onEdited()
-    else this.#lookAgain()
-  }
-
-  /** After a refused write, the next attempt is based on the section as the list shows it now. */
-  #lookAgain(): void {
     const draft = this.#draft
-    const section = this.#page.state.sections.find(({ id }) => id === draft?.section?.id)
-    if (draft && section) this.#page.set({ sectionDraft: { ...draft, section } })
+    if (draft?.section) {
+      page.set({ sectionDraft: { ...draft, section: seenRow(draft.section, !saved, page.state.sections) } })
+    }
   }
 
   /** One place up or down among the sections of its vesk. */

@@ -7,6 +7,7 @@ import type { Flush } from '../navigation/checks.ts'
 import { type Navigation, useNavigation } from '../navigation/navigation.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { followChanges, NewestRead } from '../ui/reading.ts'
+import { seenRow } from '../ui/seen-row.ts'
 
 /** The API for the saved views of tasks or of notes. */
 interface SavedViewStore<Config> {
@@ -158,9 +159,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
 
     async save(asCopy = false): Promise<void> {
       if (!form?.name.trim() || !(await beforeSwitch())) return
-      // After a refused write, the next attempt is based on the view as the list shows it now.
-      const current = error ? rows?.find(({ id }) => id === seen?.id) : null
-      const replaced = asCopy || form.fresh ? null : (current ?? seen)
+      const replaced = asCopy || form.fresh ? null : seen && seenRow(seen, !!error, rows ?? [])
       await write(() => {
         if (saveBlocked) throw new Error(saveBlocked)
         return store.save(replaced?.id ?? null, form.name, view, replaced)

@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagChange, type TagGroup, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
@@ -10,6 +10,8 @@ import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { LineQueue } from '../ui/line-queue.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { rendered } from '../ui/rendered.ts'
+import { useLatest } from '../ui/use-latest.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { tagsFor } from '../view/vocabulary.ts'
 import './tags.css'
@@ -49,17 +51,14 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
       await onChanged()
     })
   /** As last drawn: a change that has waited for others starts from the tags as they are by then. */
-  const latest = useRef({ save, error })
-  useLayoutEffect(() => {
-    latest.current = { save, error }
-  })
+  const latest = useLatest({ save, error })
   const [changes] = useState(() => new SerialQueue())
   const change = (added: string[], without: string[] = []) =>
     changes.run(async () => {
       const before = latest.current.error
       const saved = await latest.current.save(added, without)
       // The next one has to begin with the tags just read.
-      await new Promise(done => setTimeout(done))
+      await rendered()
       // The reason of a refusal stays until its name has come back.
       if (saved && names.refused) fail(before)
       return saved

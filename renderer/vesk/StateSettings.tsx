@@ -8,6 +8,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readItems } from '../item-lists/item-lists.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { seenRow } from '../ui/seen-row.ts'
 import { Tick } from '../ui/Tick.tsx'
 import { useWrite } from '../ui/use-write.ts'
 import { hiddenFields } from '../view/vocabulary.ts'
@@ -88,8 +89,8 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
     const { id, text } = edit
     // After a refused write, the next attempt is based on the names as the list shows them now.
     if ('seen' in edit) {
-      const seen = (error && states.find(state => state.id === id)) || edit.seen
-      store(() => orvanel.taskStates.rename(id, text, seen.name))
+      const { name } = seenRow(edit.seen, !!error, states)
+      store(() => orvanel.taskStates.rename(id, text, name))
     } else if ('labels' in edit) setLabels({ [id]: text }, error ? labels : edit.labels)
     else store(() => orvanel.taskStates.create(workspace.id, text))
   }
@@ -121,7 +122,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
   function confirmRemoval({ state, destination }: Removal) {
     const moveTo =
       destination === 'todo' ? ({ kind: 'todo' } as const) : ({ kind: 'state', id: destination } as const)
-    const seen = (error && states.find(({ id }) => id === state.id)) || state
+    const seen = seenRow(state, !!error, states)
     store(() => orvanel.taskStates.remove(state.id, { seen, moveTo }))
   }
 
