@@ -1,4 +1,4 @@
-// First, so that every screen's own styles come after what all share.
+// First, so that the screens' own styles override the common ones.
 import './ui/ui.css'
 
 import type { ComponentType } from 'react'
@@ -12,13 +12,13 @@ import { ignoreSecondClicks } from './ui/second-click.ts'
 document.documentElement.lang = uiLocale()
 document.title = t('common.orvanel')
 ignoreSecondClicks()
-// A file dropped on a window must not take the place of its page.
+// A file dropped on a window must not replace its page.
 for (const name of ['dragover', 'drop']) addEventListener(name, event => event.preventDefault())
-// An Escape that only ends a Hangul syllable must not close the dialog or the pop-up around its field.
+// During IME composition, Escape must not close the dialog or the pop-up around the field.
 addEventListener('keydown', press => press.key === 'Escape' && press.isComposing && press.preventDefault())
 
 orvanel.edit.onStep(step => {
-  // The body's editor has an undo history of its own, which it opens to this event.
+  // The body editor has its own undo history, and uses it on this event.
   const editor = document.activeElement?.closest('[contenteditable=true]')
   const inputType = step === 'undo' ? 'historyUndo' : 'historyRedo'
   if (editor)
@@ -26,7 +26,7 @@ orvanel.edit.onStep(step => {
   else document.execCommand(step)
 })
 
-/** All windows load this page; the hash says which one it is. The small ones load only what they show. */
+/** All windows load this page, and the URL's hash tells which one it is. The small ones load only their own code. */
 const smallWindows: Record<string, () => Promise<ComponentType>> = {
   '#capture': async () => (await import('./capture/CaptureApp.tsx')).CaptureApp,
   '#floating': async () => (await import('./floating/FloatingApp.tsx')).FloatingApp,

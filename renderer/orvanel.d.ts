@@ -1,6 +1,6 @@
 import type { OrvanelApi } from '#window-api/api.ts'
 
 declare global {
-  /** The way to the main process; `window-api/` puts it into every page. */
+  /** The API of the main process, which `window-api/` adds to every page. */
   const orvanel: OrvanelApi
 }

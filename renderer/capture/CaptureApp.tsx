@@ -7,7 +7,7 @@ import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
 import { CaptureLine } from './CaptureLine.tsx'
 import './capture.css'
 
-/** The small panel that takes a thought without leaving other work. */
+/** The quick-add window. */
 export function CaptureApp() {
   const [account, setAccount] = useState<AccountStatus | null>(null)
   const preparing = useLeaveHandler()
@@ -29,7 +29,7 @@ export function CaptureApp() {
   )
 }
 
-/** Why nothing can be taken down now; null while it can. */
+/** Why nothing can be added now, or null. */
 function whyClosed(account: AccountStatus): string | null {
   if (account.state === 'signed-out') return t('captureApp.signInFromTheMainOrvanelWindow')
   return isReady(account) ? null : t('captureApp.checkYourAccountInTheMainOrvanelWindow')

@@ -13,16 +13,16 @@ import { Notice } from '../ui/Notice.tsx'
 import { useWrite } from '../ui/use-write.ts'
 
 export interface CaptureClassificationPanelProps {
-  /** The line as it was when the panel opened. */
+  /** The text as it was when the panel opened. */
   draft: CaptureDraft
-  /** Null: no vesk. */
+  /** Called with the chosen vesk, or null for none. */
   onApply: (destination: CaptureDestination | null) => void
   onClose: () => void
 }
 
 const NO_VESK = -1
 
-/** Suggests where a captured thought belongs: first what would be sent, then the answer as a choice to confirm. */
+/** Asks the AI for the vesk of a new item. Shows first what would be sent, then the answer for the user to confirm. */
 export function CaptureClassificationPanel({ draft, onApply, onClose }: CaptureClassificationPanelProps) {
   const { busy, error, write, fail } = useWrite()
   const offer = useOffer(draft, fail)
@@ -132,7 +132,7 @@ function Consent({ offer }: { offer: CaptureClassificationOffer }) {
   )
 }
 
-/** Prepares an offer and releases it when the panel goes, even if it only arrives after that. */
+/** Prepares an offer, and releases it on unmount, even if it only arrives after that. */
 function useOffer(draft: CaptureDraft, onError: (error: string) => void): CaptureClassificationOffer | null {
   const [offer, setOffer] = useState<CaptureClassificationOffer | null>(null)
   useEffect(() => {
@@ -145,7 +145,7 @@ function useOffer(draft: CaptureDraft, onError: (error: string) => void): Captur
   return offer
 }
 
-/** The agree button had the focus, and has gone. */
+/** Focuses the button if the focus was lost with the removed agree button. */
 function takeLostFocus(button: HTMLButtonElement | null): void {
   if (isFocusLost()) button?.focus()
 }

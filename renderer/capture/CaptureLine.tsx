@@ -14,13 +14,13 @@ import { useWrite } from '../ui/use-write.ts'
 import { quickHint } from '../view/schedule.ts'
 import { CaptureClassificationPanel, destinationName } from './CaptureClassificationPanel.tsx'
 
-interface Thought {
+interface Entry {
   title: string
   kind: CaptureDraft['kind']
   destination: CaptureDestination | null
 }
 
-/** One line, and where it goes. It stays until it is saved or cancelled, however often the panel is hidden. */
+/** The field of the quick-add window, with the item's kind and vesk. The text stays when the window is hidden. */
 export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   const [title, setTitle] = useState('')
   const [kind, setKind] = useState<CaptureDraft['kind']>('task')
@@ -30,13 +30,13 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   const lost = useLostDrafts()
   const hintId = useId()
   const field = useRef<HTMLInputElement>(null)
-  /** The line of this moment, for what was begun with an earlier one. */
+  /** The current text, for callbacks of earlier renders. */
   const line = useRef(title)
   const filled = title.trim() !== ''
   const [waiting, setWaiting] = useState<string[]>([])
-  const [thoughts] = useState(
+  const [queue] = useState(
     () =>
-      new LineQueue<Thought>(store, {
+      new LineQueue<Entry>(store, {
         isEmpty: () => !line.current.trim(),
         show(refused) {
           line.current = refused.title
@@ -44,7 +44,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
           setKind(refused.kind)
           setDestination(refused.destination)
         },
-        keep: thoughts => setWaiting(thoughts.map(({ title }) => title)),
+        keep: lines => setWaiting(lines.map(({ title }) => title)),
       }),
   )
 
@@ -53,7 +53,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
     filled || waiting.length > 0 ? { title, waiting, kind, destination } : null,
   )
   useLeaveCheck(async () => {
-    await thoughts.idle()
+    await queue.idle()
     if (!line.current.trim()) return null
     window.focus()
     field.current?.focus()
@@ -87,22 +87,22 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   function cancel() {
     change('')
     setDestination(null)
-    thoughts.offer()
+    queue.offer()
     close()
   }
 
   async function submit() {
     if (filled) {
-      // Whoever types on has begun the next thought. A refused one comes back.
+      // Empty the field at once, for the next item. A refused text returns to it.
       change('')
-      await thoughts.add({ title, kind, destination })
+      await queue.add({ title, kind, destination })
       if (line.current) return
       setDestination(null)
     }
-    if (!thoughts.busy) close()
+    if (!queue.busy) close()
   }
 
-  function store({ title, kind, destination }: Thought) {
+  function store({ title, kind, destination }: Entry) {
     return write(() =>
       orvanel.items.create({
         title: title.trim(),
@@ -115,7 +115,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
     )
   }
 
-  /** Back to the line, where Enter saves. */
+  /** Closes the panel and focuses the field, so that Enter saves. */
   function closePanel() {
     setSuggesting(null)
     field.current?.focus()
@@ -146,7 +146,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
       {lost ? (
         <LostDraftNotice />
       ) : (
-        // biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the line, and Escape works as there
+        // biome-ignore lint/a11y/noStaticElementInteractions: handles keys and presses of the controls inside
         <div
           className="foot"
           onMouseDown={press => press.preventDefault()}
@@ -209,7 +209,7 @@ const KindLabel = ({ icon, text }: { icon: 'task' | 'note'; text: string }) => (
   </>
 )
 
-/** What became of the line, or what will become of it. */
+/** The error of the last save, or the date recognised in the text. */
 function Hint({ id, error, schedule }: { id: string; error: string; schedule: string | null }) {
   if (error) {
     return (

@@ -13,7 +13,7 @@ interface ConflictEntryProps {
   onResolve: () => void
 }
 
-/** One conflict: what it is about, both sides of each field, and what can be done. */
+/** A conflict: its record, both values of each field, and the buttons to resolve it. */
 export function ConflictEntry({ conflict, catalog, onOpen, onRestore, onResolve }: ConflictEntryProps) {
   const headingId = useId()
   const fields = useMemo(() => compareFields(conflict, catalog), [conflict, catalog])

@@ -12,11 +12,11 @@ import { ConflictEntry } from './ConflictEntry.tsx'
 import './conflicts.css'
 
 export interface ConflictPaneProps {
-  /** The open ones, oldest first. */
+  /** The open conflicts, oldest first. */
   conflicts: ConflictView[]
   onOpenItem: (id: string) => void
   onSelectWorkspace: (id: string) => void
-  /** Both answer when done; a failure is shown here. */
+  /** If either fails, the pane shows the error. */
   onResolve: (id: string) => Promise<void>
   onRestore: (id: string) => Promise<void>
   onClose: () => void
@@ -31,7 +31,7 @@ export function ConflictPane(props: ConflictPaneProps) {
   const heading = useRef<HTMLHeadingElement>(null)
   const list = useRef<HTMLDivElement>(null)
 
-  // The pane is last in the tab order: it takes the focus when it opens, and gives it back when it closes.
+  // The pane is last in the tab order, so it gets the focus when it opens, and returns it when it closes.
   useEffect(() => {
     const opener = document.activeElement as HTMLElement | null
     heading.current?.focus()

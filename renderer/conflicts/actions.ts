@@ -6,16 +6,16 @@ export const isDeletedItem = ({ tableName, alive }: ConflictView): boolean => ta
 export const canOpen = ({ tableName, alive }: ConflictView): boolean =>
   alive && (tableName === 'items' || tableName === 'workspaces')
 
-/** `progress` is written only by older versions of the app, and alone is no reason to bring an item back. */
+/** Whether a deleted item can be restored. Not for `progress` alone, which only older versions of the app write. */
 export function canRestore(conflict: ConflictView): boolean {
   const { fields } = conflict
   return isDeletedItem(conflict) && !(fields.length === 1 && fields[0] === 'progress') && holdsText(conflict)
 }
 
-/** What was deleted for good has been emptied as well: then there is nothing to make a new item of. */
+/** False for a purged item: its text was removed too, so there is nothing to restore. */
 function holdsText({ theirs, mine }: ConflictView): boolean {
   const { title, body, body_doc: bodyDoc } = { ...theirs, ...mine }
-  // A row of the other side without the column doesn't say that the item was empty.
+  // If the other device's row lacks the column, the item may still have a text.
   if (theirs && title === undefined) return true
   const text = (value: unknown) => (typeof value === 'string' ? value : null)
   return Boolean(text(title)?.trim() || plainBody({ body: text(body), bodyDoc: text(bodyDoc) }).trim())

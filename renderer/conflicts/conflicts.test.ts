@@ -34,7 +34,7 @@ const conflict = (fields: Partial<ConflictView>): ConflictView => ({
   ...fields,
 })
 
-/** The rows of the table; a value marked as empty stands in parentheses. */
+/** The rows of the table. Values marked as empty are in parentheses. */
 const rows = (fields: Partial<ConflictView>, names = catalog) =>
   compareFields(conflict(fields), names).map(({ field, other, now }) => [
     fieldLabel(field),
@@ -79,7 +79,7 @@ test('a body is one row of plain text, and an unknown column keeps its name', ()
   ])
 })
 
-test('a catalog that failed hides only states and tags', () => {
+test('if the catalog can’t be read, only states and tags are hidden', () => {
   const fields = ['state_id', 'tag_ids', 'title']
   const failed = { ...catalog, ready: false, error: '읽지 못함' }
   expect(rows({ fields, theirs: { title: '봄' }, mine: { title: '겨울' } }, failed)).toEqual([
@@ -106,6 +106,6 @@ test.each<[Partial<ConflictView>, string, string[]]>([
   expect([canOpen(view) && 'open', canRestore(view) && 'restore'].filter(Boolean)).toEqual(actions)
 })
 
-test('a time that cannot be read is shown as written', () => {
+test('an invalid time is shown as it is stored', () => {
   expect(timeLabel('언젠가')).toBe('언젠가')
 })

@@ -5,7 +5,7 @@ import { when } from '../view/days.ts'
 /** A column without a label is shown by its own name. */
 export const fieldLabel = (column: string): string => labelOf(FIELDS, column)
 
-/** What the conflict is about: a task, a note, a vesk … */
+/** The kind of the conflict's record: a task, a note, a vesk … */
 export function kindLabel({ tableName, mine, theirs }: Conflict): string {
   const kind = tableName === 'items' ? (mine.kind ?? theirs?.kind) : null
   if (kind === 'note') return t('common.note')

@@ -11,7 +11,7 @@ import { tagsFor } from '../view/vocabulary.ts'
 
 export interface ShownValue {
   text: string
-  /** The text says that there is no value. */
+  /** True if there is no value. The text then says so. */
   empty: boolean
 }
 
@@ -25,7 +25,7 @@ export type CatalogNames = Pick<Catalog, 'ready' | 'error' | 'states' | 'tags'>
 
 type Row = Record<string, unknown>
 
-/** Both sides of each field in conflict. The body's document and its markdown copy count as one field. */
+/** Both values of each field in conflict. The body's document and its markdown copy are one field. */
 export function compareFields(conflict: Conflict, catalog: CatalogNames): ComparedField[] {
   const fields = new Set(conflict.fields.map(field => (field === 'body_doc' ? 'body' : field)))
   return [...fields].map(field => ({
@@ -46,7 +46,7 @@ function nowSide({ mine, theirs }: Conflict, field: string, catalog: CatalogName
   if (mine.op === 'DELETE') return absent(t('conflictPane.deleted'))
   if (field === 'progress') return shown(progressName(mine.progress))
   if (field !== 'state_id') return fieldValue(mine, field, catalog)
-  // A write carries only the changed columns, and a state is looked up in its vesk.
+  // A write has only the changed columns, but finding a state also needs its vesk.
   return catalog.ready ? shown(stateName({ ...theirs, ...mine }, catalog)) : catalogProblem(catalog)
 }
 
@@ -68,7 +68,7 @@ function bodyText(row: Row): unknown {
   const body = typeof row.body === 'string' ? row.body : null
   const bodyDoc = typeof row.body_doc === 'string' ? row.body_doc : null
   if (bodyDoc !== null && !('body' in row)) {
-    // Without its markdown copy, `plainBody` would take the body for one that was emptied elsewhere.
+    // Without the markdown copy, `plainBody` would treat the body as emptied elsewhere.
     const doc = envelopeDoc(bodyDoc)
     return doc && docToPlain(doc)
   }

@@ -8,16 +8,16 @@ import './entry.css'
 
 interface EntryScreenProps {
   account: AccountStatus | null
-  /** The start-up is over: what can be done with the account shows in place of the opening line. */
+  /** The start-up is over. The account's actions then replace the loading message. */
   loaded: boolean
-  /** Why the start-up stopped. */
+  /** The error that stopped the start-up. */
   error: string | null
   onRetry: () => void
   /** The account panel. */
   children: ReactNode
 }
 
-/** What the main window shows until an account's data is open. */
+/** Shown in the main window until an account's data is open. */
 export const EntryScreen = ({ account, loaded, error, onRetry, children }: EntryScreenProps) => (
   <div className="entry">
     <div className="entry-picture" aria-hidden="true" />

@@ -17,7 +17,7 @@ import { floatingTitle } from './floating-title.ts'
 import { useFloatingContent } from './use-floating-content.ts'
 import './floating.css'
 
-/** One item, picture or timer that stays above other apps. */
+/** A floating window: an item, a picture or the timer, always on top of other apps. */
 export function FloatingApp() {
   const [target, setTarget] = useState<FloatingTarget | null>(null)
   const [collapsed, setCollapsed] = useState(false)
@@ -47,7 +47,7 @@ export function FloatingApp() {
     const stops = [
       orvanel.account.onChanged(account => {
         setBlocked(!isReady(account))
-        // Refused while the other windows were being left.
+        // Retry after a leave, during which opening is refused.
         if (!known && account.phase === 'idle') tryToOpen()
       }),
       orvanel.floating.onCollapsed(setCollapsed),
@@ -58,7 +58,7 @@ export function FloatingApp() {
     }
   }, [])
 
-  /** Settles what the window holds before it does anything. */
+  /** Saves unsaved input before the action. If that isn't possible, shows why. */
   async function run(action: () => Promise<void>) {
     if (running.current || preparing) return
     running.current = true
@@ -66,7 +66,7 @@ export function FloatingApp() {
       const reason = await prepareProfileLeave()
       if (reason !== null) {
         setError(stripIpcError(reason))
-        // Folded away, neither the reason nor what it is about could be seen.
+        // A collapsed window shows neither the error nor the input.
         if (collapsed) await orvanel.floating.collapse(false)
         return
       }
@@ -84,18 +84,18 @@ export function FloatingApp() {
     document.title = title ? `${title} · ${t('common.orvanel')}` : t('common.orvanel')
   }, [title])
 
-  const standsStill = preparing || blocked
+  const isInert = preparing || blocked
   const close = () => {
     setError('')
     orvanel.floating.close().catch(showError)
   }
-  /** What was in the way may be settled by the change. */
+  /** Clears the error, since the change may have solved the problem. */
   const changed = () => {
     setError('')
     content.reload()
   }
   return (
-    <main className="floating" inert={standsStill}>
+    <main className="floating" inert={isInert}>
       <header>
         {content.session?.groupId ? (
           <>
@@ -103,7 +103,7 @@ export function FloatingApp() {
             <SessionTarget
               session={content.session}
               workspaces={content.workspaces}
-              disabled={standsStill}
+              disabled={isInert}
               onChanged={changed}
             />
           </>
@@ -155,7 +155,7 @@ export function FloatingApp() {
             target={target}
             content={content}
             elapsed={elapsed}
-            disabled={standsStill}
+            disabled={isInert}
             onChanged={changed}
             onReveal={stopTimer => run(() => orvanel.floating.reveal(stopTimer))}
             onClose={close}

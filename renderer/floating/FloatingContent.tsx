@@ -11,16 +11,16 @@ import type { Content } from './use-floating-content.ts'
 interface FloatingContentProps {
   target: FloatingTarget
   content: Content
-  /** Of the running session, in milliseconds. */
+  /** The session's elapsed time in milliseconds. */
   elapsed: number
   disabled: boolean
   onChanged: () => void
-  /** Shows the same in the main window, with the question at the session's end when `stopTimer` is true. */
+  /** Shows the content in the main window. With `stopTimer`, also opens the stop prompt of the session. */
   onReveal: (stopTimer: boolean) => void
   onClose: () => void
 }
 
-/** What a floating window holds under its head. */
+/** The content of a floating window, below its head. */
 export function FloatingContent({
   target,
   content,

@@ -5,7 +5,7 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { taskLabel } from '../view/notes.ts'
 import type { Content } from './use-floating-content.ts'
 
-/** The name of what a floating window shows. */
+/** The title of a floating window. */
 export function floatingTitle(
   target: FloatingTarget,
   { item, session, workspaces, loaded }: Content,

@@ -9,7 +9,7 @@ import { useRead } from '../ui/use-read.ts'
 export interface Content {
   workspaces: WorkspaceView[]
   item: Item | null
-  /** What another device made of the same item. */
+  /** The item's sync conflict, if there is one. */
   conflict: ConflictView | null
   /** Null once the timer's session has ended. */
   session: Session | null
@@ -20,15 +20,15 @@ const SHOWN: TableName[] = ['items', 'resources', 'workspaces', 'workspace_group
 
 const NOT_LOADED: Content = { workspaces: [], item: null, conflict: null, session: null, loaded: false }
 
-/** What the target is now, read again whenever it may have changed; nothing is read while the window is being left. */
+/** The window's content, kept up to date. While `paused`, as during a leave, nothing is read. */
 export function useFloatingContent(
   target: FloatingTarget | null,
-  still: boolean,
+  paused: boolean,
 ): Content & { error: string; reload: () => void } {
   const { value, error, reload } = useRead(() => read(target!), [target], {
     tables: SHOWN,
     onFocus: true,
-    enabled: target !== null && !still,
+    enabled: target !== null && !paused,
   })
   return { ...(value ?? NOT_LOADED), error, reload }
 }

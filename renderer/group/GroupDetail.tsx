@@ -19,16 +19,16 @@ export interface GroupDetailProps {
   group: Group
   groups: Group[]
   workspaces: WorkspaceView[]
-  /** The running session when it belongs to this group. */
+  /** The running session, if it belongs to this group. */
   session: Session | null
-  /** The group was deleted while its page is shown. */
+  /** True if the group was deleted while its page is shown. */
   removed: boolean
   canStart: boolean
-  /** Its failure is shown here. */
+  /** If it fails, the page shows the error. */
   onStart: () => Promise<void>
-  /** Stands in the place of the start button while this group's session runs. */
+  /** Replaces the start button while this group's session runs. */
   sessionControls?: ReactNode
-  /** Offers to undo what just went to the trash. */
+  /** Offers Undo for what was just moved to the trash. */
   trashNotice: ReactNode
   onChanged: () => Promise<unknown>
   onDeleted: () => void
@@ -36,7 +36,7 @@ export interface GroupDetailProps {
   onSelect: (id: string) => void
 }
 
-/** A group's contents page: the vesks that belong together, and a session that moves between them. */
+/** A group's page: its vesks, and the start of a session that can switch between them. */
 export function GroupDetail({
   group,
   groups,
@@ -156,7 +156,7 @@ export function GroupDetail({
             }}
           >
             {t('groupDetail.addVesk')}
-            {/* An arrow key in the closed list already chooses, so adding is a step of its own. */}
+            {/* Adding needs a separate button, since an arrow key already changes the value of a closed list. */}
             <select
               ref={choice}
               className="pick"
@@ -205,8 +205,8 @@ type GroupNameDeps = Pick<GroupDetailProps, 'group' | 'removed' | 'onChanged'> &
 }
 
 /**
- * The group's name while it is being typed. Leaving the page saves it; a name that is refused keeps the page. When the
- * group is removed elsewhere, what was typed stays as a draft.
+ * The state of the field for the group's name. Leaving the page saves the name, and is refused if that fails. If the
+ * group was deleted elsewhere, the typed name stays as a draft.
  */
 function useGroupName({ group, removed, onChanged, fail, clearError }: GroupNameDeps) {
   const [typed, type] = useState<string | null>(null)

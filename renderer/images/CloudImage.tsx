@@ -7,18 +7,18 @@ import './images.css'
 
 interface CloudImageProps {
   image: Image
-  /** The large copy, read at once. Otherwise the thumbnail, read when it comes near the view. */
+  /** Shows the large copy, read at once. By default, shows the thumbnail, read once it is near the viewport. */
   expanded?: boolean
   onOpen?: () => void
 }
 
-/** A picture of the cloud store. Its frame has the picture's proportions from the start, so nothing moves later. */
+/** An uploaded picture. Its frame has the picture's proportions from the start, so the layout doesn't change later. */
 export function CloudImage({ image, expanded = false, onOpen }: CloudImageProps) {
   const { id, storageAttempt, name, mime, width, height } = image
   const frame = useRef<HTMLDivElement>(null)
   const near = useNear(frame, expanded)
   const [attempt, setAttempt] = useState(0)
-  // Only the original of a GIF has the animation.
+  // For a GIF the original, since the copies aren't animated.
   const large = mime === 'image/gif' ? 'original' : 'display'
   const variant = expanded ? large : 'thumb'
   const read = useRead(() => orvanel.images.read(id, variant), [id, storageAttempt, variant, attempt], {

@@ -8,13 +8,13 @@ import './images.css'
 export interface ImageCardProps {
   workspaceId: string
   resource: ResourceView
-  /** Without this, a click opens the file with the system. */
+  /** By default, a click opens the file in its default app. */
   onOpen?: () => void
-  /** Large, with buttons that open and float it. */
+  /** Shows it large, with buttons to open it in its app and in a floating window. */
   expanded?: boolean
 }
 
-/** A picture file of a vesk. Starts anew, without picture or error, when the resource names another file. */
+/** A picture file of a vesk. Resets when the resource's file changes. */
 export function ImageCard(props: ImageCardProps) {
   const { id, target, localTarget, boundHere } = props.resource
   return (

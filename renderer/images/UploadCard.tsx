@@ -14,7 +14,7 @@ const STATE_TEXTS = {
   'pending-sync': 'images.pendingSync',
 } as const
 
-/** Holds a picture's place while it is uploaded, and says why when that has failed. */
+/** The placeholder for a picture during its upload. Shows the error if that fails. */
 export function UploadCard({ entry, queue }: UploadCardProps) {
   const { key, name, state, error = '', width = 4, height = 3 } = entry
   return (

@@ -12,7 +12,7 @@ interface UploadsLeaveDialogProps {
   onStop: () => void
 }
 
-/** Asks whether to wait for unfinished uploads. It is mounted outside the page, which is inert while it is left. */
+/** Asks whether to wait for unfinished uploads. Rendered outside the page, which is inert during a leave. */
 export function UploadsLeaveDialog({ kind, entries, onWait, onStop }: UploadsLeaveDialogProps) {
   const title = t('images.leaveTitle', { count: entries.length })
   return createPortal(
@@ -21,7 +21,7 @@ export function UploadsLeaveDialog({ kind, entries, onWait, onStop }: UploadsLea
       <p>{t(kind === 'vesk' ? 'images.leaveVesk' : 'images.leaveProfile')}</p>
       {entries.some(entry => entry.clipboard) && <p>{t('images.clipboardWarning')}</p>}
       <footer>
-        {/* First, so that it gets the focus. */}
+        {/* The first button gets the focus. */}
         <button type="button" className="btn l main" onClick={onWait}>
           {t('images.wait')}
         </button>

@@ -1,8 +1,9 @@
-// A worker for what would block typing: reading a picture's file, and making its display copy and thumbnail.
+// A worker that reads a picture's file, and makes its display copy and thumbnail. On the main thread, that would block
+// typing.
 import { fitsVariant, sizeProblem } from '#shared/images/image-checks.ts'
 import type { PreparedImage } from '#shared/records/image-store.ts'
 
-/** The worker's tasks, each with what it answers. */
+/** The worker's tasks, with the type of each answer. */
 export interface WorkerAnswers {
   read: Pick<PreparedImage, 'original'>
   copy: Pick<PreparedImage, 'width' | 'height' | 'display' | 'thumb'>
@@ -19,13 +20,13 @@ export interface Problem {
 }
 
 const LONG_EDGE = { display: 2560, thumb: 1024 }
-/** The second is tried when the first gives too many bytes. */
+/** The second is used if the first gives too large a file. */
 const QUALITIES = [0.85, 0.7]
 
 self.onmessage = async ({ data: { task, file } }: MessageEvent<WorkerRequest>) => {
   const work = task === 'read' ? read(file) : copiesOf(file)
   const answer = await work.catch((): Problem => ({ problem: 'images.decodeFailed' }))
-  // Transferred, so that the page doesn't have to copy them.
+  // Transferred instead of copied.
   const transfer = Object.values(answer).flatMap(value => (value instanceof Uint8Array ? [value.buffer] : []))
   self.postMessage(answer, { transfer })
 }
@@ -54,7 +55,7 @@ async function copyOf(bitmap: ImageBitmap, variant: keyof typeof LONG_EDGE): Pro
   const scale = Math.min(1, LONG_EDGE[variant] / Math.max(bitmap.width, bitmap.height))
   const scaled = (side: number) => Math.max(1, Math.round(side * scale))
   const canvas = new OffscreenCanvas(scaled(bitmap.width), scaled(bitmap.height))
-  // Drawn in software: the pixels are read back at once, and the GPU stays free for the window.
+  // Avoids the GPU: the pixels are read back at once, and the window needs the GPU.
   const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) throw new Error('No 2D context')
   context.imageSmoothingQuality = 'high'

@@ -1,7 +1,7 @@
 const MIB = 1024 ** 2
 const GIB = 1024 ** 3
 
-/** A size as it is written beside pictures: 1.5MiB. */
+/** Formats a file size, such as 1.5MiB. */
 export const formatImageBytes = (bytes: number): string =>
   bytes >= GIB ? `${rounded(bytes / GIB)}GiB` : `${rounded(bytes / MIB)}MiB`
 

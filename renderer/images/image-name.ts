@@ -2,14 +2,16 @@ import { dateKey, twoDigits } from '#shared/dates/date-key.ts'
 import { IMAGE_NAME_LENGTH } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
 
-/** The name that a picture is stored under. A pasted one is named after the time: its file is always "image.png". */
+/**
+ * The name under which a picture is stored. A pasted one is named by the time, since its file is always "image.png".
+ */
 export function imageName(file: Pick<File, 'name'>, now: Date, clipboard = false): string {
   const name = file.name
     .replace(/^.*[/\\]/s, '')
     .replace(/\p{Cc}/gu, '')
     .trim()
     .slice(0, IMAGE_NAME_LENGTH)
-    // The cut may split an emoji, and the server refuses half a surrogate pair.
+    // Truncating may split an emoji, and the server refuses half a surrogate pair.
     .replace(/\p{Cs}/gu, '')
   if (name && !clipboard) return name
   return t('images.pastedName', {

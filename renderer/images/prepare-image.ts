@@ -11,13 +11,13 @@ import type { PreparedImage } from '#shared/records/image-store.ts'
 import type { Problem, WorkerAnswers, WorkerRequest } from './copies-worker.ts'
 import { imageName } from './image-name.ts'
 
-/** Checks a file and makes its two copies. Only a whole file whose header declares an acceptable size is decoded. */
+/** Checks a file and makes its two copies. Decodes it only if it is complete and its header has an acceptable size. */
 export async function prepareImage(file: File, now: Date, clipboard = false): Promise<PreparedImage> {
   const mime = file.type
   if (!isImageMime(mime)) throw new Error(t('images.unsupported'))
   if (!fitsVariant(file.size, 'original')) throw new Error(t('images.originalSize'))
 
-  // It is bundled as a classic script. Ending it also frees all that it decoded.
+  // Bundled as a classic script. A new worker for each picture, since terminating it frees the decoded pixels.
   const worker = new Worker(new URL('./copies-worker.ts', import.meta.url))
   try {
     const { original } = await ask(worker, 'read', file)

@@ -9,7 +9,7 @@ import { ImageUploadQueue } from './upload-queue.ts'
 const image = { id: 'picture' } as Image
 const ready: ImageUploadResult = { state: 'ready', image }
 const failed: ImageUploadResult = { state: 'failed', retryToken: 'token', error: '끊겼어요' }
-/** Of `preparedImage()`, all three variants. */
+/** The size of all three variants of `preparedImage()`. */
 const BYTES = 76
 
 function open() {
@@ -43,7 +43,7 @@ function open() {
   }
 }
 
-test('the first twenty files are sent, two at a time', async () => {
+test('the first twenty files are uploaded, two at a time', async () => {
   const { add, answer, states, first, completed } = open()
   expect(await add(25)).toBe(true)
   expect(states()).toEqual(['uploading', 'uploading', ...Array(18).fill('queued')])
@@ -55,7 +55,7 @@ test('the first twenty files are sent, two at a time', async () => {
   ])
 })
 
-test('a picture that failed offline is prepared on retry; one that didn’t fit is not prepared again', async () => {
+test('retrying prepares a picture that failed offline, but not one that was already prepared and too large', async () => {
   const { add, retry, first, client, prepare, online } = open()
   online.mockReturnValueOnce(false)
   await add()
@@ -89,7 +89,7 @@ test('a failed upload drops its bytes, is retried by its token, and is discarded
   expect([states(), client.discard.mock.calls]).toEqual([[], [['token']]])
 })
 
-test('an entry that waits for sync goes when its picture arrives', async () => {
+test('an entry that waits for sync is removed when its picture arrives', async () => {
   const { queue, add, answer, states, client } = open()
   await add()
   await answer({ state: 'pending-sync', image, retryToken: 'token', error: '대기' })
@@ -99,7 +99,7 @@ test('an entry that waits for sync goes when its picture arrives', async () => {
   expect([states(), client.discard.mock.calls]).toEqual([[], [['token']]])
 })
 
-test('after a stop nothing more is sent, late tokens are discarded, and old runs keep their slots', async () => {
+test('after a stop nothing more is sent, late tokens are discarded, and running uploads still count for the limit', async () => {
   const { queue, add, answer, states, client, prepare } = open()
   const preparing = Promise.withResolvers<ReturnType<typeof preparedImage>>()
   prepare.mockReturnValueOnce(preparing.promise)

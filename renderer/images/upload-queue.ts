@@ -18,9 +18,9 @@ export interface UploadEntry {
   name: string
   clipboard: boolean
   state: 'queued' | 'preparing' | 'uploading' | 'failed' | 'pending-sync'
-  /** Ready to show. */
+  /** The message to show. */
   error?: string
-  /** Both are dropped once the main process has answered: it keeps the bytes for a retry. */
+  /** Both are removed once the main process has answered, since it keeps the file for a retry. */
   file?: File
   prepared?: PreparedImage
   retryToken?: string
@@ -37,8 +37,8 @@ export const isRunning = ({ state }: UploadEntry): boolean => state === 'prepari
 export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' || state === 'pending-sync'
 
 /**
- * The pictures on their way to one vesk: prepares and sends two at a time, and keeps those that fail until the user
- * retries or removes them. Entries change in place; every change makes a new list.
+ * The upload queue of a vesk. Prepares and sends two pictures at a time, and keeps failed ones until the user retries or
+ * removes them. Entries are mutated in place, but every change creates a new list.
  */
 export class ImageUploadQueue {
   readonly #workspaceId: string
@@ -47,7 +47,7 @@ export class ImageUploadQueue {
   readonly #prepare: typeof prepareImage
   readonly #online: () => boolean
   readonly #entries = new Store<readonly UploadEntry[]>([])
-  /** Runs that were under way at a `stop` still count. */
+  /** The number of running uploads, including those that were running at a `stop`. */
   #running = 0
 
   readonly snapshot = this.#entries.get
@@ -67,7 +67,7 @@ export class ImageUploadQueue {
     this.#online = online
   }
 
-  /** Takes the first twenty files. True when there were more. */
+  /** Adds the first twenty files. Returns whether there were more. */
   add(files: readonly File[], clipboard = false): boolean {
     const added = files.slice(0, MAX_BATCH).map((file): UploadEntry => {
       const name = imageName(file, new Date(), clipboard)
@@ -99,7 +99,7 @@ export class ImageUploadQueue {
     }
   }
 
-  /** Empties the queue. What has been handed to the main process goes on there. */
+  /** Empties the queue. Uploads already passed to the main process continue there. */
   stop(): void {
     for (const entry of this.snapshot()) {
       this.#discard(entry.retryToken)
@@ -139,7 +139,7 @@ export class ImageUploadQueue {
     }
   }
 
-  /** Null when the queue was stopped before the picture could be sent. */
+  /** Resolves to null if the queue was stopped before the picture was sent. */
   async #send(entry: UploadEntry): Promise<ImageUploadResult | null> {
     if (entry.retryToken) {
       this.#change(entry, { state: 'uploading' })
@@ -154,7 +154,10 @@ export class ImageUploadQueue {
     return this.#client.add({ workspaceId: this.#workspaceId, image })
   }
 
-  /** Saves sending what can't be stored. Without an answer the upload goes ahead: the server checks as well. */
+  /**
+   * Throws if the storage has too little space. If the usage can't be read, the upload continues: the server checks
+   * too.
+   */
   async #checkSpace(required: number): Promise<void> {
     const usage = await this.#client.usage().catch(() => null)
     const available = usage ? Math.max(0, usage.quota - usage.used - usage.reserved) : required

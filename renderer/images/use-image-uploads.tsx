@@ -8,7 +8,7 @@ import { ImageUploadQueue, type UploadEntry } from './upload-queue.ts'
 
 type Completed = (image: Image, entry: UploadEntry) => void
 
-/** A vesk's upload queue, and the question that is asked before it is left with entries in it. */
+/** A vesk's upload queue, with the dialog that is shown before a leave would interrupt it. */
 export function useImageUploads(workspaceId: string, completed: Completed) {
   const onCompleted = useLatest(completed)
   const queue = useMemo(
@@ -32,15 +32,15 @@ export function useImageUploads(workspaceId: string, completed: Completed) {
     then?.(leave)
   }, [])
 
-  /** Asks before another page opens, which waits for the answer. */
+  /** Runs before another page opens. The navigation waits for the user's answer. */
   const mayLeaveVesk = useCallback(
     async () => queue.snapshot().length === 0 || new Promise<boolean>(then => ask('vesk', then)),
     [queue, ask],
   )
 
   /**
-   * Whether the window can be left at once. If not, the question stays for as long as the user likes, and a yes starts
-   * the leave anew: no leave waits for an answer, since all windows stand still meanwhile.
+   * Whether the window can be left now. If not, refuses and shows the dialog, whose answer may start a new leave. A leave
+   * never waits for the user, since all windows are inert during it.
    */
   const mayLeaveWindow = useCallback(() => {
     if (queue.snapshot().length === 0) return true
@@ -50,7 +50,7 @@ export function useImageUploads(workspaceId: string, completed: Completed) {
     return false
   }, [queue, ask])
 
-  // The uploads may finish while the question is open: there is then nothing left to ask about.
+  // If the uploads finish while the dialog is open, it isn't needed any more.
   const empty = entries.length === 0
   useEffect(() => {
     if (asked && empty) answer(true)

@@ -9,13 +9,13 @@ interface NoteConsentProps {
   context: NoteTaskOffer
   usage: AiUsage
   busy: boolean
-  /** An answer would replace the rows that the user has begun to fill in. */
+  /** True if the user has edited rows, which the AI's answer would replace. */
   dirty: boolean
   onAgree: () => void
   onCancel: () => void
 }
 
-/** What of the note would be sent, to whom and at what price. */
+/** Shows what part of the note will be sent to whom, and the price. */
 export function NoteConsent({ context, usage, busy, dirty, onAgree, onCancel }: NoteConsentProps) {
   const { title, body } = noteTaskInput(context)
   const scope = t(context.selection ? 'noteTasksPanel.selectedText' : 'noteTasksPanel.thisNoteSContent')

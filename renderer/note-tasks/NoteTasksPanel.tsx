@@ -15,11 +15,13 @@ import { initial, isDirty, toChoice } from './rows.ts'
 import './note-tasks.css'
 
 interface NoteTasksPanelProps {
-  /** One panel serves one offer, and releases it when it goes. */
+  /** The panel releases the offer on unmount. For another offer, give the panel another `key`. */
   context: NoteTaskOffer
-  /** The note is no longer the one that the offer was made from. */
+  /** The note has changed since the offer was made. */
   stale: boolean
-  /** Registers the function that says why the panel can't be left now; returns what unregisters it. */
+  /**
+   * Registers the function that returns why the panel can't be left, or null. Returns the function that unregisters it.
+   */
   onGuard: (check: () => string | null) => () => void
   onClose: () => void
   onApplied: (count: number) => void
@@ -76,7 +78,7 @@ export function NoteTasksPanel({
   const apply = () =>
     write(async () => {
       await orvanel.noteTasks.apply(context.id, selected.map(toChoice))
-      // Rendered before the panel goes, so that its local draft no longer holds what has become tasks.
+      // Render before the panel unmounts, so that its draft no longer has the passages that are tasks now.
       flushSync(() => setRows(rows.filter(({ checked }) => !checked)))
       onApplied(selected.length)
     })

@@ -4,16 +4,16 @@ import type { PassageRow } from './rows.ts'
 
 interface PassageProps {
   row: PassageRow
-  /** Its place among all rows, from 1. */
+  /** Its position among all rows, counted from 1. */
   number: number
   busy: boolean
-  /** The note has changed: nothing can be chosen, but the title can still be copied. */
+  /** The note has changed. Nothing can be selected, but the title can still be copied. */
   stale: boolean
   onChange: (change: Partial<PassageRow>) => void
   onOpenItem: (id: string) => void
 }
 
-/** One passage of a note, with the title of the task that it would become. */
+/** A passage of a note, with the title for its task. */
 export function Passage({ row, number, busy, stale, onChange, onOpenItem }: PassageProps) {
   const { plain, title, checked, separate, existing } = row
   return (

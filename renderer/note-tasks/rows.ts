@@ -1,10 +1,10 @@
 import type { NoteTaskCandidate, NoteTaskChoice } from '#shared/records/ai.ts'
 
-/** A passage with what the user has chosen for it. */
+/** A passage with the user's choices. */
 export interface PassageRow extends NoteTaskCandidate {
   title: string
   checked: boolean
-  /** Add a task even though one was already made from this passage. */
+  /** Add a task even if this passage has one already. */
   separate: boolean
 }
 

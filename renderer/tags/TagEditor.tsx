@@ -17,25 +17,25 @@ import { tagsFor } from '../view/vocabulary.ts'
 import './tags.css'
 
 interface TagEditorProps {
-  /** Of the item or picture. */
+  /** The id of the item or picture. */
   id: string
   tagIds: string[] | undefined
-  /** All tags, as the catalogue has them. */
+  /** All tags of the catalog. */
   tags: readonly Tag[]
   disabled: boolean
   guard: EditorGuard
   onSave: (change: TagChange) => Promise<unknown>
-  /** After a write: reads again what it changed. */
+  /** Called after a write, to read again. */
   onChanged: () => Promise<unknown>
 }
 
-/** The tags of one item or picture, each to be taken off, and a field that adds one by its name. */
+/** The tags of an item or picture, with buttons that remove them and a field that adds one. */
 export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onChanged }: TagEditorProps) {
   const [text, setText] = useState('')
   const [waiting, setWaiting] = useState<string[]>([])
   const { busy, error, write, clearError, fail } = useWrite()
   const suggestions = useId()
-  /** What is typed at this moment, which may not be drawn yet. */
+  /** The current text, even before the next render. */
   const typed = useRef('')
   function type(text: string) {
     typed.current = text
@@ -44,22 +44,22 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
 
   const save = (added: string[], without: string[]) =>
     write(async () => {
-      // Ids of deleted tags are dropped; one that was just made elsewhere must not be taken for such.
+      // Removes the ids of deleted tags. Waits for the newest list, which includes tags just created elsewhere.
       const live = (await settledTags()).map(tag => tag.id)
       const keep = tagIds.filter(tagId => shareTag(live, [tagId]) && !shareTag(without, [tagId]))
       await onSave({ keep, names: added, seen: tagIds })
       await onChanged()
     })
-  /** As last drawn: a change that has waited for others starts from the tags as they are by then. */
+  /** The functions of the last render, so that a queued change is based on the current tags. */
   const latest = useLatest({ save, error })
   const [changes] = useState(() => new SerialQueue())
   const change = (added: string[], without: string[] = []) =>
     changes.run(async () => {
       const before = latest.current.error
       const saved = await latest.current.save(added, without)
-      // The next one has to begin with the tags just read.
+      // Wait for the render with the new tags, on which the next change is based.
       await rendered()
-      // The reason of a refusal stays until its name has come back.
+      // The error of a refused name stays until the name has returned to the field.
       if (saved && names.refused) fail(before)
       return saved
     })
@@ -98,7 +98,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
   const carried = tagsFor({ tagIds }, tags)
   const offered = tagGroups(tags).filter(({ key }) => !carried.some(group => group.key === key))
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't take part in the grid around it
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't take part in its parent's grid
     <div role="group" aria-label={t('tags.title')} className="tag-editor">
       <span className="label">{t('tags.title')}</span>
       <div className="tag-line">

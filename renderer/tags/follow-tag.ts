@@ -1,6 +1,6 @@
 import { type Tag, tagGroups } from '#shared/records/tag.ts'
 
-/** Where a filter on one tag leads after the tags have changed: along with a rename, and nowhere after a deletion. */
+/** The key for a tag filter after the tags have changed: the new one after a rename, undefined after a deletion. */
 export function reconciledTagKey(
   key: string | undefined,
   before: readonly Tag[],

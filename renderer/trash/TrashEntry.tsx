@@ -10,16 +10,16 @@ import { daysLeft, deletedLabel, remaining, sessionTimes } from './trash-labels.
 
 interface TrashEntryProps {
   row: TrashRow
-  /** Of the row's vesk, if that still lives. */
+  /** The name of the row's vesk, if that still exists. */
   veskName: string | undefined
   now: number
-  /** Shown under a picture while its new vesk is chosen. */
+  /** The vesk chooser, shown below a picture whose own vesk was deleted. */
   chooser: ReactNode
   onRestore: () => void
   onPurge: () => void
 }
 
-/** One line of the trash: what it is, where it was, how long it stays, and what can be done. */
+/** A row of the trash, with its vesk, the remaining days and its buttons. */
 export function TrashEntry({ row, veskName, now, chooser, onRestore, onPurge }: TrashEntryProps) {
   const waiting = row.kind === 'image' && row.record.pendingPurge
   return (

@@ -17,7 +17,7 @@ export interface TrashViewProps {
   workspaces: WorkspaceView[]
 }
 
-/** A long trash is rendered in pages of this many rows, as the user scrolls. */
+/** A long list is rendered in pages of this many rows, as the user scrolls. */
 const PAGE = 30
 
 /** What was deleted in the last thirty days: sessions, tasks, notes and pictures. */

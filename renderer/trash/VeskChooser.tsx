@@ -7,10 +7,10 @@ interface VeskChooserProps {
   onRestore: (workspaceId: string) => void
 }
 
-/** Asks where a picture is to go whose own vesk has been deleted. */
+/** Asks to which vesk a picture is restored if its own was deleted. */
 export function VeskChooser({ workspaces, onRestore }: VeskChooserProps) {
   const [picked, setPicked] = useState('')
-  // It may have been deleted meanwhile.
+  // The picked vesk may have been deleted meanwhile.
   const chosen = workspaces.some(({ id }) => id === picked) ? picked : ''
   if (workspaces.length === 0) {
     return (
@@ -22,7 +22,7 @@ export function VeskChooser({ workspaces, onRestore }: VeskChooserProps) {
   return (
     <div className="choose">
       <select
-        // biome-ignore lint/a11y/noAutofocus: it opens on the user's request, and stands before the button that asked
+        // biome-ignore lint/a11y/noAutofocus: the user has just opened it, and it is before the pressed button
         autoFocus
         className="pick"
         aria-label={t('images.restoreVesk')}

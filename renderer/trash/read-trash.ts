@@ -14,7 +14,7 @@ export type TrashApi = {
   [Topic in 'sessions' | 'items' | 'images']: Pick<OrvanelApi[Topic], 'trashed' | 'restore' | 'purge'>
 }
 
-/** Everything in the trash, newest first. At the same instant: sessions, then items, then pictures. */
+/** Everything in the trash, newest first. If the times are equal: sessions, then items, then pictures. */
 export async function readTrash(api: TrashApi): Promise<TrashRow[]> {
   const [sessions, items, images] = await Promise.all([
     api.sessions.trashed(),

@@ -7,9 +7,9 @@ import { NewestRead } from '../ui/reading.ts'
 import { readTrash, type TrashApi, type TrashRow } from './read-trash.ts'
 
 export interface TrashState {
-  /** Null until the first read has answered. */
+  /** Null before the first read. */
   rows: TrashRow[] | null
-  /** When the rows were read; the countdowns move only then. */
+  /** The time of the last read, from which the remaining days are computed. */
   now: number
   readError: string
   actionError: string
@@ -17,11 +17,11 @@ export interface TrashState {
   busy: boolean
 }
 
-/** The trash as last read, and what can be done with it, one action at a time. */
+/** The model of the trash. Runs one action at a time. */
 export class TrashModel extends Model<TrashState> {
   readonly #api: TrashApi
   readonly #reads = new NewestRead()
-  /** A purged picture keeps its row on this device until the deletion comes back from the server. */
+  /** The ids of purged pictures. Their rows stay on this device until the server's deletion is synced. */
   readonly #purgedImages = new Set<string>()
 
   constructor(api: TrashApi) {
@@ -29,7 +29,7 @@ export class TrashModel extends Model<TrashState> {
     this.#api = api
   }
 
-  /** Only the newest read counts: an older one would bring back what has been purged since. */
+  /** Only the newest read is applied, since an older one would include rows purged meanwhile. */
   readonly load = (): Promise<void> =>
     this.#reads.run(
       () => readTrash(this.#api),
@@ -40,7 +40,7 @@ export class TrashModel extends Model<TrashState> {
       readError => this.set({ readError }),
     )
 
-  /** A picture goes back to its own vesk unless another is given. True when it has succeeded. */
+  /** Restores a row, a picture by default to its own vesk. Returns whether that succeeded. */
   restore({ kind, record, binned }: TrashRow, workspaceId?: string): Promise<boolean> {
     const { sessions, items, images } = this.#api
     return this.#run(() => {
@@ -50,7 +50,7 @@ export class TrashModel extends Model<TrashState> {
     })
   }
 
-  /** One row after another, but the pictures together. The first failure leaves the rows below it untouched. */
+  /** Purges the rows in order, but the pictures together. After a failure, the rows below it stay. */
   purge(rows: TrashRow[]): Promise<boolean> {
     const { sessions, items } = this.#api
     return this.#run(async () => {
@@ -62,7 +62,7 @@ export class TrashModel extends Model<TrashState> {
           else pictures.push({ id: record.id, seenDeletedAt: binned })
         }
       } finally {
-        // Asked for one by one, each would wait on its own for a server that can't be reached.
+        // In batches: one by one, each would run into its own time-out if the server can't be reached.
         for (let at = 0; at < pictures.length; at += MAX_PURGES) {
           await this.#purgePictures(pictures.slice(at, at + MAX_PURGES))
         }
@@ -81,7 +81,7 @@ export class TrashModel extends Model<TrashState> {
     if (this.state.busy) return false
     this.set({ busy: true, readError: '', actionError: '', notice: '' })
     const actionError = await action().then(() => '', failureText)
-    // Also after a failure: emptying may have stopped halfway.
+    // Also after a failure, since some rows may have been purged.
     await this.load()
     this.set({ busy: false, actionError })
     return !actionError

@@ -3,7 +3,7 @@ import { readTrash, type TrashApi } from './read-trash.ts'
 import { remaining, sessionTimes } from './trash-labels.ts'
 import { TrashModel } from './trash-model.ts'
 
-test('the newest deletion comes first; at the same instant sessions, then items, then pictures', async () => {
+test('the newest deletion comes first; if the times are equal, sessions, then items, then pictures', async () => {
   const listing = (...records: object[]) => ({ trashed: async () => records })
   const api = {
     sessions: listing(
@@ -18,7 +18,7 @@ test('the newest deletion comes first; at the same instant sessions, then items,
   expect(keys).toEqual(['image:b', 'session:a', 'item:a', 'image:a', 'session:b', 'session:c'])
 })
 
-/** A trash of an item, a session and a picture, in that order. The picture's row outlasts its purge. */
+/** Opens a trash with an item, a session and a picture, in that order. The picture's row stays after its purge. */
 async function openTrash() {
   let items = [{ id: 'item', deletedAt: '3' }]
   const api = {
@@ -43,7 +43,7 @@ async function openTrash() {
   return { api, trash, rows: trash.state.rows!, kinds: () => trash.state.rows?.map(row => row.kind) }
 }
 
-test('a read that answers late doesn’t bring back what was purged', async () => {
+test('a read that answers late doesn’t restore purged rows', async () => {
   const { api, trash, rows, kinds } = await openTrash()
   const late = Promise.withResolvers<{ id: string; deletedAt: string }[]>()
   api.items.trashed.mockReturnValueOnce(late.promise)
@@ -54,7 +54,7 @@ test('a read that answers late doesn’t bring back what was purged', async () =
   expect(kinds()).toEqual(['session', 'image'])
 })
 
-test('emptying stops at the first refusal: what stands above it is gone, what stands below it stays', async () => {
+test('emptying the trash stops at the first failure: rows above it are purged, rows below it stay', async () => {
   const { api, trash, kinds } = await openTrash()
   api.images.trashed = async () => ['4', '1'].map(deletedAt => ({ id: `image ${deletedAt}`, deletedAt }))
   api.images.purge.mockResolvedValue({ purged: ['image 4'], skipped: [], pending: [] })
@@ -65,7 +65,7 @@ test('emptying stops at the first refusal: what stands above it is gone, what st
   expect(api.images.purge.mock.calls).toEqual([[[{ id: 'image 4', seenDeletedAt: '4' }]]])
 })
 
-test('pictures are purged in as few requests as can be, so that a dead network is waited for once', async () => {
+test('pictures are purged in batches, so that there is only one time-out if the network is down', async () => {
   const { api, trash } = await openTrash()
   const pictures = Array.from({ length: 101 }, (_, at) => ({ id: `${at}`, deletedAt: '1' }))
   api.images.trashed = async () => pictures
@@ -76,7 +76,7 @@ test('pictures are purged in as few requests as can be, so that a dead network i
   expect(asked[1]).toEqual([{ id: '100', seenDeletedAt: '1' }])
 })
 
-test('a skipped picture stays with a notice; a purged one goes before its row does', async () => {
+test('a skipped picture stays with a notice; a purged one disappears before its row is deleted', async () => {
   const { api, trash, rows, kinds } = await openTrash()
   api.images.purge.mockResolvedValueOnce({ purged: [], skipped: ['image'], pending: [] })
   await trash.purge([rows[2]!])
@@ -93,7 +93,7 @@ test.each([
   expect(sessionTimes({ startedAt: '2026-03-02T09:00:00Z', stoppedAt })).toMatch(text)
 })
 
-test('the days that are left are rounded up', () => {
+test('the remaining days are rounded up', () => {
   const at = '2026-03-02T09:00:00Z'
   expect(remaining(at, Date.parse(at) - 1)).toBe('1일 뒤 영구 삭제')
   expect(remaining(at, Date.parse(at))).toBe('오늘 영구 삭제')
