@@ -7,7 +7,7 @@ import { viewDays } from './entries/days.ts'
 import { type CalendarState, covers, currentRead, offersConnection, sourceOf, zoneOf } from './model/state.ts'
 import type { PageProps } from './page-props.ts'
 
-/** The zone, how fresh the shown events are, and whether a write is under way. */
+/** The time zone, the age of the displayed events, and whether a write is in progress. */
 export function StatusLine({ state }: { state: CalendarState }) {
   return (
     <p className={`sum cal-status ${classes({ cut: state.loading || state.busy })}`}>
@@ -25,7 +25,7 @@ function freshness(state: CalendarState): string | null {
   if (state.loading) return t(read ? 'calendarView.checkingLatestEvents' : 'calendarView.loading')
   if (state.searching) return null
   const days = viewDays(state.view, state.date)
-  // Without this, a week that was never read would look free.
+  // Without this message, a week that was never read would look free.
   if (!read || !covers(read, { first: days[0]!, end: addDays(days.at(-1)!, 1) })) {
     return t('calendarView.notReadYet')
   }
@@ -43,7 +43,7 @@ export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
   )
 }
 
-/** The notice, the error, and what has to be said about the Google connection and each failed account. */
+/** The notice, the error, and messages about the Google connection and each failed account. */
 export function Banners({ model, state }: PageProps) {
   const { notice, accounts, accountErrors, calendarErrors, accountAction, cancelling, busy } = state
   const error = pageError(state)
@@ -111,7 +111,7 @@ export function Banners({ model, state }: PageProps) {
   )
 }
 
-/** An open editor shows `error` itself. */
+/** The error to show here. An open editor shows `error` itself. */
 function pageError({ error, editor, taskError, readError }: CalendarState): string | null {
   if (error && !editor) return error
   return taskError ?? (readError && t('calendarView.previouslyLoadedEventsCannotBeEdited', { readError }))

@@ -34,9 +34,9 @@ export type { CalendarMemory }
 export interface CalendarViewProps {
   status: CalendarStatus | null
   workspaces: WorkspaceView[]
-  /** Changes whenever items changed somewhere: a reason to read the tasks again. */
+  /** Increases with each change of items. The tasks are then read again. */
   itemRev: number
-  /** Where the page puts its part of the sidebar. */
+  /** The element into which the page renders its part of the sidebar. */
   navigationTarget: HTMLElement | null
   focus: CalendarFocus | null
   onFocusDone: (id: string) => void
@@ -47,7 +47,7 @@ export interface CalendarViewProps {
   onOpenWorkspace: (id: string) => void
 }
 
-/** Events and planned tasks by day, week and month. What it shows and does is in `CalendarModel`. */
+/** The calendar page: events and planned tasks by day, week and month. Its logic is in `CalendarModel`. */
 export function CalendarView(props: CalendarViewProps) {
   const { workspaces, navigationTarget, memory } = props
   const { model, state, settled } = useCalendarModel(props, () => noteOpener())
@@ -140,5 +140,5 @@ function followResize(listener: () => void): () => void {
   return () => window.removeEventListener('resize', listener)
 }
 
-/** The side panel takes the whole page. */
+/** True in a narrow window, where the side panel covers the whole page. */
 const useCompact = () => useSyncExternalStore(followResize, () => window.innerWidth <= 700)

@@ -21,7 +21,7 @@ interface TaskPanelProps extends PageProps {
   actions: GridActions
 }
 
-/** The open tasks that still need a time: dragged onto the grid, or opened in the editor. */
+/** The open tasks that still need a time. They can be dragged onto the grid or opened in the editor. */
 export function TaskPanel({ ref, model, state, workspaces, compact, dragged, actions }: TaskPanelProps) {
   const waiting = visibleTasks(state).filter(task => !task.done && !(task.dueDate && task.startTime))
   const query = state.taskQuery.toLowerCase()
@@ -76,7 +76,7 @@ export function TaskPanel({ ref, model, state, workspaces, compact, dragged, act
   )
 }
 
-/** A focus inside the panel goes back to the button that opens it. */
+/** Closes the panel. If the focus was in it, its button gets the focus. */
 export function closeTaskPanel(model: CalendarModel): void {
   const hadFocus = document.activeElement?.closest('.cal-panel')
   model.set({ tasksOpen: false })

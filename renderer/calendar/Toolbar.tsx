@@ -73,7 +73,7 @@ export function Toolbar({ model, state }: PageProps) {
         >
           <Icon name="search" />
         </button>
-        {/* Not `disabled`: every read would take the keyboard focus from it. */}
+        {/* Not `disabled`, or it would lose the focus at every read. */}
         <button
           type="button"
           className="icon-btn"

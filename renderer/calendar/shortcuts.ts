@@ -4,17 +4,17 @@ import type { CalendarModel } from './model/calendar-model.ts'
 import { anyWritable } from './model/state.ts'
 import { closeTaskPanel } from './TaskPanel.tsx'
 
-/** The title's invisible date field keeps the focus after a day was picked, and has no use for letters. */
+/** Fields in which letters are typed. Not the title's hidden date field, which keeps the focus after picking a day. */
 const TAKES_LETTERS = ':not([type=checkbox], .cal-title input)'
 
-/** The page's keys. Letters go by their position, so that they work while Hangul is being typed. */
+/** The page's keyboard shortcuts. Letters are identified by their position, so that they also work in Hangul mode. */
 export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
   if (press.defaultPrevented || press.isComposing || press.repeat || isGestureActive()) return
   if (document.querySelector('dialog[open]')) return
   const action = press.key === 'Escape' ? escapeAction(model) : letterAction(press, model)
   if (!action) return
   press.preventDefault()
-  // The view menu names these keys, and would stay over the page that they change.
+  // Close the view menu, which lists these keys, since it would cover the changed page.
   document.querySelector<HTMLElement>(':popover-open')?.hidePopover()
   action()
 }

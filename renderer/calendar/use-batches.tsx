@@ -4,8 +4,8 @@ import { useNear } from '../ui/use-near.ts'
 const BATCH = 100
 
 /**
- * Renders a long list a batch at a time, as it is scrolled to. Render the first `count` rows, then `remaining`, which
- * keeps the space of the others by the CSS variable `--row-height`. A new `filter` starts over.
+ * Renders a long list in batches as the user scrolls. Render the first `count` rows, then `remaining`, a placeholder
+ * whose height is computed with the CSS variable `--row-height`. A new `filter` starts with the first batch again.
  */
 export function useBatches(
   total: number,

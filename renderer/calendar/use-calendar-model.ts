@@ -12,7 +12,7 @@ import type { CalendarVisit } from './model/visits.ts'
 
 const POLL_MS = 60_000
 
-/** Makes the page's model and connects it to the window: props, history, leave checks, draft and timers. */
+/** Creates the page's model and connects it to the window: props, history, leave checks, draft and timers. */
 export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () => void) {
   const { status, itemRev, workspaces, focus } = props
   const navigation = useNavigation()!
@@ -71,7 +71,7 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
   )
   useLocalDraft(t('drafts.calendar'), draft)
 
-  // A restored visit is rendered once before the model has entered it.
+  // The first render of a restored visit happens before the model has restored its state.
   const settled = state.settled && (!navigation.restoring || model.visits.isAt(navigation.visit.memory))
   return { model, state, settled }
 }

@@ -9,9 +9,9 @@ import { addGuests } from '../model/editor-form.ts'
 
 interface CalendarGuestsProps {
   entry: CalendarEntry | null
-  /** The edited list; without one the entry's own guests are shown. */
+  /** The edited list; by default the entry's own guests. */
   guests: string[] | undefined
-  /** Typed, but not added yet. */
+  /** The text typed in the field, not added yet. */
   input: string
   editable: boolean
   onInput: (text: string) => void
@@ -36,7 +36,7 @@ export function CalendarGuests({
   const organizer = entry?.organizer
   const field = useRef<HTMLInputElement>(null)
 
-  /** The button that was pressed is disabled or removed by the change. */
+  /** Changes the list and focuses the field, since the pressed button is then disabled or removed. */
   function change(changed: string[]) {
     onChange(changed)
     field.current?.focus({ preventScroll: true })

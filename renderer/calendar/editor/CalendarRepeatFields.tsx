@@ -10,13 +10,13 @@ interface CalendarRepeatFieldsProps {
   value: RepeatSpec | null
   /** The day from which the rule repeats. */
   day: string
-  /** The day of the occurrence in the editor, which may be much later: a proposed end lies after it. */
+  /** The day of the occurrence in the editor, which may be much later. The proposed end date is after it. */
   openedDay: string
   disabled: boolean
   onChange: (value: RepeatSpec | null) => void
 }
 
-/** Builds a repeat rule. Whether it fits its start day is checked when it is saved. */
+/** The fields of a repeat rule. Whether it fits the start day is checked on saving. */
 export function CalendarRepeatFields({
   value,
   day,
@@ -158,7 +158,7 @@ interface NumberFieldProps {
   onChange: (value: number) => void
 }
 
-/** An emptied field reports 0 and stays empty, so that the form refuses it. */
+/** An empty field reports 0 but stays empty, so that the form is invalid. */
 const NumberField = ({ label, max, value, onChange }: NumberFieldProps) => (
   <input
     type="number"

@@ -4,12 +4,12 @@ import { Icon, type IconName } from '../../ui/Icon.tsx'
 interface CalendarSectionProps {
   icon: IconName
   label: string
-  /** Whether it starts open; from then on it follows the user. */
+  /** Whether it is open at first. */
   expanded?: boolean
   children: ReactNode
 }
 
-/** A collapsible part of the editor. Its fields stay in the form while it is closed, and an invalid one opens it. */
+/** A collapsible part of the editor. Its fields stay mounted while it is closed, and an invalid one opens it. */
 export function CalendarSection({ icon, label, expanded = false, children }: CalendarSectionProps) {
   const [startsOpen] = useState(expanded)
   return (

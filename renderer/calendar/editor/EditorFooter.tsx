@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { Notice } from '../../ui/Notice.tsx'
 import type { EditorProps } from '../page-props.ts'
 
-/** What saving will do, why it failed, how far it reaches, and the buttons. */
+/** The bottom of the editor: notices, the error, the scope for a repeating event, and the buttons. */
 export function EditorFooter({ model, state, editor, readOnly }: EditorProps & { readOnly: boolean }) {
   const { busy, error } = state
   const { entry, item, form, series, seriesLoading, calendarId, guestInput, scope = 'single' } = editor

@@ -16,7 +16,7 @@ import { EventFields } from './EventFields.tsx'
 import { Reply } from './Reply.tsx'
 import './editor.css'
 
-/** The side panel's form for one event or task. Its owner keys it by the editor's request id. */
+/** The side panel's form for an event or task. Give it the editor's request id as its `key`. */
 export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces: WorkspaceView[] }) {
   const { model, state, editor } = props
   const { entry, item, series } = editor

@@ -17,7 +17,7 @@ interface EventFieldsProps extends EditorProps {
   titleRef: Ref<HTMLInputElement>
 }
 
-/** Title, times, calendar, repeat rule, location and notes. A task has only its times here. */
+/** The fields for title, times, calendar, repeat rule, location and notes. For a task, only the times. */
 export function EventFields({ readOnly, titleRef, ...props }: EventFieldsProps) {
   const { model, state, editor } = props
   const { form, item } = editor
@@ -159,7 +159,7 @@ function RepeatSection({ model, state, editor }: EditorProps) {
   function label(): string {
     if (seriesLoading) return t('calendarView.loadingRecurrence')
     if (custom) return t('calendarView.customRecurrence')
-    // The rule of a read-only series isn't read, but the event does repeat.
+    // For a read-only event, the series isn't read, so the rule is unknown.
     return entry?.recurring && !series ? t('calendarView.repeats2') : calendarRepeatLabel(rule)
   }
 

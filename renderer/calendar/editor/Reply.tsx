@@ -3,7 +3,7 @@ import { ownResponse } from '../entries/entry.ts'
 import { responseLabel } from '../entries/labels.ts'
 import type { EditorProps } from '../page-props.ts'
 
-/** Answers an invitation. It works on an event that is otherwise read-only. */
+/** The buttons that answer an invitation. They also work on a read-only event. */
 export function Reply({ model, state: { busy }, editor }: EditorProps) {
   const { entry, series, seriesLoading, response, replyScope = 'single' } = editor
   const answered = replyScope === 'all' ? series?.master : entry

@@ -2,7 +2,9 @@ import { useEffect, useRef } from 'react'
 import { isFocusLost } from '../../ui/focus.ts'
 import type { EditorState } from '../model/editor-form.ts'
 
-/** Gives the focus back to what opened the editor once it closes. Call the returned function before it opens. */
+/**
+ * Returns the focus to the element that opened the editor once it closes. Call the returned function before it opens.
+ */
 export function useReturnFocus(editor: EditorState | null): () => void {
   const opener = useRef<HTMLElement | null>(null)
   const isOpen = editor !== null
@@ -11,7 +13,7 @@ export function useReturnFocus(editor: EditorState | null): () => void {
     if (!isOpen) return
     return () => {
       requestAnimationFrame(() => {
-        // A block that has moved, or a row of the task list, is a new element with the same key.
+        // A moved block, or a row of the task list, was remounted as a new element with the same key.
         const entryKey = opener.current?.dataset.key
         const successor = entryKey && `.cal [data-key="${CSS.escape(entryKey)}"]`
         const fallbacks = [

@@ -4,7 +4,7 @@ import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { DAY_MINUTES, minuteOf, QUARTER } from './days.ts'
 import { dayStartMs, instantsOf, overlaps, type Timing, wallClockOf } from './entry.ts'
 
-/** The part of a timed entry that lies in one day, in minutes, and its place among those it overlaps. */
+/** The part of a timed entry on one day, in minutes, and its column among overlapping entries. */
 export interface Segment<Entry = CalendarEntry> {
   entry: Entry
   top: number

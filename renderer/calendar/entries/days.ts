@@ -10,15 +10,15 @@ export type { DayRange }
 export const PIXELS_PER_MINUTE = 1
 export const DAY_MINUTES = 1440
 export const MINUTE_MS = 60_000
-/** What gestures snap to, and the least height of a block, in minutes. */
+/** The minutes to which gestures snap. Also the minimum height of a block. */
 export const QUARTER = 15
 /** The length of a new event, and of a task without an end time. */
 export const DEFAULT_MINUTES = 30
 
-/** A real day that has neighbouring months. A date field also reports years that are only half typed. */
+/** Whether a day is valid, and in a usable year. While a year is typed, a date field reports years such as 0020. */
 export const isUsableDay = (day: string): boolean => validCalendarDay(day) && day > '1001' && day < '9999'
 
-/** The same day of another month, or that month's last day when it is shorter. */
+/** The same day of another month, or that month's last day if it is shorter. */
 export function shiftMonth(day: string, delta: number): string {
   const [year, month, date] = day.split('-').map(Number)
   return clampToMonth(year!, month! - 1 + delta, date!)
@@ -43,14 +43,14 @@ export function viewDays(view: View, day: string): string[] {
   return view === 'week' ? daysFrom(weekStart(day), 7) : [day]
 }
 
-/** Hours don't wrap: the end of a day reads 24:00. */
+/** Formats a minute of the day as HH:MM. The end of the day is 24:00. */
 export const minuteTime = (minute: number): string =>
   `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`
 
 /** The minute of the day in a text that ends in HH:MM. */
 export const minuteOf = (text: string): number => Number(text.slice(-5, -3)) * 60 + Number(text.slice(-2))
 
-/** The instant of a minute counted from a day's 00:00, which may lie on another day. */
+/** The ISO time of a minute counted from a day's 00:00. It may be on another day. */
 export function atMinute(day: string, minute: number, zone = DEVICE_ZONE, shiftGap = false): string {
   const days = Math.floor(minute / DAY_MINUTES)
   return inputInstant(`${addDays(day, days)}T${minuteTime(minute - days * DAY_MINUTES)}`, zone, shiftGap)
@@ -59,7 +59,7 @@ export function atMinute(day: string, minute: number, zone = DEVICE_ZONE, shiftG
 export const addMinutes = (instant: string, minutes: number): string =>
   new Date(Date.parse(instant) + minutes * MINUTE_MS).toISOString()
 
-/** The quarter hours from the one where a drag began to the one under the pointer, both included. */
+/** The span from the quarter hour where a drag began to the one under the pointer, both included. */
 export function createSpan(anchor: number, position: number): { start: number; end: number } {
   const quarterAt = (minute: number) =>
     Math.floor(Math.min(DAY_MINUTES - 1, Math.max(0, minute)) / QUARTER) * QUARTER

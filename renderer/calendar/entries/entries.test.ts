@@ -41,7 +41,7 @@ test.each([
   expect(layout(entries, '2026-03-12', 'UTC')).toEqual(expected)
 })
 
-test('an event past midnight lies in both days, and one that ends at midnight in one', () => {
+test('an event past midnight is shown on both days, one that ends at midnight only on the first', () => {
   const entries = [
     event('late', { start: march(12, '23:00'), end: march(13, '01:00') }),
     event('until', { start: march(12, '22:00'), end: march(13, '00:00') }),
@@ -52,7 +52,7 @@ test('an event past midnight lies in both days, and one that ends at midnight in
   expect(rangeEntries(entries, '2026-03-13', '2026-03-14', 'UTC').map(({ id }) => id)).toEqual(['late'])
 })
 
-test('on the days of a clock change, blocks lie at the hours that the clock shows', () => {
+test('on days with a clock change, blocks are placed by local time', () => {
   const entries = [
     event('spring', { start: '2026-03-08T01:00:00-05:00', end: '2026-03-08T04:00:00-04:00' }),
     event('autumn', { start: '2026-11-01T01:30:00-04:00', end: '2026-11-01T01:15:00-05:00' }),
@@ -75,7 +75,7 @@ test.each([
   expect([start, end]).toEqual(times)
 })
 
-test('notes, repeating and undated tasks, and a time inside a clock change give no entry', () => {
+test('notes, repeating and undated tasks, and tasks at a skipped time have no entry', () => {
   const dueDate = '2026-03-08'
   const items = [
     note({ dueDate }),
@@ -94,7 +94,7 @@ test.each([
   expect([monthDays(day)[0], monthDays(day).length]).toEqual([first, length])
 })
 
-test('a step by months keeps to the last day, and a half-typed year is no day to go to', () => {
+test('going to a shorter month selects its last day, and a half-typed year is ignored', () => {
   expect([shiftMonth('2024-03-31', -1), shiftMonth('2026-12-15', 1)]).toEqual(['2024-02-29', '2027-01-15'])
   expect(['0020-03-12', '', '9999-12-31', '2026-03-12'].map(isUsableDay)).toEqual([false, false, false, true])
 })

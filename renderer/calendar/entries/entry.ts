@@ -4,14 +4,14 @@ import type { CalendarAttendee, CalendarEntry, EventInput } from '#shared/record
 import { dayStart } from '#shared/schedule/days.ts'
 import { addMinutes, atMinute, DEFAULT_MINUTES, MINUTE_MS } from './days.ts'
 
-/** When something takes place. Treated as immutable: what is computed from it is cached by identity. */
+/** The times of an entry. Treated as immutable, since computed values are cached by identity. */
 export type Timing = Pick<EventInput, 'allDay' | 'start' | 'end'>
 
-/** The identity of an entry throughout the page. */
+/** The key that identifies an entry on the page. */
 export const key = ({ calendarId, id }: Pick<CalendarEntry, 'calendarId' | 'id'>): string =>
   `${calendarId}:${id}`
 
-/** Drops the entry with that key and appends the given one, if any. */
+/** Removes the entry with that key, and appends the given one, if any. */
 export function replaceEntry(
   entries: readonly CalendarEntry[],
   replaced: string,
@@ -21,7 +21,7 @@ export function replaceEntry(
   return entry ? [...others, entry] : others
 }
 
-/** The fields of an entry made in the window, before its own are laid over them. */
+/** Default values for entries that are created in the window. */
 export const BLANK_ENTRY = {
   etag: '',
   location: '',
@@ -38,20 +38,20 @@ export const BLANK_ENTRY = {
   canRespond: false,
 } satisfies Partial<CalendarEntry>
 
-/** The entry for display only: it can be neither changed nor answered. */
+/** The entry as read-only, so that it can't be changed or answered. */
 export const locked = (entry: CalendarEntry): CalendarEntry =>
   entry.readOnly && !entry.canRespond ? entry : { ...entry, readOnly: true, canRespond: false }
 
 export const zoneOfEntry = (entry: CalendarEntry | null, pageZone: string): string =>
   entry?.timeZone || pageZone
 
-/** The user's answer to an invitation; none for the organizer. */
+/** The user's answer to an invitation; undefined for the organizer. */
 export const ownResponse = (entry: CalendarEntry): CalendarAttendee['responseStatus'] | undefined =>
   entry.attendees?.find(({ self, organizer }) => self && !organizer)?.responseStatus
 
 const instants = new WeakMap<Timing, { start: number; end: number }>()
 
-/** Start and end of a timed entry in epoch milliseconds. Cached, since every day of a grid asks again. */
+/** Start and end of a timed entry in epoch milliseconds. Cached, since each day of the grid needs them. */
 export function instantsOf(timing: Timing): { start: number; end: number } {
   let known = instants.get(timing)
   if (!known) {
@@ -78,18 +78,18 @@ export const startDay = (timing: Timing, zone: string): string =>
 
 const dayStarts = new Map<string, number>()
 
-/** Cached, since each frame of a gesture asks for the same few days. */
+/** The start of a day in epoch milliseconds. Cached, since each frame of a gesture needs the same few days. */
 export function dayStartMs(day: string, zone: string): number {
   const id = `${day} ${zone}`
   if (!dayStarts.has(id)) dayStarts.set(id, Date.parse(dayStart(day, zone)))
   return dayStarts.get(id)!
 }
 
-/** An event without a length belongs to the stretch in which it starts. */
+/** Whether an event overlaps the time from `from` to `to`. One without a length overlaps if it starts in it. */
 export const overlaps = ({ start, end }: { start: number; end: number }, from: number, to: number): boolean =>
   start < to && (end > from || start >= from)
 
-/** The entries that overlap the days from `first` up to `end`, in their order. */
+/** The entries that overlap the days from `first` up to `end`, in the given order. */
 export function rangeEntries<Entry extends Timing>(
   entries: readonly Entry[],
   first: string,
@@ -102,7 +102,7 @@ export function rangeEntries<Entry extends Timing>(
   )
 }
 
-/** The entry on another day or at another minute, with its length. Without a minute it keeps its clock time. */
+/** Moves an entry to another day or minute, and keeps its length. Without `minute`, it keeps its time of day. */
 export function moveEntry(
   entry: CalendarEntry,
   day: string,

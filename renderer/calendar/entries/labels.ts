@@ -14,7 +14,7 @@ import { TASK_CALENDAR } from './task-entry.ts'
 export const TASK_COLOR = '#597657'
 const UNKNOWN_COLOR = '#2f4a6b'
 
-/** How the entries of one calendar are marked. */
+/** The colour and title that mark the entries of a calendar. */
 export interface SourceLook {
   color: string
   title: string
@@ -22,7 +22,7 @@ export interface SourceLook {
 
 export type LookOf = (calendarId: string) => SourceLook
 
-/** The look of each calendar by its reference; the same object for the same calendar. */
+/** Returns a function that gives each calendar's look, always the same object for the same calendar. */
 export function sourceLooks(sources: CalendarSource[], accounts: ScheduleAccount[]): LookOf {
   const looks = new Map(
     sources.map(source => [source.id, { color: source.color, title: sourceName(source, accounts) }]),
@@ -40,13 +40,13 @@ export function sourceName(source: CalendarSource, accounts: ScheduleAccount[]):
   return email ? `${source.title} · ${email}` : source.title
 }
 
-/** An event as it is shown: one without a title says so in the language of the window. */
+/** The event for display: a missing title is replaced by a text in the window's language. */
 export function withShownTitle(entry: CalendarEntry): CalendarEntry {
   const title = t('calendarView.untitledEvent')
   return entry.title === UNTITLED_EVENT && title !== UNTITLED_EVENT ? { ...entry, title } : entry
 }
 
-/** The input as it is sent, so that the shown words for "no title" don't become the title. */
+/** The input for the server: the displayed text for a missing title must not be stored as the title. */
 export const withSentTitle = <Input extends Pick<EventInput, 'title'>>(input: Input): Input =>
   input.title === t('calendarView.untitledEvent') ? { ...input, title: UNTITLED_EVENT } : input
 
@@ -64,8 +64,8 @@ export function entryName(entry: CalendarEntry, look: SourceLook, zone: string):
 }
 
 /**
- * The time that a timed entry's block shows on one of its days. The start of an earlier day would read as a time of
- * this one, so the last day shows the end, and the days between show nothing.
+ * The time shown in a timed entry's block on one of its days: the start on the first day, the end on the last, and
+ * nothing between. An earlier day's start would look like a time of this day.
  */
 export function timeOnDay(entry: CalendarEntry, day: string, zone: string, withEnd = false): string {
   const { start, end } = wallClockOf(entry, zone)

@@ -9,7 +9,7 @@ import { taskLabel } from '../../view/notes.ts'
 import { addMinutes, DEFAULT_MINUTES } from './days.ts'
 import { BLANK_ENTRY, key, type Timing } from './entry.ts'
 
-/** The calendar reference of the task layer. It names no Google calendar. */
+/** The calendar id of tasks. It is no Google calendar. */
 export const TASK_CALENDAR = 'orvanel-tasks'
 
 export const onTaskLayer = ({ calendarId }: Pick<CalendarEntry, 'calendarId'>): boolean =>
@@ -18,7 +18,7 @@ export const onTaskLayer = ({ calendarId }: Pick<CalendarEntry, 'calendarId'>): 
 /** The key that a task's entry has, or will have once it has a date. */
 export const taskKey = ({ id }: Item): string => key({ calendarId: TASK_CALENDAR, id })
 
-/** The entry of a dated one-off task; null also when its time falls into a clock change. */
+/** The entry of a dated, non-repeating task. Null otherwise, and also if a clock change skips its time. */
 export function taskEntry(task: Item, zone = DEVICE_ZONE): CalendarEntry | null {
   if (task.kind !== 'task' || !task.dueDate || task.recur) return null
   try {
@@ -57,7 +57,7 @@ function entryOf(task: Item, own: Timing & Partial<CalendarEntry> & { id: string
     itemId: task.id,
     done: task.done,
     workspaceId: task.workspaceId,
-    // No grid shows the body, and decoding one for each task of a month would take several frames.
+    // Computed when needed: no grid shows it, and decoding the bodies of a month would take several frames.
     get description() {
       text ??= taskText(task)
       return text

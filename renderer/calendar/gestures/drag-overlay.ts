@@ -4,7 +4,7 @@ import type { Timing } from '../entries/entry.ts'
 import type { Point } from './pointer-gesture.ts'
 import { viewport } from './viewport.ts'
 
-/** Where the drag would land. */
+/** The target of the drag. */
 export interface Landing {
   cell: HTMLElement
   input: Timing
@@ -13,7 +13,7 @@ export interface Landing {
 const MIN_WIDTH = 100
 const COVERED = 'data-covered'
 
-/** The card under the pointer and the guide at the landing place. Drawn directly, so that a move renders nothing. */
+/** The card under the pointer and the outline at the target. Uses the DOM directly, so that a move renders nothing. */
 export class DragOverlay {
   readonly #root = element('cal-overlay')
   readonly #guide = element('cal-guide')
@@ -21,7 +21,7 @@ export class DragOverlay {
   readonly #hint = document.createElement('small')
   readonly #width: number
   readonly #height: number
-  /** The grabbed point, as fractions of the source's size. */
+  /** The grabbed point, as fractions of the dragged element's size. */
   readonly #grab: Point
   #covered: Element[] = []
 
@@ -53,7 +53,7 @@ export class DragOverlay {
     place(this.#card, pointer.x - this.#grab.x * width, pointer.y - this.#grab.y * this.#height, width)
     this.#card.classList.toggle('is-invalid', !landing)
     if (hint === this.#hint.textContent) return
-    // Word by word, so that no line breaks inside a date.
+    // Each word in a <span>, so that lines never break inside a date.
     const words = hint
       .split(' ')
       .map(word => Object.assign(document.createElement('span'), { textContent: word }))
@@ -77,7 +77,7 @@ function guideBox({ cell, input }: Landing, zone: string) {
   const box = cell.getBoundingClientRect()
   const { drop, day } = cell.dataset
   const [segment] = drop === 'column' ? dayEntries([input], day!, zone) : []
-  // All-day cells lie in the fixed head, above the part that scrolls.
+  // All-day cells are in the fixed head, above the scrolling part.
   const visible = (drop !== 'all-day' && viewport()) || box
   const top = Math.max(visible.top, segment ? box.top + segment.top * PIXELS_PER_MINUTE : box.top)
   const bottom = Math.min(visible.bottom, segment ? box.top + segment.bottom * PIXELS_PER_MINUTE : box.bottom)

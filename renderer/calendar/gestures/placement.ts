@@ -14,11 +14,11 @@ import {
 } from '../entries/days.ts'
 import { instantsOf, moveEntry, startDay, type Timing, wallClockOf } from '../entries/entry.ts'
 
-/** A place under the pointer. In a day column, `minute` is the pointer's distance from 00:00. */
+/** The drop target under the pointer. In a day column, `minute` is the pointer's distance from 00:00. */
 export type DropPlace =
   { kind: 'column'; day: string; minute: number } | { kind: 'all-day' | 'month'; day: string }
 
-/** Where an entry was grabbed, counted from its start. */
+/** The point where an entry was grabbed, relative to its start. */
 export interface Grab {
   dayOffset: number
   grabMinute: number
@@ -31,7 +31,9 @@ export function grabOf(entry: CalendarEntry | null, place: DropPlace | null, zon
   return { dayOffset, grabMinute: place.minute + dayOffset * DAY_MINUTES - startMinute(entry, zone) }
 }
 
-/** The entry as dropped there, with the grabbed point under the pointer. Throws for a time that doesn't exist. */
+/**
+ * Moves an entry to a drop target, with the grabbed point under the pointer. Throws if a clock change skips the time.
+ */
 export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, zone: string): CalendarEntry {
   if (place.kind !== 'column') {
     const keepsDays = entry.allDay || place.kind === 'month'
@@ -45,7 +47,7 @@ export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, z
   return unmoved ? entry : moved
 }
 
-/** A task from the list as dropped there. Only its times are written. */
+/** The times for a task of the list at a drop target. Nothing else of the task is written. */
 export function placeTask({ title }: Item, place: DropPlace, zone: string): EventInput {
   const text = { title, description: '', location: '' }
   if (place.kind !== 'column') return { ...text, allDay: true, start: place.day, end: addDays(place.day, 1) }
@@ -59,7 +61,7 @@ export function placementHint(timing: Timing, zone: string): string {
   return `${start.replace('T', ' ')} – ${end.slice(11)}`
 }
 
-/** The end of an entry whose lower edge was dragged by some minutes. */
+/** The new end of an entry after dragging its lower edge by some minutes. */
 export function resizedEnd(entry: CalendarEntry, minutes: number): string {
   const { start, end } = instantsOf(entry)
   return new Date(Math.max(start + QUARTER * MINUTE_MS, end + snap(minutes) * MINUTE_MS)).toISOString()

@@ -13,20 +13,20 @@ export type Press = Pick<PointerEvent, 'button' | 'pointerId' | 'clientX' | 'cli
 export interface GestureSteps {
   /** Only vertical movement starts the gesture. */
   vertical?: boolean
-  /** The pointer has moved far enough: this is no click. */
+  /** Called when the pointer has moved so far that this is no click. */
   onActivate?(): void
-  /** In each frame in which the pointer or the grid has moved; answers the cursor to show. */
+  /** Called in each frame in which the pointer or the grid has moved. Returns the cursor to show. */
   onFrame(pointer: Point): string
-  /** Released while active. `onEnd` has run before it. */
+  /** Called on the release of an active gesture, after `onEnd`. */
   onRelease(pointer: Point): void
-  /** An active gesture is over, released or cancelled. */
+  /** Called when an active gesture ends, by release or cancellation. */
   onEnd(): void
 }
 
 const THRESHOLD = 5
 const SUPPRESS_MS = 250
 
-/** Follows a press until its release: threshold, frame loop with edge scrolling, Escape, and the click at its end. */
+/** Handles a drag from press to release, with a threshold, scrolling at the edges, and Escape to cancel. */
 export class PointerGesture {
   #end: (() => void) | null = null
   #suppressUntil = 0
@@ -37,7 +37,7 @@ export class PointerGesture {
     const pointer = { x: clientX, y: clientY }
     const listeners = new AbortController()
     const options = { capture: true, signal: listeners.signal }
-    // The pressed element may be moved or replaced by a render, which would end its pointer capture.
+    // Captures the pointer with a separate element, since a render may move or remove the pressed one.
     const captor = document.createElement('div')
     let active = false
     let frame = 0
@@ -110,7 +110,7 @@ export class PointerGesture {
     end?.()
   }
 
-  /** Swallows the pointer click that ends a gesture. A click made with the keyboard has no `detail`. */
+  /** Ignores the click that follows the release. A click by keyboard has a `detail` of 0. */
   suppressClick(click: Pick<MouseEvent, 'detail' | 'preventDefault' | 'stopPropagation'>): void {
     if (click.detail === 0 || Date.now() >= this.#suppressUntil) return
     this.#suppressUntil = 0
@@ -119,13 +119,13 @@ export class PointerGesture {
   }
 }
 
-/** Whether a drag, a resize or the drawing of an event is under way. */
+/** Whether the user is dragging, resizing or drawing an event. */
 export const isGestureActive = (): boolean => document.querySelector('.cal-captor') !== null
 
-/** A gesture that is cancelled when `context` changes or the component goes. */
+/** A gesture that is cancelled when `context` changes, and on unmount. */
 export function usePointerGesture(context: string): PointerGesture {
   const [gesture] = useState(() => new PointerGesture())
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the cleanup is what a new context is for
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new context only has to run the cleanup
   useEffect(() => gesture.cancel, [gesture, context])
   return gesture
 }

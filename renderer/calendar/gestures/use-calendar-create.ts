@@ -5,7 +5,7 @@ import { anyWritable } from '../model/state.ts'
 import { type Press, usePointerGesture } from './pointer-gesture.ts'
 import { dropCell, minuteIn } from './viewport.ts'
 
-/** Draws a new event in a day column. A change of `context` cancels the drawing. */
+/** Draws a new event in a day column. A change of `context` cancels it. */
 export function useCalendarCreate(model: CalendarModel, context: string) {
   const gesture = usePointerGesture(`${context} ${anyWritable(model.state)}`)
 
@@ -32,7 +32,7 @@ export function useCalendarCreate(model: CalendarModel, context: string) {
         },
         onRelease({ y }) {
           const { start, end } = spanTo(y)
-          // The editor waits for a write under way.
+          // Keep the outline until the editor opens, which waits for a write in progress.
           column.append(preview)
           model.editor.openNew(day, start, end).finally(() => preview.remove())
         },

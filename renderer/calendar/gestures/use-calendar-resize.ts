@@ -8,7 +8,7 @@ import { resizedEnd } from './placement.ts'
 import { type Press, usePointerGesture } from './pointer-gesture.ts'
 import { dropCell, minuteIn } from './viewport.ts'
 
-/** Stretches a block by its lower edge. A change of `context` cancels it. */
+/** Resizes a block by its lower edge. A change of `context` cancels it. */
 export function useCalendarResize(model: CalendarModel, context: string) {
   const gesture = usePointerGesture(`${context} ${canMove(model.state)}`)
 

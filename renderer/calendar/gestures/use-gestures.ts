@@ -7,7 +7,7 @@ import { useCalendarCreate } from './use-calendar-create.ts'
 import { useCalendarDrag } from './use-calendar-drag.ts'
 import { useCalendarResize } from './use-calendar-resize.ts'
 
-/** The three pointer gestures, and what the grids do on a press or a click. `actions` keeps its identity. */
+/** The three pointer gestures, and the grids' event handlers. `actions` is always the same object. */
 export function useGestures(model: CalendarModel) {
   const { view, date } = model.state
   const context = JSON.stringify([readContext(model.state), view, viewDays(view, date)[0]])

@@ -1,7 +1,7 @@
 import { PIXELS_PER_MINUTE } from '../entries/days.ts'
 import { type DropPlace, edgeStep } from './placement.ts'
 
-/** The grid's scroll area, and the edges of what is visible of it below its fixed head. */
+/** The grid's scrolling element, and the edges of its visible part below the fixed head. */
 export function viewport(): {
   element: Element
   top: number
@@ -16,7 +16,7 @@ export function viewport(): {
   return { element, left, right, bottom, top: head.getBoundingClientRect().bottom }
 }
 
-/** Scrolls the grid while the pointer is near its upper or lower edge, and answers its scroll position. */
+/** Scrolls the grid while the pointer is near its top or bottom edge. Returns the scroll position. */
 export function edgeScroll(x: number, y: number, elapsed: number): number {
   const area = viewport()
   if (!area) return 0

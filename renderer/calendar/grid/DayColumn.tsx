@@ -18,7 +18,7 @@ interface SlotsProps {
   actions: GridActions
 }
 
-/** The half hours of a day. One slot of the grid is in the tab order; the arrow keys reach the others. */
+/** The half-hour slots of a day. Only one slot of the grid is in the tab order; the arrow keys move between them. */
 export const Slots = memo(function Slots({ day, tabStop, actions }: SlotsProps) {
   return SLOTS.map(slot => {
     const id = `${day}:${slot}`

@@ -2,7 +2,7 @@ import { dayEntries } from '../entries/day-layout.ts'
 import { PIXELS_PER_MINUTE } from '../entries/days.ts'
 import { type Timing, wallClockOf } from '../entries/entry.ts'
 
-/** The part of the editor's unsaved times that lies in a day column. It looks like a span that is being drawn. */
+/** The outline of the editor's unsaved times in a day column. It looks like that of an event being drawn. */
 export function DraftOutline({ draft, day, zone }: { draft: Timing; day: string; zone: string }) {
   const [segment] = dayEntries([draft], day, zone)
   if (!segment) return null

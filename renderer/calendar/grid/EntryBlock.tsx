@@ -12,16 +12,16 @@ import type { GridActions } from './grid-props.ts'
 
 interface BlockProps {
   entry: CalendarEntry
-  /** The day that the block stands in. */
+  /** The day of the column or cell that contains the block. */
   day: string
   zone: string
   look: SourceLook
-  /** Class names for selected, highlighted and dragged. */
+  /** The class names for a selected, highlighted or dragged entry. */
   marks: string
   actions: GridActions
 }
 
-/** An entry on one line: in the all-day row, or in a month cell. */
+/** An entry on one line, in the all-day row or a month cell. */
 export const LineBlock = memo(function LineBlock(props: BlockProps) {
   const { entry, day, zone } = props
   const time = !entry.allDay && timeOnDay(entry, day, zone)
@@ -38,11 +38,11 @@ export const LineBlock = memo(function LineBlock(props: BlockProps) {
 interface TimedBlockProps extends BlockProps, Segment {
   /** The width of the day column. */
   dayWidth: number
-  /** For a long block, the height of the grid's head: its text stays in view below it. */
+  /** For a long block, the height of the grid's head, below which its text stays visible. */
   stickyTop: number | undefined
 }
 
-/** A timed entry in a day column. The smaller the block, the less it shows beside its title. */
+/** A timed entry in a day column. A small block shows fewer details. */
 export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
   const { entry, day, zone, top, bottom, column, columns, dayWidth, stickyTop, actions } = props
   const height = (bottom - top) * PIXELS_PER_MINUTE
@@ -99,7 +99,7 @@ export const TimedBlock = memo(function TimedBlock(props: TimedBlockProps) {
   )
 })
 
-/** Ticked only for a task that is done. */
+/** A check box that shows whether the task is done. */
 export const TaskBox = ({ entry, className }: { entry: CalendarEntry; className?: string }) => (
   <Icon name={entry.done ? 'task' : 'open'} className={className} />
 )

@@ -13,7 +13,7 @@ import './grid.css'
 
 const SHOWN_ROWS = 3
 
-/** The month view: a few entries a day, and the rest behind a button that opens the day. */
+/** The month view: a few entries for each day, and a button for the rest, which opens the day. */
 export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: string }) {
   const { ref, date, days, entries, zone, now, focusedSlot, canAdd, loading, actions } = props
   const today = now.slice(0, 10)
@@ -56,7 +56,7 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
                 data-slot={day}
                 tabIndex={day === tabStop ? 0 : -1}
                 aria-label={t('calendarView.addAllDayEventOn', { day })}
-                // Not `disabled`: while the new event is saved, the focus comes back here.
+                // Not `disabled`, since the focus returns here while the new event is being saved.
                 aria-disabled={!canAdd}
                 onFocus={() => actions.focusSlot(day)}
                 onKeyDown={press => moveSlotFocus(press, (across, down) => addDays(day, across + 7 * down))}

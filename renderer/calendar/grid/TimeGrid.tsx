@@ -99,7 +99,7 @@ export const TimeGrid = memo(function TimeGrid(props: GridProps) {
   )
 })
 
-/** The entries of each day. A day whose entries haven't changed keeps its array, so that its column isn't rendered. */
+/** The entries of each day. An unchanged day keeps its array, so that its column doesn't render again. */
 function useDayEntries(entries: CalendarEntry[], days: string[], zone: string): CalendarEntry[][] {
   const last = useRef<CalendarEntry[][]>([])
   return useMemo(() => {

@@ -14,26 +14,26 @@ export interface GridActions {
   startTaskDrag(press: Press, task: Item): void
   startResize(press: Press, entry: CalendarEntry): void
   startCreate(press: Press, day: string): void
-  /** Opens a new event; all day without a minute. */
+  /** Opens a new event, by default an all-day one. */
   add(day: string, minute?: number): void
   showDay(day: string): void
   focusSlot(slot: string): void
 }
 
-/** What the time grid and the month grid are drawn from. */
+/** The props of the time grid and the month grid. */
 export interface GridProps {
   ref: Ref<HTMLDivElement>
   days: string[]
   entries: CalendarEntry[]
   zone: string
-  /** The wall-clock time in the zone. */
+  /** The current local time in the zone. */
   now: string
   lookOf: LookOf
   /** The keys of the entry in the editor and of the one being dragged, and the id of the highlighted task. */
   selected: string | null
   dragged: string | null
   highlight: string | null
-  /** The unsaved times in the editor, drawn as an outline. */
+  /** The editor's unsaved times, shown as an outline. */
   draft: Timing | null
   focusedSlot: string | null
   canAdd: boolean
@@ -57,7 +57,7 @@ export function blockProps(
   return { entry, zone, look: lookOf(entry.calendarId), marks, actions }
 }
 
-/** The class of an all-day or month cell whose day the draft touches. */
+/** The class of an all-day or month cell if the draft overlaps its day. */
 export function draftMark(day: string, { draft, zone }: GridProps): string {
   return draft && rangeEntries([draft], day, addDays(day, 1), zone).length > 0 ? 'is-drafted' : ''
 }
@@ -69,7 +69,7 @@ const ARROWS: Record<string, { across: number; down: number }> = {
   ArrowDown: { across: 0, down: 1 },
 }
 
-/** Moves the focus from a grid cell with an arrow key. At the grid's edge the key is consumed and nothing moves. */
+/** Moves the focus from a grid cell with an arrow key. At the grid's edge, the key does nothing. */
 export function moveSlotFocus(
   press: KeyboardEvent<HTMLElement>,
   slotAt: (across: number, down: number) => string,

@@ -4,11 +4,11 @@ import { monthRange, PIXELS_PER_MINUTE } from '../entries/days.ts'
 import type { CalendarState } from '../model/state.ts'
 import type { CalendarMemory } from '../model/visit-state.ts'
 
-/** Just above 08:00, so that its label shows. */
+/** Just above 08:00, so that its label is visible. */
 const MORNING = 8 * 60 * PIXELS_PER_MINUTE - 10
 const ABOVE_TASK = 60
 
-/** Places and remembers the scroll of the two grids. The effects run in rising order of precedence. */
+/** Sets and stores the scroll positions of the two grids. A later effect overrides the earlier ones. */
 export function useGridScroll(
   { view, searching, date, settled, reveal, arrival }: CalendarState,
   memory: CalendarMemory,
@@ -34,8 +34,8 @@ export function useGridScroll(
     return onScroll(grid, top => (memory.monthScroll = { month, top }))
   }, [layout, month, memory])
 
-  // A narrow window doesn't show all seven columns.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: going to the day already shown brings it back into view
+  // A narrow window doesn't show all seven columns, so scroll to that of the selected day.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: selecting the same day again scrolls to it too
   useLayoutEffect(() => {
     if (timeGrid.current) bringColumnIntoView(timeGrid.current, date)
   }, [layout, date, arrival])
@@ -49,7 +49,7 @@ export function useGridScroll(
       reveal.minute === null ? MORNING : reveal.minute * PIXELS_PER_MINUTE - ABOVE_TASK
   }, [reveal])
 
-  // A task without a time is found by its mark, once it has been read.
+  // A task without a time has no position, so scroll to its highlighted element, once that is rendered.
   const revealed = useRef<typeof reveal>(null)
   useEffect(() => {
     if (!reveal || reveal.minute !== null || revealed.current === reveal) return
@@ -62,7 +62,7 @@ export function useGridScroll(
   return { timeGrid, monthGrid }
 }
 
-/** Scrolls sideways only: the hours stay where they are. */
+/** Scrolls only horizontally, to keep the displayed hours. */
 function bringColumnIntoView(grid: HTMLElement, day: string): void {
   const axis = grid.querySelector('.cal-axis')?.getBoundingClientRect()
   const column = grid.querySelector(`.cal-day[data-day="${day}"]`)?.getBoundingClientRect()

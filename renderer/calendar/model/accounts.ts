@@ -8,7 +8,7 @@ import { hasEventsAccess } from './state.ts'
 
 const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
 
-/** Connects and disconnects Google accounts. No read runs meanwhile, and a full one follows. */
+/** Connects and disconnects Google accounts. Reads pause meanwhile, and everything is read again afterwards. */
 export class Accounts {
   readonly #model: CalendarModel
 
@@ -16,7 +16,7 @@ export class Accounts {
     this.#model = model
   }
 
-  /** Connects an account again, or a new one without an id. */
+  /** Reconnects an account, or by default connects a new one. */
   connect(id?: string): Promise<void> {
     const model = this.#model
     const { schedule, calendar } = model.api
@@ -60,14 +60,16 @@ export class Accounts {
     this.#model.set({ cancelling: false })
   }
 
-  /** Back online, the accounts are known before the window's status is, which names the zone. */
+  /**
+   * After being offline, reads the window's status, which has the time zone, if the accounts show that it is outdated.
+   */
   checkStatus(accounts: ScheduleAccount[]): void {
     if (hasEventsAccess(accounts) && !this.#model.state.status?.eventsAccess) this.#readStatus()
   }
 
   async #accountAction(accountAction: 'connect' | 'remove', work: () => Promise<void>): Promise<void> {
     const model = this.#model
-    // An open editor waits for the connection without which it may not be saved. A removal can take its calendar away.
+    // Only a removal closes the editor, since it may remove its calendar. Connecting keeps it, to save it afterwards.
     if (accountAction === 'remove' && !(await model.canLeave())) return
     if (model.state.accountAction) return
     model.reader.interrupt()
@@ -89,7 +91,7 @@ export class Accounts {
     try {
       await this.#model.host.onCalendarChanged()
     } catch {
-      // The window asks for the status again within half a minute.
+      // Ignored: the window reads the status again within half a minute.
     }
   }
 }

@@ -28,13 +28,13 @@ export interface CalendarApi {
   readTaskLayer(wanted: TaskLayerRequest): Promise<Layer>
 }
 
-/** What the page needs of the window around it. */
+/** The page's callbacks to the window around it. */
 export interface CalendarHost {
   memory: CalendarMemory
   width(): number
-  /** Makes the open event a step of the history; false when the window refuses to move. */
+  /** Adds a history entry for the opened event. Returns false if the navigation was refused. */
   navigate(entry: CalendarVisit['entry']): Promise<boolean>
-  /** Takes the open event out of the current visit's route, without a step. */
+  /** Removes the event from the current visit's route, without a new history entry. */
   clearRouteEntry(): void
   onEdited(): void
   onCalendarChanged(): unknown
@@ -42,15 +42,15 @@ export interface CalendarHost {
   onOpenWorkspace(id: string): void
 }
 
-/** A binned session's event is written to Google again in the meantime. */
+/** How long after restoring a session its event is back in Google. */
 const SESSION_RESTORE_MS = 1500
 
-/** After this long, whoever waits for a write is told so. */
+/** How long the user waits for a write before a message says so. */
 const SLOW_WRITE_MS = 1500
 
 /**
- * The calendar page without its components: one state, and the parts that read and write it. Each part's `follow`
- * runs once after every batch of changes and starts whatever the new state calls for.
+ * The model of the calendar page: one state, and the parts that read and write it. Each part's `follow` runs once after
+ * every batch of changes, and starts what the new state requires.
  */
 export class CalendarModel {
   readonly api: CalendarApi
@@ -99,7 +99,7 @@ export class CalendarModel {
     return this.store.get()
   }
 
-  /** What every view draws; the same array until something in it changes. */
+  /** The entries that the views show. The same array until one of them changes. */
   get entries(): CalendarEntry[] {
     return this.#composition.of(this.state)
   }
@@ -114,7 +114,7 @@ export class CalendarModel {
     this.followSoon()
   }
 
-  /** Begins to read; answers how to stop. */
+  /** Starts reading. Returns the function that stops it. */
   start(): () => void {
     this.#started = true
     this.followSoon()
@@ -147,11 +147,11 @@ export class CalendarModel {
   readonly refresh = (): void => {
     const { revision, editor, error } = this.state
     this.reader.forgetListing()
-    // Why a draft couldn't be saved stays beside it.
+    // Keep the error of a draft that couldn't be saved.
     this.set({ revision: revision + 1, error: editor && error })
   }
 
-  /** Why leaving would lose work now, or null. */
+  /** Why the page can't be left now, or null. */
   readonly leaveRefusal = (): string | null => {
     const { accountAction, busy, editor, moves } = this.state
     if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
@@ -160,10 +160,10 @@ export class CalendarModel {
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
 
-  /** Whether what is open may be left, if need be once the writes under way have ended. */
+  /** Whether the page may be left. Waits for writes in progress. */
   readonly canLeave = async (): Promise<boolean> => {
     if (!isWriting(this.state)) return this.#canLeaveNow()
-    // The write's end replaces this message.
+    // The end of the write replaces this message.
     const slow = setTimeout(() => this.set({ error: t('calendarView.savingTheEvent') }), SLOW_WRITE_MS)
     await new Promise<void>(done => {
       const unsubscribe = this.store.subscribe(() => {
@@ -173,16 +173,16 @@ export class CalendarModel {
       })
     })
     clearTimeout(slow)
-    // A failed write is back in the editor, and its reason must stay on display.
+    // Not `#canLeaveNow`, which would replace the error of a failed write.
     return this.leaveRefusal() === null
   }
 
-  /** Takes a step that leaves what is open: at once, unless a write is under way. */
+  /** Calls `step` if the open editor may be left. Synchronously, unless a write is in progress. */
   async leaveFor(step: () => void): Promise<void> {
     if (isWriting(this.state) ? await this.canLeave() : this.#canLeaveNow()) step()
   }
 
-  /** A refusal shows as the page's error. Otherwise the user is going on, and what was refused before is over. */
+  /** Shows the reason if the page can't be left. Otherwise clears the last error. */
   #canLeaveNow(): boolean {
     const error = this.leaveRefusal()
     this.set({ error })
@@ -213,14 +213,14 @@ export class CalendarModel {
     })
   }
 
-  /** Shows or hides a calendar; in search mode only for the search. */
+  /** Shows or hides a calendar. During a search, only for the search. */
   showCalendar(id: string, shown: boolean): void {
     const others = shownCalendars(this.state).filter(other => other !== id)
     const calendars = shown ? [...others, id] : others
     this.set(this.state.searching ? { searchCalendars: calendars } : { selected: calendars })
   }
 
-  /** Something new would seem lost if its calendar stayed hidden. */
+  /** Shows the calendar of a new entry, which would otherwise seem lost. */
   revealCalendar(id: string): void {
     const { tasksOnly, showTasks } = this.state
     if (id === TASK_CALENDAR) {
@@ -231,7 +231,7 @@ export class CalendarModel {
     this.set({ tasksOnly: false, ...(!shown.includes(id) && { selected: [...shown, id] }) })
   }
 
-  /** The vesk filter can't name a vesk that is gone. */
+  /** Resets the vesk filter if its vesk was deleted. */
   keepVeskFilter(veskIds: string[]): void {
     if (['all', 'none', ...veskIds].includes(this.state.taskWhere)) return
     this.set({ taskWhere: 'all', notice: t('calendarView.theSelectedVeskIsNoLongerAvailableShowingAll') })

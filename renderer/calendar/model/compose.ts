@@ -14,7 +14,7 @@ import {
   zoneOf,
 } from './state.ts'
 
-/** The tasks inside the vesk filter, as they will be once the writes under way have landed. */
+/** The tasks that match the vesk filter, with the changes of writes in progress. */
 export function visibleTasks(state: CalendarState): Item[] {
   const changed = new Map(previewsOf(state).flatMap(({ item }) => (item ? [[item.id, item]] : [])))
   return state.tasks.map(task => changed.get(task.id) ?? task).filter(task => inWhere(task, state.taskWhere))
@@ -42,7 +42,7 @@ const INPUTS = [
   'searchCalendars',
 ] as const
 
-/** Composes the entries again only when one of their inputs has changed. */
+/** Caches the composed entries until one of their inputs changes. */
 export class Composition {
   #from: CalendarState | null = null
   #entries: CalendarEntry[] = []
@@ -54,7 +54,7 @@ export class Composition {
   }
 }
 
-/** Events, tasks and timeboxes, with the previews of writes laid over them. */
+/** Events, tasks and timeboxes, with the previews of writes in progress. */
 function composeEntries(state: CalendarState): CalendarEntry[] {
   const entries = previewsOf(state).reduce(withPreview, [...eventEntries(state), ...taskEntries(state)])
   const calendars = new Set(state.tasksOnly ? [] : shownCalendars(state))
@@ -78,7 +78,7 @@ const previewsOf = ({ pending, moves }: CalendarState): WritePreview[] => [
   ...moves.map(({ preview }) => preview),
 ]
 
-/** Without the plan calendar's copies of tasks: the task layer shows the tasks themselves. */
+/** The events, without the plan calendar's copies of tasks, since the tasks themselves are shown. */
 function eventEntries(state: CalendarState): CalendarEntry[] {
   const someFailed = anyFailed(state)
   const isLocked = ({ calendarId }: CalendarEntry) =>
@@ -88,7 +88,7 @@ function eventEntries(state: CalendarState): CalendarEntry[] {
     .map(entry => (isLocked(entry) ? locked(entry) : entry))
 }
 
-// An unchanged task or timebox keeps its entry, so that its block isn't rendered again.
+// An unchanged task or timebox keeps its entry, so that its block doesn't render again.
 const ofTasks = new WeakMap<Item, { zone: string; entry: CalendarEntry | null }>()
 const ofTimeboxes = new WeakMap<Timebox, { task: Item; entry: CalendarEntry }>()
 

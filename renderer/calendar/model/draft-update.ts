@@ -1,5 +1,5 @@
-// A write is refused when its event or task was changed elsewhere. The draft then takes over what the user left alone,
-// and can be saved the next time.
+// A write is refused if its event or task was changed elsewhere. The draft then takes the new values of all fields that
+// the user hasn't edited, so that saving it again succeeds.
 import { errorMessage } from '#shared/error-message.ts'
 import { type RefusalName, refusalText } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
@@ -33,7 +33,7 @@ export const isDeleted = (failure: unknown): boolean =>
 
 type Current = Pick<EditorState, 'entry' | 'item' | 'series' | 'scope'> & { requestId?: string }
 
-/** The draft of a deleted event, which can only be saved as a new one. */
+/** Converts the draft of a deleted event to one for a new event. */
 export function draftAnew({ form, calendarId, scope, ...draft }: EditorState, pageZone: string): EditorState {
   const repeat =
     scope && scope !== 'single' ? shownRule({ form, calendarId, scope, ...draft }, pageZone) : null
@@ -47,7 +47,7 @@ export function draftAnew({ form, calendarId, scope, ...draft }: EditorState, pa
   }
 }
 
-/** What the draft changes, as it is now; null when it is gone. */
+/** Reads the current version of the draft's event or task; null if it was deleted. */
 export function readCurrent(model: CalendarModel, draft: EditorState): Promise<Current | null> {
   return draft.item ? readTask(model, draft.item.id) : readEvent(model, draft)
 }
@@ -61,13 +61,13 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
   const { entry, form, calendarId, requestId } = draft
   const zone = zoneOf(model.state)
   const day = entry ? startDay(entry, zone) : form.start.slice(0, 10)
-  // On the day that a single occurrence was moved to, there may be another one.
+  // For a single occurrence, only its own day: on the day to which it was moved, there may be another occurrence.
   const days = draft.scope === 'all' || draft.scope === 'following' ? [day, form.start.slice(0, 10)] : [day]
   const created = createdEventId(requestId)
   const isCreated = (row: CalendarEntry) => row.id === created || row.seriesId === created
   const isSame = (row: CalendarEntry) => row.id === entry?.id
   const isInSeries = (row: CalendarEntry) => entry?.seriesId !== undefined && row.seriesId === entry.seriesId
-  // An occurrence gets another id when its series moves to another hour.
+  // If its series was moved to another hour, the occurrence has a new id.
   const isInItsPlace = (row: CalendarEntry) => isInSeries(row) && days.includes(startDay(row, zone))
 
   async function changing(current: CalendarEntry, scope = draft.scope): Promise<Current> {
@@ -77,7 +77,7 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
 
   const siblings: CalendarEntry[] = []
   for await (const rows of eventsAround(model, day, draft)) {
-    // The answer to a creation can have been lost. Then the event is there, and the draft changes all of it.
+    // The event was created, but the answer was lost. So the draft now changes the event, or its whole series.
     const own = rows.find(isCreated)
     if (own) {
       const requestId = crypto.randomUUID()
@@ -87,13 +87,13 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
     if (current) return changing(current)
     siblings.push(...rows.filter(isInSeries))
   }
-  // The series moved to other days. A change of more than one occurrence can begin with any of them.
+  // The series was moved to other days. A change of more than one occurrence can be based on any of them.
   const distance = (row: CalendarEntry) => Math.abs(Date.parse(row.start) - Date.parse(entry!.start))
   const [nearest] = siblings.sort((a, b) => distance(a) - distance(b))
   return nearest && draft.scope !== undefined && draft.scope !== 'single' ? changing(nearest) : null
 }
 
-/** Events are read by their days. One that was moved beyond the neighbouring months is found by its title. */
+/** Reads the events of the neighbouring months. If the event isn't among them, searches for its title. */
 async function* eventsAround({ api, reader, state }: CalendarModel, day: string, draft: EditorState) {
   const { entry, calendarId } = draft
   for (const months of [0, 1, -1])

@@ -39,7 +39,7 @@ test.each([
   })
 })
 
-test('untouched times are sent as stored, also in the second of two equal hours', () => {
+test('unedited times are sent as stored, even in the second hour when clocks go back', () => {
   const times = {
     start: '2026-11-01T01:30:20-05:00',
     end: '2026-11-01T02:00:00-05:00',
@@ -51,7 +51,7 @@ test('untouched times are sent as stored, also in the second of two equal hours'
   })
 })
 
-test('an all-day form shows its last day and sends the day after; typed guests are added on saving', () => {
+test('an all-day event’s form shows its last day but sends the day after; typed guests are added on saving', () => {
   const day = event('a', { allDay: true, start: '2026-05-03', end: '2026-05-04' })
   const editor = editing(day, {}, { guestInput: ' Min@Example.com , min@example.com' })
   expect(editor.form.end).toBe('2026-05-03')
@@ -117,7 +117,7 @@ test.each<[string, Partial<EditorState>, RepeatSpec, RepeatSpec]>([
   )
 })
 
-test('guests are taken as they are copied from a mail', () => {
+test('guests can be pasted from a mail', () => {
   const typed = 'a@b.kr, 민아 <mina@b.kr>; "Kim, Jun" <jun@b.kr>,'
   expect(addGuests([], typed)).toEqual(['a@b.kr', 'mina@b.kr', 'jun@b.kr'])
   expect(() => addGuests([], '민아')).toThrow('참석자 이메일')
@@ -141,7 +141,7 @@ test.each([
   expect(draftTiming(editing(event('a'), form), 'UTC')).toEqual(timing)
 })
 
-test('another frequency keeps interval and end; another end replaces the last', () => {
+test('changing the frequency keeps interval and end; changing the end replaces the previous one', () => {
   const weekly = { frequency: 'WEEKLY' as const, interval: 2, weekdays: [0, 4, 2], count: 10 }
   expect(withFrequency(weekly, 'MONTHLY', '2027-01-31')).toEqual({
     frequency: 'MONTHLY',

@@ -19,8 +19,8 @@ import { taskText } from '../entries/task-entry.ts'
 import { changesEntireSeries } from './write-preview.ts'
 
 /**
- * What the editor's fields show. Start and end are wall-clock texts in the editor's zone, or for an all-day event
- * its first and last day. `guests` and `repeat` are present only once the user has changed them.
+ * The values of the editor's fields. Start and end are local times in the editor's zone, or the first and last day of an
+ * all-day event. `guests` and `repeat` are present only once the user has changed them.
  */
 export type EventForm = Omit<EventInput, 'timeZone'>
 
@@ -30,7 +30,7 @@ export interface EditorState {
   item: Item | null
   form: EventForm
   dirty: boolean
-  /** Identifies this opening of the editor, and its create request: a retry can't make a second event. */
+  /** Identifies this opening of the editor, and its create request, so that a retry can't create a second event. */
   requestId: string
   calendarId: string
   scope?: 'single' | 'following' | 'all'
@@ -43,11 +43,13 @@ export interface EditorState {
   guestInput?: string
   /** The answer last sent from this editor. */
   response?: AttendanceReply['status']
-  /** A series write or reply began from this state. A retry must send the same etags, so it is never refreshed. */
+  /**
+   * A series write or reply was sent from this state. A retry must send the same etags, so the state isn't refreshed.
+   */
   submitted?: boolean
 }
 
-/** Where a new event lies; without a minute it takes the whole day. */
+/** The time of a new event. Without a minute, it is an all-day event. */
 export interface NewSpan {
   day: string
   minute: number | null
@@ -62,7 +64,9 @@ export function editForm(input: EventInput, zone = DEVICE_ZONE): EventForm {
   return { title, description, location, allDay, ...times }
 }
 
-/** The form of a new event, or of a task that gets its first date. Times inside a clock change move past it. */
+/**
+ * The form of a new event, or of a task that gets its first date. Times skipped by a clock change are moved after it.
+ */
 export function newForm(item: Item | null, { day, minute, end }: NewSpan, zone: string): EventForm {
   const text = { title: item?.title ?? '', description: item ? taskText(item) : '', location: '' }
   if (minute === null) return { ...text, allDay: true, start: day, end: day }
@@ -77,7 +81,7 @@ export function withAllDay(form: EventForm, allDay: boolean): Partial<EventForm>
   return allDay ? { allDay, start, end } : { allDay, start: `${start}T09:00`, end: `${end}T09:30` }
 }
 
-/** What saving sends. Throws the sentence for the user when the form can't be saved. */
+/** The input to send on saving. Throws the message for the user if the form is invalid. */
 export function formInput(editor: EditorState, pageZone: string): EventInput {
   const { form, entry, guestInput = '' } = editor
   const guests = guestInput.trim() ? addGuests(form.guests ?? guestEmails(entry), guestInput) : form.guests
@@ -87,7 +91,7 @@ export function formInput(editor: EditorState, pageZone: string): EventInput {
   return input
 }
 
-/** Also takes lists as mail programs write them: `"Kim, Mina" <mina@example.com>; jun@example.com,`. */
+/** Adds typed addresses. Accepts the lists of mail apps, such as `"Kim, Mina" <mina@example.com>; jun@example.com,`. */
 export function addGuests(guests: string[], typed: string): string[] {
   const addresses = typed
     .replace(/"[^"]*"/g, '')
@@ -96,7 +100,7 @@ export function addGuests(guests: string[], typed: string): string[] {
   return normalizeGuests([...guests, ...addresses.filter(address => address.trim())])
 }
 
-/** The form's length in words; empty while it has none. */
+/** The duration as text; '' while the times are invalid. */
 export function durationLabel(editor: EditorState, pageZone: string): string {
   const times = readableTimes(editor, pageZone)
   if (!times) return ''
@@ -111,13 +115,13 @@ export function durationLabel(editor: EditorState, pageZone: string): string {
   return [hours, minutes].filter(Boolean).join(' ')
 }
 
-/** The day from which the saved rule will repeat: for a whole series its first day, not the opened occurrence's. */
+/** The first day of the saved rule. For a whole series that is its first day, not that of the opened occurrence. */
 export function repeatAnchor(editor: EditorState, pageZone: string): string {
   const saved = savedSeries(editor, pageZone)
   return saved ? repeatDay(saved, saved.timeZone ?? pageZone) : editor.form.start.slice(0, 10)
 }
 
-/** The rule that will be saved: the user's, or else what the change makes of the series' own. */
+/** The rule that will be saved: the user's, or else the series' own, adjusted to the changed times. */
 export function shownRule(editor: EditorState, pageZone: string): RepeatSpec | null {
   const { series } = editor
   const { repeat } = chosenForm(editor)
@@ -125,7 +129,7 @@ export function shownRule(editor: EditorState, pageZone: string): RepeatSpec | n
   return savedSeries(editor, pageZone)?.repeat ?? series?.repeat ?? null
 }
 
-/** Where a new or moved event will lie once it is saved; null while its times are unchanged or unusable. */
+/** The times of a new or moved event once it is saved; null if they are unchanged or invalid. */
 export function draftTiming(editor: EditorState, pageZone: string): Timing | null {
   const times = readableTimes(editor, pageZone)
   if (!times || !(Date.parse(times.end) > Date.parse(times.start))) return null
@@ -133,14 +137,14 @@ export function draftTiming(editor: EditorState, pageZone: string): Timing | nul
   return editor.entry && sameTiming(editor.entry, timing) ? null : timing
 }
 
-/** The form, in which a rule that the user set has followed the event to another start day. */
+/** The form. If the start day has changed since the user set a rule, the rule's weekdays are adjusted. */
 function chosenForm({ form, entry, repeatSetFor: from }: EditorState): EventForm {
   const { repeat } = form
   const to = form.start.slice(0, 10)
   if (!repeat || !from || from === to || !validCalendarDay(from) || !validCalendarDay(to)) return form
   const { weekdays, monthly } = repeat
   const follow = (weekday: number) => {
-    // As the series' own rule does; in a new event the other weekdays were chosen by themselves.
+    // In a series, all weekdays move. In a new event only that of the start, since the user chose the others.
     if (entry?.recurring) return (weekday + weekdayOf(to) - weekdayOf(from) + 7) % 7
     return weekday === weekdayOf(from) && !weekdays!.includes(weekdayOf(to)) ? weekdayOf(to) : weekday
   }
@@ -155,7 +159,7 @@ function chosenForm({ form, entry, repeatSetFor: from }: EditorState): EventForm
   }
 }
 
-/** The series that saving makes of the form; null for one occurrence, and while the form can't be saved. */
+/** The series as it will be saved; null for a single occurrence, or if the form is invalid. */
 function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
   const { entry, series, scope = 'single' } = editor
   const times = readableTimes(editor, pageZone)
@@ -171,7 +175,7 @@ function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
 function formTimes({ form, entry }: EditorState, pageZone: string) {
   const timeZone = zoneOfEntry(entry, pageZone)
   if (form.allDay) return { timeZone, start: form.start, end: addDays(form.end, 1) }
-  // An untouched time keeps its seconds, and its side of a clock change.
+  // An unedited time keeps its seconds, and stays the same instant when clocks go back.
   const asInstant = (edge: 'start' | 'end') =>
     entry && !entry.allDay && localInput(entry[edge], timeZone) === form[edge]
       ? entry[edge]
@@ -179,7 +183,7 @@ function formTimes({ form, entry }: EditorState, pageZone: string) {
   return { timeZone, start: asInstant('start'), end: asInstant('end') }
 }
 
-/** Null while a field is half typed, or names a time that doesn't exist. */
+/** The form's times; null if a field is incomplete or a clock change skips its time. */
 function readableTimes(editor: EditorState, pageZone: string) {
   try {
     return editor.form.start && editor.form.end ? formTimes(editor, pageZone) : null

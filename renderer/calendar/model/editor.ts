@@ -14,14 +14,14 @@ const DEFAULT_START = 9 * 60
 /** Opens, changes and closes the event editor. */
 export class Editor {
   readonly #model: CalendarModel
-  /** The entry whose series was last asked for. */
+  /** The last request for a series. */
   #seriesRequest: { key: string } | null = null
 
   constructor(model: CalendarModel) {
     this.#model = model
   }
 
-  /** Opens an entry, or without one a new event or an undated task. False when the page or the window refuses. */
+  /** Opens an entry, an undated task or a new event. Returns false if the page or the window refuses. */
   async open(entry: CalendarEntry | null, item: Item | null = null, span?: NewSpan): Promise<boolean> {
     const model = this.#model
     if (!(await model.canLeave())) return false
@@ -31,7 +31,7 @@ export class Editor {
     return true
   }
 
-  /** A new event on a day: all day without a minute. */
+  /** Opens a new event on a day, by default an all-day one. */
   openNew(
     day: string,
     minute: number | null = null,
@@ -44,7 +44,7 @@ export class Editor {
     return this.open(taskEntry(task, zoneOf(this.#model.state)), task)
   }
 
-  /** Puts an entry into the editor without asking and without a step in the history. */
+  /** Shows an entry in the editor, without checks and without a new history entry. */
   show(entry: CalendarEntry | null, item: Item | null, span = defaultSpan(this.#model.state)): void {
     const { state } = this.#model
     const zone = zoneOfEntry(entry, zoneOf(state))
@@ -70,7 +70,7 @@ export class Editor {
     return onTaskLayer(entry) ? this.#model.taskLayer.find(entry.itemId) : null
   }
 
-  /** Closes the editor. One with unsaved changes stays, unless they are to be discarded. */
+  /** Closes the editor, unless it has unsaved changes and `discard` is false. */
   async close(discard = false): Promise<void> {
     const model = this.#model
     if (model.state.busy) return
@@ -78,17 +78,17 @@ export class Editor {
       return model.set({ error: t('calendarView.saveOrCancelTheEventDraft') })
     }
     model.set({ error: null, ...(discard && { editor: null }) })
-    // Moves that waited for this editor are written now, and the window would refuse to move meanwhile.
+    // Moves that waited for this editor are written now, and the window would refuse to navigate meanwhile.
     if (model.state.moves.length > 0 || (await model.host.navigate(null))) this.dismiss()
   }
 
-  /** Closes the editor at once, whatever it holds. */
+  /** Closes the editor at once, without checks. */
   dismiss(): void {
     this.#model.set({ editor: null })
     this.#model.host.clearRouteEntry()
   }
 
-  /** A change by the user. */
+  /** Applies a change by the user. */
   change(patch: Partial<EditorState>): void {
     this.#patch({ ...patch, dirty: true })
   }
@@ -100,7 +100,7 @@ export class Editor {
     this.change({ form, ...(patch.repeat && { repeatSetFor: form.start.slice(0, 10) }) })
   }
 
-  /** One occurrence has no rule of its own, so choosing it drops a changed rule. */
+  /** Sets the scope. A single occurrence has no rule of its own, so a changed rule is discarded. */
   setScope(scope: NonNullable<EditorState['scope']>): void {
     const { editor } = this.#model.state
     if (!editor) return
@@ -108,7 +108,9 @@ export class Editor {
     this.change({ scope, form: scope === 'single' ? withoutRepeat : editor.form })
   }
 
-  /** A clean editor follows what was just read. When its event is gone, it stays as it is. */
+  /**
+   * Updates an editor without unsaved changes to the entry just read. If that was deleted, the editor stays as it is.
+   */
   takeFresh(entries: CalendarEntry[]): void {
     const { state } = this.#model
     const { editor } = state
@@ -119,7 +121,7 @@ export class Editor {
     this.#patch({ entry, form: editForm(entry, zoneOfEntry(entry, zoneOf(state))) })
   }
 
-  /** Loads the series of a repeating entry, and again whenever the entry changes. */
+  /** Reads the series of a repeating entry, and reads it again whenever the entry changes. */
   follow(): void {
     const { editor } = this.#model.state
     const entry = editor?.entry
@@ -158,7 +160,7 @@ export function isReadOnly(state: CalendarState, entry: CalendarEntry | null): b
   return entry.readOnly || (!onTaskLayer(entry) && !calendarWritable(state, entry.calendarId))
 }
 
-/** Unsaved changes stay editable when the calendar can't be reached. */
+/** Whether the fields are read-only. Unsaved changes stay editable even if the calendar can't be reached. */
 export const isEditorReadOnly = (state: CalendarState, { entry, dirty }: EditorState): boolean =>
   dirty ? entry?.readOnly === true : isReadOnly(state, entry)
 

@@ -31,9 +31,9 @@ import {
   zoneOf,
 } from './state.ts'
 
-/** What a run has read so far. */
+/** The result of a run so far. */
 export interface ReadResult extends Listing {
-  /** Why single calendars failed whose account has answered. */
+  /** The errors of single calendars, if their account can be read. */
   calendarErrors: Record<string, string>
   chosen: CalendarSource[]
   entries: CalendarEntry[]
@@ -47,7 +47,7 @@ export class EventReader {
   #run: ReadRun | null = null
   #startedFor = ''
   readonly #months = new MonthMemory()
-  /** The mode and access for which the held accounts and calendars were listed. */
+  /** The mode and access for which the current accounts and calendars were listed. */
   #sourceContext: string | null = null
 
   constructor(model: CalendarModel) {
@@ -69,14 +69,14 @@ export class EventReader {
     this.#startedFor = ''
   }
 
-  /** Cancels the running read for another operation. A read that hadn't landed yet starts again afterwards. */
+  /** Cancels the running read for another operation. If it wasn't complete, it starts again afterwards. */
   interrupt(): void {
     this.#run?.cancel()
     if (this.#model.state.loading) this.#startedFor = ''
     this.#model.set({ loading: false })
   }
 
-  /** Cancels the active run and begins another. */
+  /** Cancels the active run and starts another one. */
   beginRun(): ReadRun {
     this.#run?.cancel()
     this.#run = new ReadRun(this.#model.api.schedule, this.writes.revision)
@@ -87,13 +87,13 @@ export class EventReader {
     this.#sourceContext = null
   }
 
-  /** Nothing older than a write may be shown again, from memory or from storage. */
+  /** Deletes the remembered and stored months, since they are older than a write. */
   invalidateBrowsing(): void {
     this.#months.clear()
     clearCalendarCache()
   }
 
-  /** Shows a saved event, or with null takes a deleted one away, also where it was remembered or stored. */
+  /** Shows a saved event, or with null removes a deleted one. Also updates the remembered and stored months. */
   applyEntry(id: string, entry: CalendarEntry | null): void {
     this.writes.record([[id, entry]])
     this.#months.replace(id, entry)
@@ -103,7 +103,7 @@ export class EventReader {
     this.acceptSnapshot(replaceEntry(currentEntries(this.#model.state), id, entry))
   }
 
-  /** Until the month can be read, shows what was last seen of it, read-only. */
+  /** Shows the last known entries of the month, read-only, until it has been read. */
   showLastSeen(): void {
     const { state } = this.#model
     const month = monthRange(state.date)
@@ -114,14 +114,14 @@ export class EventReader {
     const whole = stored.find(({ first, end }) => first <= month.first && month.end <= end)
     const best = whole ?? (shown ? undefined : stored[0])
     if (!best) return
-    // A calendar may have gone since, with an account that was disconnected on another device.
+    // Without calendars that were removed since, as when another device disconnected their account.
     const held = best.entries.filter(({ calendarId }) => sourceOf(state.sources, calendarId))
     const entries = rangeEntries(held, month.first, month.end, zoneOf(state)).map(locked)
     const days = { first: best.first, end: best.end }
     this.#model.set({ shown: { context: readContext(state), entries, days, restored: true } })
   }
 
-  /** Shows the entries that belong to the month or the search. A month is also stored as the snapshot. */
+  /** Shows the entries that belong to the month or the search. A month is also stored as a snapshot. */
   acceptSnapshot(all: CalendarEntry[]): void {
     const { state } = this.#model
     const { searching, searchRequest, accounts, sources } = state
@@ -170,7 +170,7 @@ export class EventReader {
     this.#load(run, remembered !== undefined)
   }
 
-  /** With the month remembered, the run is only there to prefetch its neighbours, and reports nothing. */
+  /** Reads the events. If the month is `remembered`, only prefetches the neighbouring months, and shows no errors. */
   async #load(run: ReadRun, remembered: boolean): Promise<void> {
     const { state } = this.#model
     try {
@@ -196,7 +196,7 @@ export class EventReader {
     }
   }
 
-  /** Null when the run was cancelled meanwhile. */
+  /** Lists accounts and calendars. Null if the run was cancelled meanwhile. */
   async #list(run: ReadRun): Promise<Listing | null> {
     const { state, api } = this.#model
     const context = JSON.stringify([modeOf(state), state.status?.eventsAccess])
@@ -231,7 +231,7 @@ export class EventReader {
     if (isEmpty(read.errors) && this.#isUpToDate(run)) this.#months.remember(range, read.entries)
   }
 
-  /** Whether another calendar of the account can be read, so that the failure is that of `source` alone. */
+  /** Whether another calendar of the account can be read. Then only `source` has failed, not the whole account. */
   async accountAnswers({ sources }: Listing, source: CalendarSource): Promise<boolean> {
     const others = sources.filter(other => other !== source && accountOf(other) === accountOf(source))
     const other = others.find(({ primary }) => primary) ?? others[0]
@@ -251,7 +251,7 @@ export class EventReader {
     const sources = read.sources.map(source =>
       failed.has(source.id) ? { ...source, writable: false } : source,
     )
-    // Only now are these the held sources, which the next run may use without listing again.
+    // From now on, the next run may use these calendars without listing them again.
     this.#sourceContext = JSON.stringify([modeOf(state), state.status?.eventsAccess])
     this.#model.set({
       sources: keepSame(state.sources, sources),
@@ -275,7 +275,7 @@ export class EventReader {
       .map(locked)
 
     if (!state.searching && unread.size > 0 && unread.size === read.chosen.length) {
-      // Nothing was read, as when offline: the stored snapshot stays as it is and keeps its age.
+      // All reads failed, as when offline. Don't store a snapshot, so that the old one keeps its age.
       const days = currentRead(state)?.days ?? { first: state.date, end: state.date }
       this.#model.set({ shown: { context: readContext(state), entries: lastSeen, days, restored: true } })
     } else {
@@ -287,13 +287,13 @@ export class EventReader {
   async #prefetch(run: ReadRun, listed: ReadResult, date: string): Promise<void> {
     for (const range of nearbyMonths(date)) {
       if (!this.#isUpToDate(run)) return
-      // A month that fails here is read, and its failure shown, when the user goes there.
+      // Errors are ignored here. The month is read again, and its error shown, when the user opens it.
       if (this.#months.get(range)) continue
       await this.#readMonth(run, { ...listed, entries: [], errors: {}, calendarErrors: {} }, range)
     }
   }
 
-  /** The newest first, as far as they show a part of the month. */
+  /** The stored snapshots that include a part of the month, newest first. */
   #storedSnapshots(): CalendarSnapshot[] {
     const { state } = this.#model
     const { first, end } = monthRange(state.date)

@@ -4,14 +4,14 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { accountOf } from '../entries/labels.ts'
 import type { CalendarApi } from './calendar-model.ts'
 
-/** The accounts and calendars that one read works with, and why accounts have failed in it so far. */
+/** The accounts and calendars of a read, with the errors of accounts so far. */
 export interface Listing {
   accounts: ScheduleAccount[]
   sources: CalendarSource[]
   errors: Record<string, string>
 }
 
-/** Lists each account's calendars. An account that fails keeps the calendars `held` for it, read-only. */
+/** Lists each account's calendars. If an account fails, its calendars in `held` stay, read-only. */
 export async function listCalendars(
   schedule: CalendarApi['schedule'],
   accounts: ScheduleAccount[],
@@ -34,7 +34,7 @@ export async function listCalendars(
   return { accounts, sources: [...sources, ...kept.map(source => ({ ...source, writable: false }))], errors }
 }
 
-/** One source for each Google calendar among `ids`: from an account that works, and writable where possible. */
+/** One source for each Google calendar in `ids`, preferably from an account without errors, and writable. */
 export function chooseCalendars({ sources, errors }: Listing, ids: string[]): CalendarSource[] {
   const score = (source: CalendarSource) => (accountOf(source) in errors ? 0 : 2) + (source.writable ? 1 : 0)
   const chosen = new Map<string, CalendarSource>()

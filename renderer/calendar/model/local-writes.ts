@@ -3,11 +3,11 @@ import { key } from '../entries/entry.ts'
 
 interface LocalWrite {
   revision: number
-  /** Null for a removal. */
+  /** Null for a deleted event. */
   entry: CalendarEntry | null
 }
 
-/** Events saved from this page, kept until a read that began after them has confirmed them. */
+/** The events saved by this page, kept until a read that began afterwards includes them. */
 export class LocalWrites {
   revision = 0
   readonly #writes = new Map<string, LocalWrite>()
@@ -22,14 +22,14 @@ export class LocalWrites {
     return this.#writes.get(id)?.entry ?? null
   }
 
-  /** The entries of a read that began at `revision`, with what was saved since in their place. */
+  /** The entries of a read that began at `revision`, updated with the writes since then. */
   layOver(entries: CalendarEntry[], revision: number): CalendarEntry[] {
     const newer = new Map([...this.#writes].filter(([, write]) => write.revision > revision))
     const saved = [...newer.values()].flatMap(({ entry }) => entry ?? [])
     return [...entries.filter(entry => !newer.has(key(entry))), ...saved]
   }
 
-  /** Forgets what a complete read that began at `revision` has seen. */
+  /** Removes the writes that are included in a complete read that began at `revision`. */
   confirm(revision: number, failedCalendars: Set<string>): void {
     for (const [id, write] of this.#writes) {
       const unread = write.entry !== null && failedCalendars.has(write.entry.calendarId)

@@ -5,19 +5,19 @@ import { replaceEntry } from '../entries/entry.ts'
 const CAPACITY = 12
 
 /**
- * The month grids read so far. Those of the present browse context are shown at once when the user pages between
- * months; older ones only stand in, read-only, while a month can't be read.
+ * A cache of the months read so far. Months of the current context are shown without another read. Older ones are shown,
+ * read-only, only while the month can't be read.
  */
 export class MonthMemory {
   #context = ''
   readonly #grids = new Map<string, { context: string; entries: CalendarEntry[] }>()
 
-  /** From now on, only what is read in this context counts as current. */
+  /** Sets the context. Months read in another one are then outdated. */
   enter(context: string): void {
     this.#context = context
   }
 
-  /** Nothing has been read in the present context. */
+  /** Whether no month has been read in the current context. */
   get isEmpty(): boolean {
     return ![...this.#grids.values()].some(({ context }) => context === this.#context)
   }
@@ -37,7 +37,7 @@ export class MonthMemory {
     if (this.#grids.size > CAPACITY) this.#grids.delete(this.#grids.keys().next().value!)
   }
 
-  /** Follows a saved event, or with null a deleted one. Each grid shows only what lies in its days. */
+  /** Updates a saved event in all months, or with null removes a deleted one. Each month shows only its own days. */
   replace(id: string, entry: CalendarEntry | null): void {
     for (const grid of this.#grids.values()) grid.entries = replaceEntry(grid.entries, id, entry)
   }

@@ -9,14 +9,14 @@ import { editForm } from './editor-form.ts'
 import { type CalendarState, currentEntries, zoneOf } from './state.ts'
 import { PENDING, prepareWrite } from './write-preview.ts'
 
-/** Whether that entry, or without one anything, may be dragged or resized now. */
+/** Whether an entry, or by default any entry, may be dragged or resized now. */
 export function canMove(state: CalendarState, entry: CalendarEntry | null = null): boolean {
   if (state.accountAction || state.editor?.dirty || state.searching) return false
   if (isReadOnly(state, entry) || entry?.id.startsWith(PENDING)) return false
   return !state.busy || (!state.seriesWriting && !state.pending?.series && !entry?.recurring)
 }
 
-/** Finished drags and resizes. Each shows at its new place at once, and is written after those before it. */
+/** The queue of finished drags and resizes. Each is shown at its new place at once, and written in order. */
 export class MoveQueue {
   readonly #model: CalendarModel
 
@@ -24,7 +24,9 @@ export class MoveQueue {
     this.#model = model
   }
 
-  /** Takes the result of a gesture. A repeating event opens in the editor, where the user chooses the scope. */
+  /**
+   * Queues the result of a gesture. A repeating event opens in the editor instead, where the user chooses the scope.
+   */
   readonly gesture = (dragged: CalendarEntry | null, task: Item | null, moved: EventInput): void => {
     const model = this.#model
     const { state } = model
@@ -33,7 +35,7 @@ export class MoveQueue {
     if (!canMove(state, dragged) || shown?.readOnly) return
     if (dragged?.recurring) return void this.#openMoved(dragged, moved)
 
-    // A write that ended during the gesture has changed the etag.
+    // A write that ended during the gesture may have changed the etag.
     const saved = dragged && model.reader.writes.saved(key(dragged))
     const entry = saved && saved.etag === shown?.etag ? saved : dragged
     const item = task && model.taskLayer.latest(task)
@@ -50,7 +52,7 @@ export class MoveQueue {
     }
   }
 
-  /** Writes the queue, unless a write runs or the editor holds unsaved changes. */
+  /** Writes the queue, unless a write is in progress or the editor has unsaved changes. */
   follow(): void {
     const model = this.#model
     const { busy, editor, moves } = model.state

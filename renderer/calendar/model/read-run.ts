@@ -1,10 +1,10 @@
 import type { ScheduleSearchInput, SearchBatchResult, SearchBatchTarget } from '#shared/records/calendar.ts'
 import type { CalendarApi } from './calendar-model.ts'
 
-/** One read from its start until it is cancelled. Whatever is answered after that must be ignored. */
+/** A read that can be cancelled. Answers that arrive after that must be ignored. */
 export class ReadRun {
   active = true
-  /** Writes with a higher revision were saved after the run began, and may be missing from what it reads. */
+  /** Writes with a higher revision were saved after the run began, and may be missing from its answers. */
   readonly writeRevision: number
   readonly #schedule: CalendarApi['schedule']
   #batch: string | null = null
@@ -39,7 +39,7 @@ export class ReadRun {
     if (!this.active) return
     this.active = false
     if (this.#idle !== null) cancelIdleCallback(this.#idle)
-    // A batch that can't be stopped ends by itself, unheard.
+    // If that fails, the batch ends by itself, and its answers are ignored.
     if (this.#batch) this.#schedule.cancelSearch(this.#batch).catch(() => {})
   }
 }

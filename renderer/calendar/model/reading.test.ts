@@ -16,7 +16,7 @@ const twoAccounts = () => ({
   events: [event('a'), event('b', { calendarId: 'office' }), event('c', { calendarId: 'team' })],
 })
 
-test('a late answer for the month that was left changes nothing', async () => {
+test('a late answer for a month that is no longer shown is ignored', async () => {
   const { open, hold } = calendarWorld({ events: [event('a'), inMay] })
   const answerMarch = hold('events')
   const { model, titles } = await open()
@@ -43,7 +43,7 @@ test('days, views and months already seen are shown without a request; a refresh
   expect([asked('events').length, asked('accounts').length]).toEqual([3, 2])
 })
 
-test('the neighbouring months are read at idle time, but not kept when a write came between', async () => {
+test('the neighbouring months are prefetched when idle, but read again after a write', async () => {
   const { open, asked, hold, world } = calendarWorld({
     events: [event('a', { start: march(31, '09:00'), end: march(31, '10:00') })],
   })
@@ -71,7 +71,7 @@ test('the neighbouring months are read at idle time, but not kept when a write c
   expect([titles(), world.events]).toEqual([[], []])
 })
 
-test('an account that fails keeps what it showed, read-only, while the other goes on', async () => {
+test('the events of an account that fails stay, read-only, while those of the other are updated', async () => {
   const { open, refuse, world } = calendarWorld(twoAccounts())
   const { model, titles, shown } = await open()
   for (const stored of world.events) stored.title += '2'
@@ -90,7 +90,7 @@ test('an account that fails keeps what it showed, read-only, while the other goe
   expect([titles(), shown('b2').readOnly, model.state.accountErrors]).toEqual([['a2', 'b2', 'c2'], false, {}])
 })
 
-test('a calendar that cannot be read fails alone, by its name', async () => {
+test('if one calendar cannot be read, only its events are read-only, and the error names it', async () => {
   const { open, refuse, world } = calendarWorld({
     sources: [source('gone', { title: '옛 모임' }), source('own')],
     events: [event('a'), event('b', { calendarId: 'gone' })],
@@ -111,7 +111,7 @@ test('a calendar that cannot be read fails alone, by its name', async () => {
   expect([titles(), model.state.accountErrors, canCreate(model.state)]).toEqual([['b'], {}, true])
 })
 
-test('offline, a month seen before stays readable, also after a restart, and one never read is not taken for free', async () => {
+test('offline, months read before are shown, even after a restart, and others are marked as not read', async () => {
   const { open, refuse, world } = calendarWorld({ events: [event('a'), inMay] })
   const first = await open()
   const goOffline = () => {
@@ -144,7 +144,7 @@ test('offline, a month seen before stays readable, also after a restart, and one
   expect(world.events.length).toBe(2)
 })
 
-test('an event without a title says so in English too, and still has none after it was saved', async () => {
+test('an event without a title shows an English text for that, which is not saved as its title', async () => {
   setUiLocale('en-US')
   onTestFinished(() => setUiLocale('ko'))
   const { open, world } = calendarWorld({ events: [event('a', { title: UNTITLED_EVENT })] })
@@ -156,7 +156,7 @@ test('an event without a title says so in English too, and still has none after 
   expect(world.events).toMatchObject([{ title: UNTITLED_EVENT, location: '3F' }])
 })
 
-test('a refusal goes with the next action that succeeds', async () => {
+test('the next successful action clears an error', async () => {
   const { open } = calendarWorld({ events: [event('a')] })
   const { model } = await open()
   for (const action of [() => model.switchDate('2026-03-20'), model.refresh, model.toggleSearch]) {
@@ -166,7 +166,7 @@ test('a refusal goes with the next action that succeeds', async () => {
   }
 })
 
-test('going back does not show again what was hidden since', async () => {
+test('going back does not show calendars and tasks that were hidden since', async () => {
   const { open } = calendarWorld({ sources: [source('own'), source('team')], events: [event('a')] })
   const { model, visit, goBackTo } = await open()
   const before = visit()
@@ -178,7 +178,7 @@ test('going back does not show again what was hidden since', async () => {
   expect(model.state).toMatchObject({ selected: ['own'], showTasks: false })
 })
 
-test('a calendar that two accounts list is read once, where it is writable', async () => {
+test('a calendar in two accounts is read once, from the account that can write to it', async () => {
   const shared = { providerId: 'family' }
   const { open, asked } = calendarWorld({
     accounts: [account('primary'), account('work')],
@@ -191,7 +191,7 @@ test('a calendar that two accounts list is read once, where it is writable', asy
   expect(asked('events').map(([id]) => id)).toEqual(['owned'])
 })
 
-test('the stored snapshot shows read-only before any answer, without the copies of tasks', async () => {
+test('before the first answer, the stored snapshot is shown, read-only and without the copies of tasks', async () => {
   const { open, hold, stored } = calendarWorld({ events: [event('a'), event('copy', { itemId: 'task' })] })
   ;(await open()).stop()
   expect(stored.get(CACHE_KEY)).not.toContain('copy')
@@ -221,7 +221,7 @@ test.each(['accounts', 'calendars', 'events'] as const)(
   },
 )
 
-test('a connection is offered to someone who has none, not to someone who is offline', async () => {
+test('connecting is offered to a user without a connection, not to one who is offline', async () => {
   const { open, refuse, world } = calendarWorld()
   ;(await open()).stop()
   refuse('accounts', 'offline')
@@ -237,7 +237,7 @@ test('a connection is offered to someone who has none, not to someone who is off
   expect(offersConnection(model.state)).toBe(true)
 })
 
-test('the choice of calendars is stored only once the user makes one; an added account joins it', async () => {
+test('the selection of calendars is stored only once the user changes it; those of a new account are added', async () => {
   const { open, stored, world } = calendarWorld({
     sources: [source('own'), source('sport', { selected: false })],
   })
@@ -253,7 +253,7 @@ test('the choice of calendars is stored only once the user makes one; an added a
   expect((await open()).model.state.selected).toEqual(['own', 'sport', 'office'])
 })
 
-test('no read runs and the page stays while an account is removed; its events go at once', async () => {
+test('while an account is removed, no read runs and the page can’t be left; then its events disappear at once', async () => {
   const { open, hold, asked } = calendarWorld(twoAccounts())
   const { model, titles } = await open()
   const finish = hold('removeAccount')
@@ -280,7 +280,7 @@ test.each([
   expect(model.state).toMatchObject({ error, accountAction: null })
 })
 
-test('going back opens the event again from a fresh read, or says that it is gone', async () => {
+test('going back reads the event again and opens it, or says that it was deleted', async () => {
   const { open, world } = calendarWorld({ events: [event('a'), inMay] })
   const { model, shown, visit, goBackTo } = await open()
   await model.editor.open(shown('a'))
@@ -334,7 +334,7 @@ test.each([
   expect(model.state).toMatchObject(expected)
 })
 
-test('a day that the user picks while the task is looked up wins', async () => {
+test('a day that the user selects while a task is being looked up stays selected', async () => {
   const { open, hold } = calendarWorld({ tasks: [task({ dueDate: '2026-04-02' })] })
   const { model } = await open()
   const answer = hold('getTask')
@@ -344,7 +344,7 @@ test('a day that the user picks while the task is looked up wins', async () => {
   expect(model.state.date).toBe('2026-03-20')
 })
 
-test('the event of a session moved to the trash goes at once, and is read again after an undo', async () => {
+test('the event of a deleted session disappears at once, and is read again after an undo', async () => {
   const { open, asked } = calendarWorld({ events: [event('work', { sessionId: 'session', readOnly: true })] })
   const { model, shown, titles } = await open()
   await model.editor.open(shown('work'))
@@ -356,7 +356,7 @@ test('the event of a session moved to the trash goes at once, and is read again 
   expect([titles(), asked('events').length]).toEqual([['work'], 2])
 })
 
-test('the events of an account that was disconnected elsewhere leave the remembered months too', async () => {
+test('the events of an account that was disconnected elsewhere are also removed from months read before', async () => {
   const mayAtWork = event('work-may', { ...mayTimes, calendarId: 'office' })
   const { open, world, hold } = calendarWorld({
     ...twoAccounts(),

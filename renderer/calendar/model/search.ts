@@ -14,11 +14,11 @@ import type { SearchRequest } from './visit-state.ts'
 export const MAX_QUERY_LENGTH = 200
 const TYPING_PAUSE_MS = 300
 
-/** Turns the search form into requests, and reads their pages. */
+/** Creates requests from the search form, and reads the pages of results. */
 export class Search {
   readonly #model: CalendarModel
   #followed = ''
-  /** The form held nothing that could be searched, and the page says so. */
+  /** The form was invalid, and the page shows an error. */
   #refused = false
   #pause: ReturnType<typeof setTimeout> | undefined
 
@@ -26,7 +26,7 @@ export class Search {
     this.#model = model
   }
 
-  /** Searches once the typing has paused. */
+  /** Searches after a pause in typing. */
   follow(): void {
     const { state } = this.#model
     const { searching, searchText, searchStart, searchEnd, searchRequest, composing, busy, editor } = state
@@ -62,7 +62,7 @@ export class Search {
     })
   }
 
-  /** Reads each calendar's first page, then as many more as were shown before. `publish` follows each result. */
+  /** Reads each calendar's first page, then as many more as were shown before. Calls `publish` after each result. */
   async read(run: ReadRun, input: ScheduleSearchInput, read: ReadResult, publish: () => void): Promise<void> {
     const { tokens, counts } = read.paging
     let targets: SearchBatchTarget[] = read.chosen
@@ -88,7 +88,7 @@ export class Search {
     await this.#blameAccounts(run, read)
   }
 
-  /** Where none of an account's calendars could be searched, the account itself may have failed. */
+  /** If all calendars of an account have failed, checks whether the account itself has. */
   async #blameAccounts(run: ReadRun, read: ReadResult): Promise<void> {
     for (const [account, sources] of Map.groupBy(read.chosen, accountOf)) {
       const reason = read.calendarErrors[sources[0]!.id]
@@ -97,7 +97,7 @@ export class Search {
     }
   }
 
-  /** Reads one more page of each calendar that has one. A calendar that fails is asked again the next time. */
+  /** Reads the next page of each calendar that has one. If a calendar fails, the next call retries it. */
   readonly moreResults = async (): Promise<void> => {
     const model = this.#model
     const { state, reader } = model
@@ -145,7 +145,7 @@ export function countPage(
 const nextPages = ({ tokens }: Paging): SearchBatchTarget[] =>
   Object.entries(tokens).map(([calendarId, pageToken]) => ({ calendarId, pageToken }))
 
-/** Null when the form holds nothing that can be searched. */
+/** The request for the form; null if that is empty or invalid. */
 function requestOf({ searchText, searchStart, searchEnd }: CalendarState): SearchRequest | null {
   const query = searchText.trim()
   if (!query || searchText.length > MAX_QUERY_LENGTH) return null

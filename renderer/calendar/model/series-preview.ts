@@ -10,7 +10,7 @@ import type { EditorState } from './editor-form.ts'
 import { type CalendarState, currentEntries, type Write, type WritePreview, zoneOf } from './state.ts'
 import { affectedEntries, changesEntireSeries, PENDING } from './write-preview.ts'
 
-/** How the shown occurrences will look after a series write. Throws for a rule that can't be saved. */
+/** The preview of a series write for the displayed occurrences. Throws if the rule is invalid. */
 export function seriesPreview(
   state: CalendarState,
   write: Write,

@@ -13,7 +13,7 @@ import { seriesPreview } from './series-preview.ts'
 import { currentEntries, readContext, searchInput, type Write, type WritePreview } from './state.ts'
 import { affectedEntries } from './write-preview.ts'
 
-/** Writes that may change many occurrences. Reads pause meanwhile, and the calendar is read again afterwards. */
+/** Runs writes that may change many occurrences. Reads pause meanwhile, and the calendar is read again afterwards. */
 export class SeriesWriter {
   readonly #model: CalendarModel
 
@@ -21,7 +21,7 @@ export class SeriesWriter {
     this.#model = model
   }
 
-  /** Changes a repeating event, or one that gets a rule, from the open editor; to be called inside `mutate`. */
+  /** Saves a repeating event, or one that gets a rule, from the open editor. Must be called inside `mutate`. */
   async write(write: Write): Promise<void> {
     const { state, api } = this.#model
     const { entry, input, calendarId, requestId } = write
@@ -85,7 +85,7 @@ export class SeriesWriter {
     await model.writer.mutate(() =>
       this.#withoutReads(async () => {
         const finished = await model.api.schedule.finishSeries(editor.calendarId, master.id, master.etag)
-        // Unsaved changes to the new series stay open: only now can they be saved.
+        // Keep unsaved changes to the new series open, since they can be saved only now.
         if (editor.dirty)
           model.set({ editor: { ...editor, series: { ...editor.series!, master: finished } } })
         else model.editor.dismiss()
@@ -104,7 +104,7 @@ export class SeriesWriter {
     }
   }
 
-  /** A failed request may have changed part of the series, so everything is read again. */
+  /** Sends a request. If it fails, everything is read again, since it may have changed part of the series. */
   async #send<Answer>(
     preview: WritePreview,
     draft: EditorState,
@@ -120,7 +120,7 @@ export class SeriesWriter {
     }
   }
 
-  /** Reads one calendar again. When that fails the write still counts, and `fallback` is shown read-only. */
+  /** Reads one calendar again after a write. If that fails, shows `fallback`, read-only. */
   async #refreshSeries(calendarId: string, fallback: CalendarEntry[]): Promise<void> {
     const model = this.#model
     const { reader } = model
@@ -152,7 +152,7 @@ export class SeriesWriter {
     }
   }
 
-  /** As many pages of one calendar as the search showed. */
+  /** Reads as many result pages of a calendar as were shown. */
   async #searchAgain(calendarId: string, input: ScheduleSearchInput): Promise<CalendarEntry[]> {
     const { state, api } = this.#model
     const context = readContext(state)

@@ -4,7 +4,7 @@ import { localDay, validCalendarDay } from '#shared/schedule/days.ts'
 import { remembered } from '../../view/window-storage.ts'
 import type { DayRange } from '../entries/days.ts'
 
-/** A month grid as it was last shown, kept for display until a live read lands. */
+/** The entries of a month as last shown. Stored, and shown until the month has been read again. */
 export interface CalendarSnapshot extends DayRange {
   mode: 'local' | 'server'
   zone: string
@@ -14,7 +14,7 @@ export interface CalendarSnapshot extends DayRange {
   entries: CalendarEntry[]
 }
 
-/** The month with today. The other key holds the last one seen beside it. */
+/** The key for the month that includes today. The other key has the last other month shown. */
 export const CACHE_KEY = 'orvanel.calendarSnapshot.v1'
 const ELSEWHERE_KEY = 'orvanel.calendarElsewhere.v1'
 export const MAX_LENGTH = 1_000_000
@@ -28,7 +28,7 @@ export const readCalendarCache = (): CalendarSnapshot[] =>
     .flatMap(key => decodeCalendarCache(remembered(key)) ?? [])
     .sort((a, b) => b.savedAt - a.savedAt)
 
-/** Null for anything that is not a complete, recent snapshot. */
+/** Reads a stored snapshot; null if it is invalid, incomplete or too old. */
 export function decodeCalendarCache(text: string | null): CalendarSnapshot | null {
   if (!text || text.length > MAX_LENGTH) return null
   try {
@@ -37,7 +37,7 @@ export function decodeCalendarCache(text: string | null): CalendarSnapshot | nul
     const { first, end, savedAt, zone, entries } = snapshot
     const age = Date.now() - savedAt
     if (first >= end || spanDays(first, end) > MAX_DAYS || age > MAX_AGE || age < -MAX_CLOCK_SKEW) return null
-    // Throws for a zone that the platform doesn't know.
+    // Throws for an unknown time zone.
     for (const timeZone of new Set([zone, ...entries.map(entry => entry.timeZone || zone)])) {
       new Intl.DateTimeFormat('en', { timeZone })
     }
@@ -47,7 +47,7 @@ export function decodeCalendarCache(text: string | null): CalendarSnapshot | nul
   }
 }
 
-/** A snapshot that can't be stored removes the previous one, so that an older grid is never shown for it. */
+/** Stores a snapshot. If that isn't possible, removes the previous one, which would be outdated. */
 export function saveCalendarCache(snapshot: CalendarSnapshot): void {
   const today = localDay(new Date(), snapshot.zone)
   const key = snapshot.first <= today && today < snapshot.end ? CACHE_KEY : ELSEWHERE_KEY
@@ -69,13 +69,13 @@ function remove(key: string): void {
   try {
     localStorage.removeItem(key)
   } catch {
-    // Storage that can't be written can't be read either.
+    // Ignored: localStorage that can't be written can't be read either.
   }
 }
 
 const SHORT_DESCRIPTION = 300
 
-/** Long descriptions and guest lists are left out of a month that would be too long with them. */
+/** The snapshot as JSON. If that is too long, without long descriptions and guest lists. */
 function storedText(snapshot: CalendarSnapshot): string | null {
   const shortened = (entry: CalendarEntry): CalendarEntry => {
     const { description, attendees } = entry
@@ -94,7 +94,7 @@ function storedText(snapshot: CalendarSnapshot): string | null {
   return null
 }
 
-/** Google allows events whose end equals their start. */
+/** Whether an entry's times are valid. The end may equal the start, as Google allows. */
 function hasValidTimes({ allDay, start, end, originalStart }: CalendarEntry): boolean {
   if (allDay && !(validCalendarDay(start) && validCalendarDay(end))) return false
   if (originalStart && Number.isNaN(Date.parse(originalStart))) return false

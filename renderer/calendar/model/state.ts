@@ -16,24 +16,24 @@ import type { EditorState } from './editor-form.ts'
 import type { CalendarSnapshot } from './snapshot.ts'
 import type { VisitState } from './visit-state.ts'
 
-/** The events on display, and the read context that they were read for. */
+/** The displayed events, and the context for which they were read. */
 export interface ShownRead {
   context: string
   entries: CalendarEntry[]
   /** The days for which the entries are complete. */
   days: DayRange
-  /** They are the last ones seen, and no live read has confirmed them. */
+  /** They come from a stored or remembered month, and haven't been read again yet. */
   restored: boolean
 }
 
-/** Where a search stands in each calendar. */
+/** The next page of a search, and the number of pages read, for each calendar. */
 export interface Paging {
   context: string
   tokens: Record<string, string>
   counts: Record<string, number>
 }
 
-/** What is shown in place of the stored entries while a write is under way. */
+/** The entries to show instead of the stored ones while a write is in progress. */
 export interface WritePreview {
   /** The key of the entry that it replaces. */
   id: string
@@ -42,7 +42,7 @@ export interface WritePreview {
   series?: { removed: string[]; entries: CalendarEntry[] }
 }
 
-/** One change of an event or task. A null input deletes the event, or takes the task off the calendar. */
+/** A change of an event or task. With `input` null, the event is deleted, or the task's date removed. */
 export interface Write {
   entry: CalendarEntry | null
   item: Item | null
@@ -64,26 +64,26 @@ export interface ResizePreview {
 export interface CalendarState extends VisitState {
   status: CalendarStatus | null
   itemRev: number
-  /** The mode of the stored snapshot, which stands in for that of the status. */
+  /** The mode of the stored snapshot, used until the status is known. */
   stored: Pick<CalendarSnapshot, 'mode'> | null
 
   accounts: ScheduleAccount[]
   sources: CalendarSource[]
   accountErrors: Record<string, string>
-  /** Why single calendars failed whose account could be read. */
+  /** The errors of single calendars, if their account can be read. */
   calendarErrors: Record<string, string>
   shown: ShownRead | null
   paging: Paging | null
   loading: boolean
   readError: string | null
-  /** Raising it reads events and tasks again. */
+  /** Increased to read events and tasks again. */
   revision: number
 
   tasks: Item[]
   timeboxes: Timebox[]
-  /** The `taskReadKey` that the tasks were read for. */
+  /** The `taskReadKey` for which the tasks were read. */
   tasksReadAt: string | null
-  /** The search that the tasks were read for. */
+  /** The search for which the tasks were read. */
   tasksQuery: string | null
   /** The tasks include those that still need a time. */
   unscheduledRead: boolean
@@ -91,7 +91,7 @@ export interface CalendarState extends VisitState {
 
   editor: EditorState | null
   busy: boolean
-  /** No read starts while a series is changed: it could show half of the change. */
+  /** While a series is being changed, no read starts, since it could include half of the change. */
   seriesWriting: boolean
   pending: WritePreview | null
   moves: QueuedMove[]
@@ -99,22 +99,22 @@ export interface CalendarState extends VisitState {
 
   accountAction: 'connect' | 'remove' | null
   cancelling: boolean
-  /** An input method is composing text in the search field. */
+  /** IME composition is in progress in the search field. */
   composing: boolean
   error: string | null
   notice: string | null
   binnedSessions: string[]
-  /** The session whose move to the trash can still be undone. */
+  /** The deleted session for which Undo is offered. */
   calendarUndo: string | null
 
-  /** How many visits were restored by back or forward, and for which of them a read has completed. */
+  /** The number of visits restored by back or forward, and the one for which a read has completed. */
   restores: number
   restoreRead: number
-  /** The restored visit's data is there, so that its scroll positions can be put back. */
+  /** The restored visit's data is loaded, so that its scroll positions can be restored. */
   settled: boolean
-  /** A new object each time a task is to be brought into view. */
+  /** A new object for each request to scroll to a task. */
   reveal: { minute: number | null } | null
-  /** A new object each time the user goes to a day, whose column is then brought into view. */
+  /** A new object each time the user selects a day, to scroll to its column. */
   arrival: object | null
 }
 
@@ -157,18 +157,18 @@ type Connection = Pick<CalendarState, 'status' | 'stored'>
 export const modeOf = ({ status, stored }: Connection): CalendarSnapshot['mode'] =>
   (status ?? stored)?.mode ?? 'local'
 
-/** The device's, whichever zone the stored snapshot was read in. */
+/** The account's time zone. Until it is known, the device's, and not that of the stored snapshot. */
 export const zoneOf = ({ status }: Pick<Connection, 'status'>): string => status?.timeZone ?? DEVICE_ZONE
 
 export const todayOf = (state: Connection): string => localDay(new Date(), zoneOf(state))
 
-/** What a read is made for, as a text to compare. The date is no part of it: a month stays until the next is read. */
+/** Identifies what a read is for. Without the date, so that a month stays visible until the next one is read. */
 export function readContext(state: CalendarState): string {
   const search = state.searching ? [state.searchRequest, state.searchCalendars] : []
   return JSON.stringify([zoneOf(state), modeOf(state), state.searching, ...search])
 }
 
-/** The shown read, unless it was made for another context. */
+/** The displayed events, unless they were read for another context. */
 export const currentRead = (state: CalendarState): ShownRead | null =>
   state.shown?.context === readContext(state) ? state.shown : null
 
@@ -198,7 +198,7 @@ export const calendarFailed = (state: CalendarState, calendarId: string): boolea
 export const anyFailed = ({ accountErrors, calendarErrors }: CalendarState): boolean =>
   Object.keys(accountErrors).length + Object.keys(calendarErrors).length > 0
 
-/** Whether a Google calendar takes changes now. */
+/** Whether a Google calendar can be changed now. */
 export const calendarWritable = (state: CalendarState, calendarId: string): boolean =>
   !state.readError &&
   !calendarFailed(state, calendarId) &&
@@ -208,13 +208,13 @@ export const calendarWritable = (state: CalendarState, calendarId: string): bool
 export const hasEventsAccess = (accounts: ScheduleAccount[]): boolean =>
   accounts.some(({ primary, connected, eventsAccess }) => primary && connected && eventsAccess)
 
-/** The status reports no access while the server can't be reached; the accounts last seen know better. */
+/** Whether to offer connecting Google. The status alone isn't enough: while offline, it reports no access. */
 export const offersConnection = ({ status, accounts, accountAction }: CalendarState): boolean =>
   !status?.eventsAccess && !hasEventsAccess(accounts) && !accountAction
 
 export const anyWritable = ({ sources }: CalendarState): boolean => sources.some(({ writable }) => writable)
 
-/** Whether a write runs or is about to. Moves wait for an editor with unsaved changes. */
+/** Whether a write is in progress or queued. Moves don't count while they wait for an editor with unsaved changes. */
 export const isWriting = ({ busy, moves, editor }: CalendarState): boolean =>
   busy || (moves.length > 0 && !editor?.dirty)
 

@@ -14,13 +14,13 @@ interface FocusTarget {
   where: string
   highlight?: string
   notice?: string
-  /** The time grid is shown and scrolled to this minute of the day. */
+  /** Shows the time grid, scrolled to this minute of the day. */
   minute?: number
-  /** The task has no day yet: it is shown among the tasks to schedule. */
+  /** Shows the task panel, for a task without a day. */
   panel?: boolean
 }
 
-/** Shows the task that the user came from. */
+/** Shows the task from which the user opened the calendar. */
 export class TaskFocus {
   readonly #model: CalendarModel
   #handled: string | null = null
@@ -43,7 +43,7 @@ export class TaskFocus {
     }
   }
 
-  /** The user has gone to a day of their own choice: a request still being looked up no longer counts. */
+  /** Cancels a request in progress, since the user has selected a day. */
   drop(): void {
     this.#wanted = null
   }

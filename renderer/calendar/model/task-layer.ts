@@ -6,10 +6,10 @@ import { monthRange } from '../entries/days.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import type { CalendarState } from './state.ts'
 
-/** Reads the tasks and timeboxes that the page can show now: those of the month, or those that a search finds. */
+/** Reads the tasks and timeboxes of the displayed month or search. */
 export class TaskLayer {
   readonly #model: CalendarModel
-  /** Tasks as this page last saved them. */
+  /** The tasks as last saved by this page. */
   readonly #saved = new Map<string, Item>()
   #writeRevision = 0
   readonly #reading = new NewestRead()
@@ -19,13 +19,13 @@ export class TaskLayer {
     this.#model = model
   }
 
-  /** Whether the held tasks are those that the current state asks for. */
+  /** Whether the tasks were read for the current state. */
   get isCurrent(): boolean {
     const { state } = this.#model
     return state.tasksReadAt === taskReadKey(state)
   }
 
-  /** Whether the tasks that the shown search finds are still to come. */
+  /** Whether the tasks of the current search are still being read. */
   get isSearching(): boolean {
     const { state } = this.#model
     return state.tasksQuery !== taskSearch(state) && !state.taskError
@@ -48,7 +48,7 @@ export class TaskLayer {
     return this.#model.state.tasks.find(task => task.id === id) ?? null
   }
 
-  /** The copy that this page saved, unless the task has changed since. */
+  /** The version of a task that this page has saved, unless it has changed since. */
   latest(item: Item): Item {
     const saved = this.#saved.get(item.id)
     return saved && this.find(item.id)?.updatedAt === saved.updatedAt ? saved : item
@@ -70,7 +70,7 @@ export class TaskLayer {
     this.#reading.run(
       () => Promise.all(layerRequests(state).map(request => api.readTaskLayer(request))),
       layers => {
-        // The answer may be older than a task that was saved meanwhile.
+        // A task was saved meanwhile, which the answer may not include.
         if (writeRevision !== this.#writeRevision) return this.#read()
         this.#model.set({
           tasks: keepSame(this.#model.state.tasks, distinct(layers.flatMap(({ tasks }) => tasks))),
@@ -89,7 +89,7 @@ export class TaskLayer {
   }
 }
 
-/** The tasks to schedule can be listed beside search results too; they come with the month's. */
+/** The requests for the current state. Unscheduled tasks are read together with the month's, even during a search. */
 function layerRequests(state: CalendarState): TaskLayerRequest[] {
   const { date, tasksOpen } = state
   const month = { ...monthRange(date), unscheduled: tasksOpen }
@@ -98,7 +98,7 @@ function layerRequests(state: CalendarState): TaskLayerRequest[] {
   return [...(tasksOpen ? [month] : []), { query }]
 }
 
-/** A common word finds thousands of tasks, so they are searched only while they are shown. */
+/** The query for tasks; null while tasks are hidden, since a common word finds thousands. */
 const taskSearch = ({ searching, searchRequest, showTasks, tasksOnly }: CalendarState): string | null =>
   searching && searchRequest && (showTasks || tasksOnly) ? searchRequest.query : null
 

@@ -2,7 +2,7 @@ import { parseJson } from '#shared/records/reading.ts'
 import { remember, remembered } from '../../view/window-storage.ts'
 import type { View } from '../entries/days.ts'
 
-/** How the calendar was left, for its next visit; one record for the life of the window. */
+/** The last state of the calendar, for its next visit. Kept while the window is open. */
 export interface CalendarMemory {
   date?: string
   view?: View
@@ -21,7 +21,7 @@ export interface SearchRequest {
   end?: string
 }
 
-/** What the page shows and where. Going back restores it, but for the calendars and tasks that are shown at all. */
+/** The page's state that going back restores, except for which calendars and tasks are hidden. */
 export interface VisitState {
   date: string
   view: View
@@ -36,7 +36,7 @@ export interface VisitState {
   taskWhere: string
   tasksOnly: boolean
   taskQuery: string
-  /** The task that the user came to see. */
+  /** The task to highlight. */
   highlight: string | null
 
   searching: boolean
@@ -44,9 +44,9 @@ export interface VisitState {
   searchStart: string
   searchEnd: string
   searchFilter: 'dates' | 'calendars' | null
-  /** Null searches the calendars on display. */
+  /** The calendars to search; null for the displayed ones. */
   searchCalendars: string[] | null
-  /** How many pages of results were shown for each calendar; one where it isn't listed. */
+  /** The number of result pages shown for each calendar, 1 by default. */
   searchPages: Record<string, number>
   searchRequest: SearchRequest | null
 }
@@ -73,7 +73,7 @@ const DEFAULTS = {
   searchRequest: null,
 } satisfies Partial<VisitState>
 
-/** Chosen for the whole calendar: going back must not show again what was hidden since. */
+/** Not restored by going back, which must not show tasks that were hidden since. */
 const LASTING = ['showTasks', 'taskWhere', 'tasksOnly']
 
 const FIELDS = [...Object.keys(DEFAULTS), 'date', 'view'].filter(
@@ -82,7 +82,7 @@ const FIELDS = [...Object.keys(DEFAULTS), 'date', 'view'].filter(
 
 export const viewForWidth = (width: number): View => (width < WEEK_WIDTH ? 'day' : 'week')
 
-/** What the visit holds, else how the calendar was last left, else the defaults. */
+/** The visit's state, or else the calendar's last state, or else the defaults. */
 export function readVisitState(
   visit: Map<string, unknown>,
   { timeScroll, monthScroll, ...left }: CalendarMemory,

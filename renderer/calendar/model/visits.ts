@@ -6,21 +6,21 @@ import type { CalendarModel } from './calendar-model.ts'
 import { calendarFailed, currentRead } from './state.ts'
 import { readVisitState, writeVisitState } from './visit-state.ts'
 
-/** The current step of the window's history. */
+/** The current visit of the window's history. */
 export interface CalendarVisit {
-  /** A new map for every arrival, also at a visit that was shown before. */
+  /** A new map after each navigation, even to a visit that was shown before. */
   memory: Map<string, unknown>
-  /** Reached by back or forward. */
+  /** True after going back or forward. */
   restoring: boolean
   /** The event whose editor is open in this visit. */
   entry: { calendarId: string; id: string } | null
 }
 
-/** Keeps the page's state in the current visit, and brings it back with its open event when a visit is restored. */
+/** Stores the page's state in the current visit. Going back restores it, and opens its event again. */
 export class Visits {
   readonly #model: CalendarModel
   #visit: CalendarVisit | null = null
-  /** The restored visit's event is still to be opened. */
+  /** The restored visit's event isn't open yet. */
   #awaitingEntry = false
 
   constructor(model: CalendarModel) {

@@ -9,12 +9,12 @@ import { taskEntry, taskKey } from '../entries/task-entry.ts'
 import type { EditorState } from './editor-form.ts'
 import type { Write, WritePreview } from './state.ts'
 
-/** The id of an entry that Google doesn't have yet begins with this. */
+/** The id prefix of entries that aren't in Google yet. */
 export const PENDING = 'pending:'
 
 type TaskChange = Omit<ScheduleChange, 'seen'>
 
-/** How one event or task will look. Throws when a task doesn't fit the times that a task can have. */
+/** The preview of a write, and the change for a task. Throws if a task can't have these times. */
 export function prepareWrite(
   { entry, item, input, calendarId, requestId }: Write,
   zone: string,
@@ -28,7 +28,7 @@ export function prepareWrite(
   return { taskChange: null, preview: { id: key(base), entry: input && { ...base, ...input }, item: null } }
 }
 
-/** The shown entries that a change of `entry` reaches. */
+/** The displayed entries that a change of `entry` affects. */
 export function affectedEntries(
   shown: CalendarEntry[],
   entry: CalendarEntry,
@@ -43,7 +43,7 @@ export function affectedEntries(
   )
 }
 
-/** "This and following" from the first occurrence changes the entire series too. */
+/** Whether a change affects the entire series, as "this and following" from the first occurrence does. */
 export const changesEntireSeries = (
   series: SeriesInfo,
   entry: CalendarEntry,
@@ -53,7 +53,9 @@ export const changesEntireSeries = (
 
 const ruleStart = ({ originalStart, start }: CalendarEntry): number => Date.parse(originalStart ?? start)
 
-/** A task has one date and two clock times, so it can end on the next day only at an earlier time. */
+/**
+ * The change for a task. It has one date and two times of day, so it can end on the next day only at an earlier time.
+ */
 function taskChangeOf(input: EventInput | null, zone: string): TaskChange {
   if (!input) return { dueDate: null, startTime: null, endTime: null }
   const tooLong = () => new Error(t('calendarView.scheduleTheTaskWithinOneDayOrEndIt'))
@@ -65,7 +67,7 @@ function taskChangeOf(input: EventInput | null, zone: string): TaskChange {
   const [endDay, endTime] = localInput(input.end, zone).split('T') as [string, string]
   const length = Date.parse(input.end) - Date.parse(input.start)
   if (length >= DAY_MINUTES * MINUTE_MS || (endDay !== dueDate && endTime > startTime)) throw tooLong()
-  // Where the clock is set back, an end can read earlier than its start, which a task takes for the next day.
+  // When clocks go back, the end can be earlier than the start in local time. A task would then end on the next day.
   if (endDay === dueDate && endTime <= startTime) {
     return {
       dueDate,

@@ -12,19 +12,19 @@ import { type Write, type WritePreview, zoneOf } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 /**
- * Every change goes through here, one at a time. Its preview shows at once and the editor closes; when the write
- * fails, the editor comes back with the user's text and the reason.
+ * Runs all writes, one at a time. The preview is shown at once and the editor closes. If the write fails, the editor
+ * opens again with the user's text and the error.
  */
 export class Writer {
   readonly #model: CalendarModel
-  /** What comes back into the editor if the write under way fails. */
+  /** The draft to open again if the write in progress fails. */
   #draft: EditorState | null = null
 
   constructor(model: CalendarModel) {
     this.#model = model
   }
 
-  /** Runs an operation as the one write of the page; does nothing while another runs. */
+  /** Runs an operation as the page's only write. Does nothing while another one runs. */
   async mutate(operation: () => Promise<void>): Promise<void> {
     const model = this.#model
     if (model.state.busy) return
@@ -46,10 +46,10 @@ export class Writer {
   readonly save = (): Promise<void> =>
     this.#writeEditor(editor => formInput(editor, zoneOf(this.#model.state)))
 
-  /** Deletes the open event, or takes the open task off the calendar. */
+  /** Deletes the open event, or removes the open task's date. */
   readonly remove = (): Promise<void> => this.#writeEditor(() => null)
 
-  /** One write; to be called inside `mutate`. */
+  /** Writes a change. Must be called inside `mutate`. */
   async write(write: Write): Promise<void> {
     const model = this.#model
     const { entry, item, input, calendarId, requestId } = write
@@ -79,7 +79,7 @@ export class Writer {
     })
   }
 
-  /** Shows a preview in place of the editor, and keeps the draft for as long as the request can fail. */
+  /** Sends a request. Closes the editor and shows the preview, and keeps the draft until the request has succeeded. */
   async send<Answer>(
     pending: WritePreview,
     draft: EditorState,
@@ -93,7 +93,7 @@ export class Writer {
     return answer
   }
 
-  /** Records a saved event, or with null a deleted one. Its queued moves take the new etag. */
+  /** Shows a saved event, or with null removes a deleted one. Its queued moves get the new etag. */
   applyEntry(id: string, entry: CalendarEntry | null): void {
     const model = this.#model
     const { state, reader } = model
@@ -110,7 +110,7 @@ export class Writer {
     await this.mutate(() => this.write({ entry, item, calendarId, requestId, input: inputOf(editor) }))
   }
 
-  /** Puts the draft on top of what was changed or deleted elsewhere, so that saving it again succeeds. */
+  /** After a conflict, bases the draft on the current version, so that saving it again succeeds. */
   async #updateDraft(failure: unknown): Promise<void> {
     const model = this.#model
     const { editor, revision } = model.state
@@ -120,7 +120,7 @@ export class Writer {
     try {
       const current = await readCurrent(model, editor)
       if (current) {
-        // An occurrence also seems deleted when its series was moved.
+        // For an occurrence whose series was moved, the error says that it was deleted.
         const error = isDeleted(failure) ? failureText(CHANGED) : model.state.error
         model.set({ editor: updatedDraft(editor, current, zone), error })
       } else if (isDeleted(failure) && editor.dirty) {
@@ -128,11 +128,13 @@ export class Writer {
         model.set({ editor: draftAnew(editor, zone), error })
       }
     } catch {
-      // The draft stays as it is, and saving it again comes back here.
+      // Ignored: the draft stays as it is, and saving it again retries this.
     }
   }
 
-  /** The entry's queued moves build on the failed write: they are dropped, and the draft takes the last one's times. */
+  /**
+   * Opens the draft again. The entry's queued moves depend on the failed write, so only the last one's times are kept.
+   */
   #restoreDraft(): void {
     const draft = this.#draft
     if (!draft) return

@@ -34,7 +34,7 @@ const weekly = (fields = {}) =>
     return event(`on ${day}`, { ...times, recurring: true, seriesId: 'series', ...fields })
   })
 
-test('a new event shows at once; refused, it comes back with its text and is retried as the same request', async () => {
+test('a new event is shown at once; after a failure the editor opens again, and a retry sends the same request id', async () => {
   const { model, holdToRefuse, asked, titles, shown } = await opened()
   await model.editor.openNew(TODAY, 600)
   model.editor.edit({ title: '치과', description: '보험증' })
@@ -76,7 +76,7 @@ test.each([
   },
 )
 
-test('a refused move opens the editor at the last place; the moves of other events wait for it', async () => {
+test('a failed move opens the editor with the last times; the moves of other events wait for it', async () => {
   const { model, holdToRefuse, drag, shown, world } = await opened({ events: [event('a'), event('b')] })
   const refuse = holdToRefuse('update')
   await drag('a', 10)
@@ -96,7 +96,7 @@ test('a refused move opens the editor at the last place; the moves of other even
   expect([model.state.error, model.leaveRefusal()]).toEqual([null, null])
 })
 
-test('a read that began before a write does not undo it; the next read shows what Google has', async () => {
+test('a read that began before a write does not revert it; the next read shows Google’s version', async () => {
   const { model, hold, drag, edit, shown, titles, world } = await opened({ events: [event('a'), event('b')] })
   const answerOldRead = hold('events')
   model.poll()
@@ -113,7 +113,7 @@ test('a read that began before a write does not undo it; the next read shows wha
   expect(titles()).toEqual(['renamed elsewhere'])
 })
 
-test('a task dropped from the list keeps its time against a read from before, and can be taken off again', async () => {
+test('a read that began before a task was dropped does not revert its time, and the time can be removed again', async () => {
   const { model, hold, shown, edit, world, titles } = await opened({ tasks: [task({ title: 'a' })] })
   const answerOldRead = hold('tasks')
   model.poll()
@@ -133,14 +133,14 @@ test('a task dropped from the list keeps its time against a read from before, an
   expect([titles(), world.tasks[0]!.dueDate]).toEqual([[], null])
 })
 
-test('a task dropped into the hour that New York repeats lasts half an hour, not until the next day', () => {
+test('a task dropped into the repeated hour when clocks go back lasts half an hour, not until the next day', () => {
   const [item, zone] = [task(), 'America/New_York']
   const input = placeTask(item, { kind: 'column', day: '2026-11-01', minute: 90 }, zone)
   const { taskChange } = prepareWrite({ entry: null, item, input, calendarId: '', requestId: '' }, zone)
   expect(taskChange).toEqual({ dueDate: '2026-11-01', startTime: '01:30', endTime: '02:00' })
 })
 
-test('a clean editor follows a fresh read; a changed one keeps its text, and can be left when its event is gone', async () => {
+test('an editor without changes is updated by a read; one with changes keeps them, and can be left if its event was deleted', async () => {
   const { model, edit, world } = await opened({ events: [event('a')] })
   const readAfter = async (change: () => unknown) => {
     change()
@@ -163,7 +163,7 @@ test('a clean editor follows a fresh read; a changed one keeps its text, and can
   expect([model.state.editor, model.leaveRefusal()]).toEqual([null, null])
 })
 
-test('what is done during a save waits for it, and is dropped when the save fails', async () => {
+test('actions during a save wait for it, and are dropped if it fails', async () => {
   const { model, hold, holdToRefuse, drag, edit } = await opened({ events: [event('a'), event('b')] })
   const answer = hold('update')
   await drag('a', 10)
@@ -209,7 +209,7 @@ test('a draft stays editable without a connection, and while an account is conne
   expect(titles()).toEqual(['b', 'mine'])
 })
 
-test('a draft refused because of a change elsewhere takes over the rest of it, and can then be saved', async () => {
+test('a draft refused because of a change elsewhere gets the other changed fields, and can then be saved', async () => {
   const { model, edit, world, asked } = await opened({ events: [event('a'), event('b')] })
   await edit('a')
   model.editor.edit({ title: 'mine', guests: ['new@example.com'] })
@@ -226,7 +226,7 @@ test('a draft refused because of a change elsewhere takes over the rest of it, a
   expect([asked('update').length, world.events[0]!.title, model.state.editor]).toEqual([2, 'mine', null])
 })
 
-test('so can the new time of a task that was scheduled elsewhere', async () => {
+test('the new time of a task that was scheduled elsewhere can be saved at the second attempt', async () => {
   const a = task({ title: 'a', dueDate: TODAY, startTime: '09:00' })
   const { model, drag, world } = await opened({ tasks: [a] })
   Object.assign(world.tasks[0]!, { startTime: '17:00' })
@@ -236,7 +236,7 @@ test('so can the new time of a task that was scheduled elsewhere', async () => {
   expect([model.state.error, world.tasks[0]!.startTime]).toEqual([null, '10:00'])
 })
 
-test('a new event whose answer was lost is changed, not refused, when it is saved with another title', async () => {
+test('if the answer to creating an event was lost, saving it with another title changes that event', async () => {
   const { model, world, asked } = await opened()
   await model.editor.openNew(TODAY, 600)
   const { requestId, form } = model.state.editor!
@@ -248,7 +248,7 @@ test('a new event whose answer was lost is changed, not refused, when it is save
   expect(world.events.map(({ title }) => title)).toEqual(['mine'])
 })
 
-test('changes to an occurrence whose series moved to another hour elsewhere can be saved', async () => {
+test('changes to an occurrence can be saved even if its series was moved to another hour elsewhere', async () => {
   const { model, edit, world } = await opened({ events: weekly() })
   await edit('on 12')
   model.editor.edit({ title: 'mine' })
@@ -260,7 +260,7 @@ test('changes to an occurrence whose series moved to another hour elsewhere can 
   expect([model.state.error, world.events[1]!.title]).toEqual([null, 'mine'])
 })
 
-test('changes to a whole series that moved to another day elsewhere make no second series', async () => {
+test('changes to a whole series that was moved to another day elsewhere do not create a second series', async () => {
   const { model, edit, world, refuse, asked } = await opened({ events: weekly() })
   await edit('on 12')
   model.editor.setScope('all')
@@ -276,7 +276,7 @@ test('changes to a whole series that moved to another day elsewhere make no seco
   expect([asked('create').length, asked('changeSeries').at(-1)?.[1]]).toEqual([0, 'on 13'])
 })
 
-test('a draft finds its event also where it was moved by months', async () => {
+test('a draft finds its event even if that was moved by months', async () => {
   const { model, edit, world } = await opened({ events: [event('a')] })
   await edit('a')
   model.editor.edit({ description: 'mine' })
@@ -301,7 +301,7 @@ test('changes to an event that was deleted elsewhere are saved as a new event', 
   expect(world.events).toMatchObject([{ title: 'mine', start: march(12, '09:00') }])
 })
 
-test('one that was to move to the day of another occurrence leaves that one alone', async () => {
+test('saving a deleted occurrence on the day of another one does not change that one', async () => {
   const { model, edit, world } = await opened({ events: weekly() })
   await edit('on 12')
   model.editor.edit({ title: 'mine', start: '2026-03-19T14:00', end: '2026-03-19T15:00' })
@@ -312,7 +312,7 @@ test('one that was to move to the day of another occurrence leaves that one alon
   expect(world.events.find(({ id }) => id === 'on 19')?.title).not.toBe('mine')
 })
 
-test('unsaved changes to an unfinished split are kept while it is finished', async () => {
+test('finishing an unfinished split keeps unsaved changes', async () => {
   const { model, edit } = await opened({ events: weekly({ pendingSplit: true }) })
   await edit('on 12')
   model.editor.edit({ title: 'mine' })
@@ -320,7 +320,7 @@ test('unsaved changes to an unfinished split are kept while it is finished', asy
   expect(model.state.editor?.form.title).toBe('mine')
 })
 
-test('a new event shows its calendar', async () => {
+test('saving a new event shows its calendar if that was hidden', async () => {
   const { model, titles } = await opened({ sources: [source('own'), source('other')] })
   model.showCalendar('other', false)
   await model.editor.openNew(TODAY, 600)
@@ -331,9 +331,9 @@ test('a new event shows its calendar', async () => {
   expect([titles(), model.state.selected]).toEqual([['a'], ['own', 'other']])
 })
 
-test('a dragged occurrence asks for the scope; the whole series then moves at once, and no read runs meanwhile', async () => {
+test('after dragging an occurrence, the user chooses the scope; then the whole series moves at once, without reads meanwhile', async () => {
   const events = weekly()
-  // Moved alone before: it rejoins its series.
+  // Was moved alone before. Now it moves with its series again.
   Object.assign(events[2]!, { start: march(20, '09:00'), end: march(20, '10:00') })
   const { model, drag, hold, asked } = await opened({ events })
   await drag('on 12', 11)
@@ -358,7 +358,7 @@ test('a dragged occurrence asks for the scope; the whole series then moves at on
   expect(model.entries.map(({ id }) => id)).toEqual(['on 5', 'on 12', 'on 19'])
 })
 
-test('when the read after a series write fails, the write still counts and its preview stays, read-only', async () => {
+test('if the read after a series write fails, the preview stays, read-only', async () => {
   const { model, edit, refuse, titles, shown } = await opened({ events: weekly() })
   await edit('on 12')
   model.editor.setScope('following')
@@ -369,7 +369,7 @@ test('when the read after a series write fails, the write still counts and its p
   expect(model.state.readError).toBe('저장은 완료됐습니다. 최신 회차를 다시 불러오세요. offline')
 })
 
-test('a new rule is checked before anything is sent, and previewed across the month', async () => {
+test('a new rule is validated before anything is sent, and its preview shows all occurrences of the month', async () => {
   const { model, edit, hold, asked } = await opened({ events: [event('a')] })
   await edit('a')
   model.editor.edit({ repeat: { frequency: 'WEEKLY', interval: 1, weekdays: [1] } })
@@ -383,7 +383,7 @@ test('a new rule is checked before anything is sent, and previewed across the mo
   expect(model.entries.map(({ start }) => start.slice(5, 10))).toEqual(['03-12', '03-19', '03-26', '04-02'])
 })
 
-test('an answer for a whole series marks every occurrence; refused, the editor returns with it pressed', async () => {
+test('an answer for a whole series is shown on every occurrence; if it fails, the editor opens again with that answer', async () => {
   const me = { email: 'me@example.com', responseStatus: 'needsAction', self: true }
   const { model, edit, holdToRefuse, asked } = await opened({
     events: weekly({ readOnly: true, canRespond: true, attendees: [me] }),

@@ -136,11 +136,11 @@ const Result = memo(function Result({ entry, query, look, zone, selected, model 
 
 const Highlighted = ({ text, query }: { text: string; query: string }) =>
   highlightText(text, query).map((piece, at) =>
-    // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no identity but their place
+    // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no id
     piece.marked ? <mark key={at}>{piece.text}</mark> : piece.text,
   )
 
-/** Up from the first result leads back to the query. */
+/** Moves the focus between results with the arrow keys. Up from the first result focuses the search field. */
 function moveAlongResults(press: KeyboardEvent<HTMLElement>): void {
   if (press.key !== 'ArrowDown' && press.key !== 'ArrowUp') return
   press.preventDefault()

@@ -3,7 +3,7 @@ import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { holdsWords, searchWords } from '#shared/search-words.ts'
 import { dayStartMs, instantsOf, overlaps } from '../entries/entry.ts'
 
-/** The entries within the days that hold every word in title, notes or location, earliest first. */
+/** The entries in a range of days that have every word in title, notes or location, earliest first. */
 export function searchEntries(
   entries: readonly CalendarEntry[],
   query: string,
@@ -24,7 +24,7 @@ export function searchEntries(
     .sort((a, b) => timesOf(a).start - timesOf(b).start || a.title.localeCompare(b.title))
 }
 
-/** A text in pieces, of which those that match a word of the query are marked. */
+/** Splits a text into pieces. Those that match a word of the query are `marked`. */
 export function highlightText(text: string, query: string): { text: string; marked: boolean }[] {
   const words = query.split(/\s+/).filter(Boolean)
   if (words.length === 0) return [{ text, marked: false }]
@@ -38,7 +38,7 @@ export function highlightText(text: string, query: string): { text: string; mark
 const SNIPPET_LEAD = 50
 const SNIPPET_LENGTH = 160
 
-/** The stretch of a description around its first match; null without one. */
+/** The part of a description around its first match; null if there is none. */
 export function snippetOf(description: string, query: string): string | null {
   const text = description.replace(/\s+/g, ' ')
   const lower = text.toLocaleLowerCase()

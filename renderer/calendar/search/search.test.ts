@@ -20,7 +20,7 @@ async function searching(contents: Parameters<typeof calendarWorld>[0]) {
   return { ...world, ...page, type }
 }
 
-test('typing searches after a pause, never in the middle of a syllable, and an emptied field clears at once', async () => {
+test('the search starts after a pause in typing, but not during IME composition, and emptying the field clears it at once', async () => {
   const { type, asked, titles, model } = await searching({ events: meetings(1) })
   await type({ searchText: '회' }, 299)
   await type({ searchText: '회으', composing: true }, 1000)
@@ -39,7 +39,7 @@ test('typing searches after a pause, never in the middle of a syllable, and an e
   expect(titles()).toEqual([])
 })
 
-test('results show calendar by calendar, and those of an earlier query are dropped', async () => {
+test('results appear calendar by calendar, and those of an earlier query are ignored', async () => {
   const { type, hold, titles, asked } = await searching({
     sources: [source('own'), source('team')],
     events: [...meetings(1), ...meetings(1, 'team'), event('치과')],
@@ -52,7 +52,7 @@ test('results show calendar by calendar, and those of an earlier query are dropp
   expect([titles(), asked('cancelSearch').length]).toEqual([['치과'], 1])
 })
 
-test('a page that fails is asked for again, and a new read brings back as many pages as were shown', async () => {
+test('a page that failed is read again by the next request, and a refresh reads as many pages as were shown', async () => {
   const { type, refuse, titles, model } = await searching({
     accounts: [account('primary'), account('work')],
     sources: [source('own'), source('team', { accountId: 'work' })],
@@ -74,7 +74,7 @@ test('a page that fails is asked for again, and a new read brings back as many p
   expect(standing()).toEqual([10, false, {}])
 })
 
-test('a search finds what it can beside a calendar that fails, and a wrong date is reported until it is corrected', async () => {
+test('if a calendar fails, the results of the others are shown; an invalid date shows an error until it is corrected', async () => {
   const { type, refuse, titles, model } = await searching({
     sources: [source('own'), source('gone')],
     events: meetings(1),
@@ -107,7 +107,7 @@ test('an account whose calendars all fail is checked once, however many pages th
   expect([asked('events').length - before, model.state.accountErrors]).toEqual([1, { work: 'no answer' }])
 })
 
-test('a search is not over until its tasks are read, and hidden tasks are not searched', async () => {
+test('a search is in progress until its tasks are read too, and hidden tasks are not searched', async () => {
   const { type, hold, asked, model } = await searching({})
   const answerTasks = hold('tasks')
   await type({ searchText: '회의' })
@@ -120,7 +120,7 @@ test('a search is not over until its tasks are read, and hidden tasks are not se
   expect(asked('tasks')).not.toContainEqual([{ query: '치과' }])
 })
 
-test('every word must occur in title, notes or location, in any case; results come by time', () => {
+test('results have every word in title, notes or location, ignoring case, and are sorted by time', () => {
   const entries = [
     event('Cover', { location: '3층' }),
     event('표지', { description: 'cover, 3층', allDay: true, start: '2026-03-12', end: '2026-03-13' }),
@@ -133,7 +133,7 @@ test('every word must occur in title, notes or location, in any case; results co
   ])
 })
 
-test('matches are marked literally, and a snippet begins a little before the first', () => {
+test('the query isn’t read as a regular expression, and a snippet begins shortly before the first match', () => {
   const marked = (text: string, query: string) =>
     highlightText(text, query)
       .map(piece => (piece.marked ? `[${piece.text}]` : piece.text))

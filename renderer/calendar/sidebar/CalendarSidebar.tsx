@@ -14,7 +14,7 @@ interface CalendarSidebarProps extends PageProps {
   today: string
 }
 
-/** The page's part of the window's sidebar: a small month, the task layer, the calendars and their accounts. */
+/** The page's part of the sidebar: a small month, the settings for tasks, and the calendars by account. */
 export function CalendarSidebar({ model, state, workspaces, today }: CalendarSidebarProps) {
   const { date, view, showTasks, tasksOnly, taskWhere, accounts, accountAction, busy } = state
   return (
