@@ -16,10 +16,7 @@ export function useActivity() {
   const { value, error: readError, reload } = useRead(() => readActivity(range), [range])
   useEffect(() => orvanel.activity.onChanged(reload), [reload])
 
-  /**
-   * Runs one action at a time and returns whether it succeeded. Its read replaces older ones, which may have deleted
-   * entries.
-   */
+  /** Runs one action at a time. Its read replaces older ones, which may include deleted entries. */
   const run = (action: () => Promise<unknown>) =>
     write(async () => {
       setNotice('')
@@ -52,8 +49,7 @@ async function readActivity(range: ActivityRange | null) {
   const state = await orvanel.activity.state()
   if (!range) return { state, entries: [] }
   const entries = await orvanel.activity.list(range)
-  // Deleting a day shortens an entry that began the evening before to end at midnight. The API still lists it for the
-  // day.
+  // Deleting a day shortens an entry of the night before to end at midnight. The API still lists it for that day.
   const { from } = range
   return { state, entries: entries.filter(({ startedAt, endedAt }) => endedAt > from || startedAt >= from) }
 }

@@ -9,9 +9,7 @@ interface BoardDetailProps {
   modal: boolean
   label: string
   className?: string
-  /**
-   * The element that had the focus before. Needed if a navigation has removed its focus by the time the dialog opens.
-   */
+  /** The element that had the focus before, if a navigation may remove it before the dialog opens. */
   opener?: Element | null
   /** Called on Escape and on a click on the backdrop; the parent decides whether to close. */
   onClose: () => void

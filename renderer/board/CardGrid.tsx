@@ -24,9 +24,7 @@ interface CardGridProps {
 
 const NONE: VeskCard[] = []
 
-/**
- * How many cards are rendered at first, to fill the window. The others follow, a few at a time, when the page is idle.
- */
+/** How many cards are rendered at first, to fill the window. The others follow when the page is idle. */
 const firstCards = () => Math.ceil(window.innerHeight / 45)
 const MORE = 6
 

@@ -19,10 +19,7 @@ export const GAP = 16
 
 export const columnCount = (width: number): number => (width > 820 ? 3 : width > 520 ? 2 : 1)
 
-/**
- * Places each card directly below the one above it. A card in `held` stays in its column; the others go to the
- * shortest column.
- */
+/** Places each card directly below another. A card in `held` keeps its column; others go to the shortest one. */
 export function masonry(
   cards: readonly (MasonryCard & { height: number })[],
   columns: number,

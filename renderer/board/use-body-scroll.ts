@@ -1,9 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useVisitScroll } from '../navigation/navigation.ts'
 
-/**
- * Manages the scroll position of the vesk's page: an item shown as a page starts at the top, and then it is restored.
- */
+/** Starts an item that is shown as a page at its top, and then restores the board's scroll position. */
 export function useBodyScroll(
   root: RefObject<HTMLElement | null>,
   workspaceId: string,

@@ -7,10 +7,7 @@ import { useBoard, useBoardState } from './board-context.ts'
 
 type Grid = RefObject<HTMLElement | null>
 
-/**
- * Scrolls to the requested card once it is rendered, and focuses its first field. `drawn` is the number of rendered
- * cards.
- */
+/** Scrolls to the requested card and focuses its first field. `drawn` is the number of rendered cards. */
 export function useReveal(grid: Grid, revealImage: RevealImage | null, drawn: number): void {
   const { model } = useBoard()
   const restoring = useNavigation()?.restoring ?? false
@@ -53,10 +50,7 @@ export function useMovedFocus(grid: Grid): void {
   }, [model, grid, moved])
 }
 
-/**
- * The in-place editor replaces the button that opened it. Moves the focus into the editor, and later back to the
- * button.
- */
+/** Moves the focus into the in-place editor, and later back to the button that the editor has replaced. */
 export function useInPlaceFocus(grid: Grid): void {
   const { model } = useBoard()
   const navigating = useNavigation()?.navigating ?? false

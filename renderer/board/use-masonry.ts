@@ -13,9 +13,7 @@ interface Measured {
 }
 
 interface Masonry {
-  /**
-   * The grid element. Its children have their card's key in `data-card`, and the measured element has `data-content`.
-   */
+  /** The grid. Its children have the key in `data-card`, and the element to measure has `data-content`. */
   grid: RefObject<HTMLDivElement | null>
   /** The height of the grid; undefined with a single column, where normal layout is enough. */
   height: number | undefined

@@ -19,8 +19,7 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
     name: 'bodyKeys',
 
     addKeyboardShortcuts() {
-      // A list item has only one line, so its text is joined with the next one. By default, a second line would be
-      // added.
+      // A list item has only one line, so join the texts. By default, a second line would be added.
       const joinBack = () => isBesideList(this.editor, -1) && this.editor.commands.joinTextblockBackward()
       const joinOn = () => isBesideList(this.editor, 1) && this.editor.commands.joinTextblockForward()
       const toPlain = () => isAtHeadingStart(this.editor) && this.editor.commands.setParagraph()

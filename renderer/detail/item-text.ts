@@ -55,9 +55,7 @@ export function mergeText(
   return merged
 }
 
-/**
- * Keeps an empty line or space at the end of `mine`, which isn't stored. Otherwise, typing would continue before it.
- */
+/** Keeps an unstored empty line or space at the end of `mine`. Otherwise, typing would continue before it. */
 function withNewEnd(field: Field, outside: string, mine: string): string {
   if (field === 'title') return outside.trimEnd() + mine.slice(mine.trimEnd().length)
   const written = parseDocKey(mine)

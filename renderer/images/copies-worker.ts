@@ -1,5 +1,4 @@
-// A worker that reads a picture's file, and makes its display copy and thumbnail. On the main thread, that would block
-// typing.
+// Reads a picture's file and makes its two copies. In a worker, since that would block typing.
 import { fitsVariant, sizeProblem } from '#shared/images/image-checks.ts'
 import type { PreparedImage } from '#shared/records/image-store.ts'
 

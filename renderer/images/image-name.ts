@@ -2,9 +2,7 @@ import { dateKey, twoDigits } from '#shared/dates/date-key.ts'
 import { IMAGE_NAME_LENGTH } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
 
-/**
- * The name under which a picture is stored. A pasted one is named by the time, since its file is always "image.png".
- */
+/** The name under which a picture is stored. A pasted file is always "image.png", so it is named by the time. */
 export function imageName(file: Pick<File, 'name'>, now: Date, clipboard = false): string {
   const name = file.name
     .replace(/^.*[/\\]/s, '')

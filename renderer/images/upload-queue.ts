@@ -154,10 +154,7 @@ export class ImageUploadQueue {
     return this.#client.add({ workspaceId: this.#workspaceId, image })
   }
 
-  /**
-   * Throws if the storage has too little space. If the usage can't be read, the upload continues: the server checks
-   * too.
-   */
+  /** Throws if the storage has too little space. If that can't be read, uploads anyway: the server checks too. */
   async #checkSpace(required: number): Promise<void> {
     const usage = await this.#client.usage().catch(() => null)
     const available = usage ? Math.max(0, usage.quota - usage.used - usage.reserved) : required

@@ -20,7 +20,7 @@ function openWindow({ items }: TestItems) {
   return Object.assign(lists, { traffic })
 }
 
-test.each([1, 2, 3])('kept lists equal a full read whatever happens in between (seed %i)', async seed => {
+test.each([1, 2, 3])('kept lists always equal a full read after random changes (seed %i)', async seed => {
   const account = await openTestAccount()
   onTestFinished(account.end)
   const app = await openTestItems(account.db)
@@ -46,7 +46,7 @@ test.each([1, 2, 3])('kept lists equal a full read whatever happens in between (
   function downloadItem(id: string) {
     const done = random(2)
     const row = { kind: 'task', title: '받은 보고서', workspace_id: pick(null, ...vesks), due_date: anyDay() }
-    // Stamped long ago, as by a device that was offline.
+    // With old times, as from a device that was offline.
     const times = { created_at: '2026-03-01T00:00:00.000Z', updated_at: '2026-03-01T00:00:00.000Z' }
     const finished = { done, completed_at: done ? pick(now(), times.created_at) : null }
     return receive({ table: 'items', id, row: { ...row, ...times, ...finished } })

@@ -8,7 +8,7 @@ import { KeptList } from './kept-list.ts'
 /** Open items of both kinds, then those finished today: of all vesks, or of one. Cheap to call again. */
 export const readItems = (workspaceId?: string): Promise<Item[]> => windowLists().readItems(workspaceId)
 
-/** The tasks and timeboxes that the calendar draws on some days, or finds for a query. Cheap to call again. */
+/** The tasks and timeboxes that the calendar shows for some days or for a query. Cheap to call again. */
 export const readTaskLayer = (wanted: TaskLayerRequest): Promise<TaskLayer> =>
   windowLists().readTaskLayer(wanted)
 

@@ -47,7 +47,9 @@ export class KeptList {
     return all.sort((a, b) => byText(a.start, b.start) || byText(a.id, b.id))
   }
 
-  /** By creation; in a list of current items the finished ones come last, in the order in which they were finished. */
+  /**
+   * Sorted by creation. In a list of current items, finished ones come last, in the order in which they were finished.
+   */
   #sorted(): Item[] {
     const finishedLast = this.#scope.of === 'current'
     const finished = ({ item }: ListedItem) => (finishedLast && item.done ? (item.completedAt ?? '') : '')

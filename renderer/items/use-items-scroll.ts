@@ -6,9 +6,7 @@ import {
   useVisitScroll,
 } from '../navigation/navigation.ts'
 
-/**
- * Rows far from the viewport have estimated heights, so the offset alone isn't enough: the topmost item is kept too.
- */
+/** Rows far from the viewport have estimated heights, so the topmost item is stored with the offset. */
 export interface ListPlace extends ScrollPlace {
   /** The topmost visible item, and the distance of its top from the list's. */
   row?: string

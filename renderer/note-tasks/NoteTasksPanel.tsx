@@ -19,9 +19,7 @@ interface NoteTasksPanelProps {
   context: NoteTaskOffer
   /** The note has changed since the offer was made. */
   stale: boolean
-  /**
-   * Registers the function that returns why the panel can't be left, or null. Returns the function that unregisters it.
-   */
+  /** Registers a function that returns why the panel can't be left, or null. Returns the one that unregisters it. */
   onGuard: (check: () => string | null) => () => void
   onClose: () => void
   onApplied: (count: number) => void

@@ -10,9 +10,7 @@ import { Materials } from './Materials.tsx'
 interface PastRecordsProps {
   sessions: ResumeSession[]
   onOpenSource: (materialId: string) => void
-  /**
-   * Called when a record was edited, deleted or restored here. Only other windows get a `data:changed` event for that.
-   */
+  /** Called when a record was changed here, since only other windows get a `data:changed` event for that. */
   onChanged: () => Promise<void>
   /** The record whose log is being edited. */
   onEditing: (record: ResumeSession | null) => void

@@ -18,9 +18,7 @@ interface ResumeAiPanelProps {
   onShowItems: () => void
 }
 
-/**
- * Asks the AI which task to continue with, or for a summary of the records. The user must first agree to each request.
- */
+/** Asks the AI which task to continue with, or for a summary. The user must first agree to each request. */
 export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: ResumeAiPanelProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   const [offer, setOffer] = useState<ResumeOffer | null>(null)
@@ -64,9 +62,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
     refocus(() => buttons[action].current)
   }
 
-  /**
-   * Returns the function that opens the source of an evidence entry; null for a log, or a material without an address.
-   */
+  /** Returns the function that opens an entry's source; null for a log, or a material without an address. */
   function openerOf(evidenceId: string): (() => void) | null {
     const item = context.items.find(({ id }) => evidenceId === `i:${id}`)
     const material = context.sessions

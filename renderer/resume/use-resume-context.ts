@@ -2,9 +2,7 @@ import { useEffect, useState } from 'react'
 import { useRead } from '../ui/use-read.ts'
 
 const REFRESH_MS = 60_000
-/**
- * `checking` turns true only after this delay, so that a quick read neither flickers nor disables the focused control.
- */
+/** `checking` turns true only after this delay. A quick read must not flicker or disable the focused control. */
 const SLOW_READ_MS = 200
 
 /** A vesk's recent records, kept up to date. A failed read removes them, and each new read clears the error. */

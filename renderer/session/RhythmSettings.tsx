@@ -25,9 +25,7 @@ import './rhythm.css'
 interface RhythmSettingsProps {
   /** Opens with a new rhythm. */
   create?: boolean
-  /**
-   * Registers the check that the dialog runs before it leaves this section. Returns the function that unregisters it.
-   */
+  /** Registers the check that runs before the dialog leaves this section. Returns what unregisters it. */
   onLeaveReady: (check: LeaveCheck) => () => void
 }
 

@@ -228,9 +228,7 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
   }, [threshold])
 }
 
-/**
- * In a narrow window the sidebar covers the page. Its button gets the focus when it opens, and when a choice closes it.
- */
+/** In a narrow window the sidebar covers the page. Focuses its button when it opens or closes. */
 function useOverlayFocus(overlay: boolean): void {
   useEffect(() => {
     if (!overlay) return

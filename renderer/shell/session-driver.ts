@@ -80,9 +80,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
       return ended !== null
     },
 
-    /**
-     * The time since the start of a group session is allocated to the first vesk opened, if it belongs to the group.
-     */
+    /** Allocates the start of a group session to the first vesk opened, if that belongs to the group. */
     async claimFirstPick(workspaceId: string): Promise<void> {
       const { workspaces, firstPick, session } = store.get()
       const vesk = workspaces.find(({ id }) => id === workspaceId)

@@ -1,4 +1,4 @@
-/** The line icons of every window; their drawings are masks in icons.css, so they take the colour of the text beside them. */
+/** The icons. Each is a mask in icons.css, so it has the colour of the text around it. */
 export const icons = [
   'calendar',
   'list',

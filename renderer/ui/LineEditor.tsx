@@ -53,7 +53,8 @@ export function LineEditor({
       onFocus={focus.onFocus}
       onBlur={() => {
         focus.onBlur()
-        // The page is inert while the window is being left. Its user is still in the field, and a write would be refused.
+        // During a leave the page is inert, which also causes a blur. The user is still in the field, and a write would
+        // fail.
         const isInert = !!field.current?.closest('[inert]')
         if (document.activeElement !== field.current && !isInert) onLeave?.()
       }}

@@ -130,7 +130,7 @@ interface MenuItemProps {
   /** For an item of a submenu: closes the submenu and then its parent. */
   close: () => void
   onSelect: () => void
-  /** Marks the choice that is in effect. */
+  /** Marks the current choice. */
   current?: boolean
   disabled?: boolean
   className?: string

@@ -1,6 +1,6 @@
 /**
- * The row that a write gives as seen: the one that the edit began with. After a refusal the list shows the row as it is
- * now, so the next attempt gives that one and replaces it.
+ * The version of a row to send with a write, so that conflicts are detected: the one from which the edit started. After
+ * a refusal the list shows the current one, so the next attempt sends that, and replaces it.
  */
 export const seenRow = <Row extends { id: string }>(
   opened: Row,

@@ -7,7 +7,7 @@ type Find = () => HTMLElement | null | undefined
 export function useRefocus(): (find: Find) => void {
   const wanted = useRef<{ find: Find; from: Element | null } | null>(null)
   const [, render] = useState({})
-  // Checked after every render, since the control may be removed only after several.
+  // Checked after every render, since it may take several until the control is removed.
   useLayoutEffect(() => {
     if (!wanted.current) return
     const { find, from } = wanted.current

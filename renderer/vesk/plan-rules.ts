@@ -70,9 +70,7 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
     if (!saved) await afterFailedSave(form.id)
   }
 
-  /**
-   * Reads the list, since the rule may have been saved. If the edited rule was deleted, the form now adds a new one.
-   */
+  /** Reads the list, since the rule may be saved. If the edited rule was deleted, the form now adds a new one. */
   async function afterFailedSave(id: string | null) {
     const listed = await load({ quiet: true })
     if (listed.hint) return

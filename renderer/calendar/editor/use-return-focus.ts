@@ -2,9 +2,7 @@ import { useEffect, useRef } from 'react'
 import { isFocusLost } from '../../ui/focus.ts'
 import type { EditorState } from '../model/editor-form.ts'
 
-/**
- * Returns the focus to the element that opened the editor once it closes. Call the returned function before it opens.
- */
+/** Returns the focus to where it was when the editor closes. Call the returned function before it opens. */
 export function useReturnFocus(editor: EditorState | null): () => void {
   const opener = useRef<HTMLElement | null>(null)
   const isOpen = editor !== null

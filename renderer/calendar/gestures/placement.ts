@@ -31,9 +31,7 @@ export function grabOf(entry: CalendarEntry | null, place: DropPlace | null, zon
   return { dayOffset, grabMinute: place.minute + dayOffset * DAY_MINUTES - startMinute(entry, zone) }
 }
 
-/**
- * Moves an entry to a drop target, with the grabbed point under the pointer. Throws if a clock change skips the time.
- */
+/** Moves an entry to a drop target, with the grabbed point under the pointer. Throws for a skipped time. */
 export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, zone: string): CalendarEntry {
   if (place.kind !== 'column') {
     const keepsDays = entry.allDay || place.kind === 'month'

@@ -60,9 +60,7 @@ export class Accounts {
     this.#model.set({ cancelling: false })
   }
 
-  /**
-   * After being offline, reads the window's status, which has the time zone, if the accounts show that it is outdated.
-   */
+  /** Reads the window's status again if the accounts show that it is outdated, as after being offline. */
   checkStatus(accounts: ScheduleAccount[]): void {
     if (hasEventsAccess(accounts) && !this.#model.state.status?.eventsAccess) this.#readStatus()
   }

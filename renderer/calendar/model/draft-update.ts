@@ -61,7 +61,7 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
   const { entry, form, calendarId, requestId } = draft
   const zone = zoneOf(model.state)
   const day = entry ? startDay(entry, zone) : form.start.slice(0, 10)
-  // For a single occurrence, only its own day: on the day to which it was moved, there may be another occurrence.
+  // For a single occurrence, only its own day: there may be another one on the day to which the draft moves it.
   const days = draft.scope === 'all' || draft.scope === 'following' ? [day, form.start.slice(0, 10)] : [day]
   const created = createdEventId(requestId)
   const isCreated = (row: CalendarEntry) => row.id === created || row.seriesId === created

@@ -43,9 +43,7 @@ export interface EditorState {
   guestInput?: string
   /** The answer last sent from this editor. */
   response?: AttendanceReply['status']
-  /**
-   * A series write or reply was sent from this state. A retry must send the same etags, so the state isn't refreshed.
-   */
+  /** A series write or reply was sent. A retry must send the same etags, so the editor isn't refreshed. */
   submitted?: boolean
 }
 
@@ -64,9 +62,7 @@ export function editForm(input: EventInput, zone = DEVICE_ZONE): EventForm {
   return { title, description, location, allDay, ...times }
 }
 
-/**
- * The form of a new event, or of a task that gets its first date. Times skipped by a clock change are moved after it.
- */
+/** The form of a new event, or of a task that gets its first date. Times skipped by a clock change move later. */
 export function newForm(item: Item | null, { day, minute, end }: NewSpan, zone: string): EventForm {
   const text = { title: item?.title ?? '', description: item ? taskText(item) : '', location: '' }
   if (minute === null) return { ...text, allDay: true, start: day, end: day }

@@ -108,9 +108,7 @@ export class Editor {
     this.change({ scope, form: scope === 'single' ? withoutRepeat : editor.form })
   }
 
-  /**
-   * Updates an editor without unsaved changes to the entry just read. If that was deleted, the editor stays as it is.
-   */
+  /** Updates an editor without unsaved changes to the entry just read, unless that was deleted. */
   takeFresh(entries: CalendarEntry[]): void {
     const { state } = this.#model
     const { editor } = state

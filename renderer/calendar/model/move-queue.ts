@@ -24,9 +24,7 @@ export class MoveQueue {
     this.#model = model
   }
 
-  /**
-   * Queues the result of a gesture. A repeating event opens in the editor instead, where the user chooses the scope.
-   */
+  /** Queues the result of a gesture. A repeating event opens in the editor, where the user chooses the scope. */
   readonly gesture = (dragged: CalendarEntry | null, task: Item | null, moved: EventInput): void => {
     const model = this.#model
     const { state } = model

@@ -53,9 +53,7 @@ export const changesEntireSeries = (
 
 const ruleStart = ({ originalStart, start }: CalendarEntry): number => Date.parse(originalStart ?? start)
 
-/**
- * The change for a task. It has one date and two times of day, so it can end on the next day only at an earlier time.
- */
+/** The change for a task. It has one date, so it can end on the next day only at an earlier time of day. */
 function taskChangeOf(input: EventInput | null, zone: string): TaskChange {
   if (!input) return { dueDate: null, startTime: null, endTime: null }
   const tooLong = () => new Error(t('calendarView.scheduleTheTaskWithinOneDayOrEndIt'))

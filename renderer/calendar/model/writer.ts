@@ -133,7 +133,7 @@ export class Writer {
   }
 
   /**
-   * Opens the draft again. The entry's queued moves depend on the failed write, so only the last one's times are kept.
+   * Opens the draft again. Drops the entry's queued moves, which depend on the failed write, but keeps the last times.
    */
   #restoreDraft(): void {
     const draft = this.#draft
