@@ -47,9 +47,7 @@ export class KeptList {
     return all.sort((a, b) => byText(a.start, b.start) || byText(a.id, b.id))
   }
 
-  /**
-   * Sorted by creation. In a list of current items, finished ones come last, in the order in which they were finished.
-   */
+  /** Sorted by creation, but in a list of current items, finished ones come last, by time of completion. */
   #sorted(): Item[] {
     const finishedLast = this.#scope.of === 'current'
     const finished = ({ item }: ListedItem) => (finishedLast && item.done ? (item.completedAt ?? '') : '')

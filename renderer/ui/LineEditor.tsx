@@ -53,8 +53,7 @@ export function LineEditor({
       onFocus={focus.onFocus}
       onBlur={() => {
         focus.onBlur()
-        // During a leave the page is inert, which also causes a blur. The user is still in the field, and a write would
-        // fail.
+        // During a leave the page is inert, which also causes a blur. The user is still in the field.
         const isInert = !!field.current?.closest('[inert]')
         if (document.activeElement !== field.current && !isInert) onLeave?.()
       }}

@@ -45,7 +45,7 @@ describe('a list is grouped', () => {
   ]
   const unfiled = task({ title: 'unfiled', workspaceId: 'work', sectionId: 'gone', dueDate: '2026-09-09' })
 
-  test('by section, with empty sections but without an empty group for the rest', () => {
+  test('by section, including empty sections, with a group for items without one at the end', () => {
     const groups = (all: Item[], where: string) =>
       drawn(listGroups(all, 'section', [work, home], NOW, sections, where))
     expect(groups(items, 'all')).toEqual([

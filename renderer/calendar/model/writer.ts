@@ -132,9 +132,7 @@ export class Writer {
     }
   }
 
-  /**
-   * Opens the draft again. Drops the entry's queued moves, which depend on the failed write, but keeps the last times.
-   */
+  /** Opens the draft again with the times of the entry's last queued move. Drops those moves, which would fail too. */
   #restoreDraft(): void {
     const draft = this.#draft
     if (!draft) return
