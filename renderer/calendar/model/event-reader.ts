@@ -19,6 +19,7 @@ import {
   saveCalendarCache,
 } from './snapshot.ts'
 import {
+  anyFailed,
   covers,
   currentEntries,
   currentRead,
@@ -201,7 +202,8 @@ export class EventReader {
     const { state, api } = this.#model
     const context = JSON.stringify([modeOf(state), state.status?.eventsAccess])
     const recent = (state.searching || !this.#months.isEmpty) && context === this.#sourceContext
-    if (recent && isEmpty(state.accountErrors)) {
+    // After a failure, the held calendars are marked as read-only.
+    if (recent && !anyFailed(state)) {
       return { accounts: state.accounts, sources: state.sources, errors: {} }
     }
     const accounts = await api.schedule.accounts()
@@ -228,7 +230,10 @@ export class EventReader {
         } else read.errors[account] = failureText(failure)
       }
     }
-    if (isEmpty(read.errors) && this.#isUpToDate(run)) this.#months.remember(range, read.entries)
+    if (!isEmpty(read.errors) || !this.#isUpToDate(run)) return
+    const before = this.#months.lastSeen(range) ?? currentEntries(this.#model.state)
+    const unread = before.filter(({ calendarId }) => calendarId in read.calendarErrors)
+    this.#months.remember(range, [...read.entries, ...unread], isEmpty(read.calendarErrors))
   }
 
   /** Whether another calendar of the account can be read. Then only `source` has failed, not the whole account. */

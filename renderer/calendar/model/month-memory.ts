@@ -10,7 +10,7 @@ const CAPACITY = 12
  */
 export class MonthMemory {
   #context = ''
-  readonly #grids = new Map<string, { context: string; entries: CalendarEntry[] }>()
+  readonly #grids = new Map<string, { context: string; entries: CalendarEntry[]; complete: boolean }>()
 
   /** Sets the context. Months read in another one are then outdated. */
   enter(context: string): void {
@@ -24,16 +24,17 @@ export class MonthMemory {
 
   get({ first }: DayRange): CalendarEntry[] | undefined {
     const grid = this.#grids.get(first)
-    return grid?.context === this.#context ? grid.entries : undefined
+    return grid?.complete && grid.context === this.#context ? grid.entries : undefined
   }
 
   lastSeen({ first }: DayRange): CalendarEntry[] | undefined {
     return this.#grids.get(first)?.entries
   }
 
-  remember({ first }: DayRange, entries: CalendarEntry[]): void {
+  /** An incomplete month lacks the latest of a calendar that failed: it only stands in, too. */
+  remember({ first }: DayRange, entries: CalendarEntry[], complete: boolean): void {
     this.#grids.delete(first)
-    this.#grids.set(first, { context: this.#context, entries })
+    this.#grids.set(first, { context: this.#context, entries, complete })
     if (this.#grids.size > CAPACITY) this.#grids.delete(this.#grids.keys().next().value!)
   }
 

@@ -5,7 +5,7 @@ import { UNTITLED_EVENT } from '#shared/records/calendar.ts'
 import { account, calendarWorld, event, march, settle, source, TODAY } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
 import { CACHE_KEY } from './snapshot.ts'
-import { canCreate, covers, currentRead, offersConnection } from './state.ts'
+import { calendarWritable, canCreate, covers, currentRead, offersConnection } from './state.ts'
 
 const mayTimes = { start: '2026-05-12T09:00:00Z', end: '2026-05-12T10:00:00Z' }
 const inMay = event('may', mayTimes)
@@ -109,6 +109,30 @@ test('if one calendar cannot be read, only its events are read-only, and the err
   refuse('events', 'Not Found', 'gone')
   await settle()
   expect([titles(), model.state.accountErrors, canCreate(model.state)]).toEqual([['b'], {}, true])
+})
+
+test('a month in which a calendar failed is read again, and is shown as it was last read until then', async () => {
+  const { open, refuse, hold } = calendarWorld({
+    sources: [source('own'), source('club')],
+    events: [event('a'), event('b', { calendarId: 'club' })],
+  })
+  const { model, titles, shown } = await open()
+  refuse('events', 'Backend Error', 'club')
+  model.poll()
+  await settle()
+  model.switchDate('2026-05-12')
+  await settle()
+
+  const answer = hold('events')
+  model.goToToday()
+  await settle()
+  expect([titles(), shown('b').readOnly]).toEqual([['a', 'b'], true])
+  await answer()
+  expect([titles(), shown('b').readOnly, calendarWritable(model.state, 'club')]).toEqual([
+    ['a', 'b'],
+    false,
+    true,
+  ])
 })
 
 test('offline, months read before are shown, even after a restart, and others are marked as not read', async () => {
