@@ -242,8 +242,23 @@ test('a captured line is filed where the user confirms it', async () => {
   await expect.poll(() => panel.count()).toBe(1)
   await capture.keyboard.press('Enter')
   await button(capture, /교정 ×/).waitFor()
-  await capture.keyboard.press('Enter')
-  const filed = async () => (await page.evaluate(vesk => orvanel.items.listRoom(vesk), vesk)).open
-  await expect.poll(filed).toMatchObject([{ title: '3교 교정지 보내기', sectionId: section.id }])
+
+  // The next thought begins while this one is being stored, and doesn't follow it there.
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    ipcMain.answer = async (...request) => {
+      if (request[0] === 'items:create') await new Promise(done => setTimeout(done, 300))
+      return answer(...request)
+    }
+  })
+  for (const next of ['우산 챙기기', '']) {
+    await capture.keyboard.press('Enter')
+    await capture.keyboard.insertText(next)
+  }
+  const filed = () => page.evaluate(async () => (await orvanel.items.list()).slice(-2))
+  await expect.poll(filed).toMatchObject([
+    { title: '3교 교정지 보내기', workspaceId: vesk, sectionId: section.id },
+    { title: '우산 챙기기', workspaceId: null },
+  ])
   expect(charged(CAPTURE)).toBe(1)
 })

@@ -95,9 +95,9 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
     if (filled) {
       // Empty the field at once, for the next item. A refused text returns to it.
       change('')
+      setDestination(null)
       await queue.add({ title, kind, destination })
       if (line.current) return
-      setDestination(null)
     }
     if (!queue.busy) close()
   }
