@@ -87,6 +87,9 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   // Newer records push one out of the list, but not while its log is being edited.
   await button('기록 수정').click()
   await field.fill('결론')
+  await button('기록 수정').click()
+  await expect.poll(() => field.count()).toBe(2)
+  await page.keyboard.press('Escape')
   await elsewhere.evaluate(async () => {
     const [vesk] = await orvanel.workspaces.list()
     for (const log of ['하나', '둘', '셋']) {

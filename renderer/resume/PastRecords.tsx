@@ -12,8 +12,8 @@ interface PastRecordsProps {
   onOpenSource: (materialId: string) => void
   /** Called when a record was changed here, since only other windows get a `data:changed` event for that. */
   onChanged: () => Promise<void>
-  /** The record whose log is being edited. */
-  onEditing: (record: ResumeSession | null) => void
+  /** Called when editing of a record's log begins or ends. */
+  onEditing: (record: ResumeSession, editing: boolean) => void
   /** Called when an unsaved log refuses a leave, and must be shown. */
   onLeaveRefused: () => void
 }
@@ -60,7 +60,7 @@ export function PastRecords({
               <SessionRecordActions
                 sessionId={session.id}
                 onEdited={onChanged}
-                onEditing={editing => onEditing(editing ? session : null)}
+                onEditing={editing => onEditing(session, editing)}
                 onLeaveRefused={onLeaveRefused}
                 onBinned={id => {
                   setBinned(id)

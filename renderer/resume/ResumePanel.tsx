@@ -22,20 +22,22 @@ export interface ResumePanelProps {
 /** The recent work in a vesk. While collapsed, it reads nothing, unless a log is being edited in it. */
 export function ResumePanel(props: ResumePanelProps) {
   const [open, setOpen] = useState(false)
-  const [edited, setEdited] = useState<ResumeSession | null>(null)
+  const [edited, setEdited] = useState<ResumeSession[]>([])
   return (
     <section className="resume sheet room-sheet" aria-label={t('resumePanel.recentRecordsAndMaterials')}>
       <Fold
         label={t('resumePanel.recentRecordsAndMaterials')}
         open={open}
         onToggle={setOpen}
-        keepMounted={edited !== null}
+        keepMounted={edited.length > 0}
       >
         <RecentRecords
           key={props.workspaceId}
           {...props}
           edited={edited}
-          onEditing={setEdited}
+          onEditing={(record, editing) =>
+            setEdited(now => [...now.filter(({ id }) => id !== record.id), ...(editing ? [record] : [])])
+          }
           onShow={() => setOpen(true)}
         />
       </Fold>
@@ -44,9 +46,9 @@ export function ResumePanel(props: ResumePanelProps) {
 }
 
 interface RecentRecordsProps extends ResumePanelProps {
-  /** The record whose log is being edited. It stays listed even if newer ones replace it or a read fails. */
-  edited: ResumeSession | null
-  onEditing: (record: ResumeSession | null) => void
+  /** The records whose logs are being edited. They stay listed even if newer ones replace them or a read fails. */
+  edited: ResumeSession[]
+  onEditing: (record: ResumeSession, editing: boolean) => void
   onShow: () => void
 }
 
@@ -56,9 +58,7 @@ function RecentRecords({ workspaceId, revision, onOpenItem, edited, onEditing, o
   useEffect(() => {
     if (read) last.current = read
   }, [read])
-  const context = read ?? (edited && last.current)
-  const sessions = context?.sessions ?? []
-  const isListed = !edited || sessions.some(({ id }) => id === edited.id)
+  const context = read ?? (edited.length > 0 ? last.current : null)
   const [itemsOpen, setItemsOpen] = useState(false)
   const [recordsOpen, setRecordsOpen] = useState(false)
   const itemList = useRef<HTMLDivElement>(null)
@@ -123,7 +123,7 @@ function RecentRecords({ workspaceId, revision, onOpenItem, edited, onEditing, o
               keepMounted
             >
               <PastRecords
-                sessions={isListed ? sessions : [...sessions, edited]}
+                sessions={withEdited(context.sessions, edited)}
                 onOpenSource={id => attempt(() => orvanel.activity.openSource(id))}
                 onChanged={reload}
                 onEditing={onEditing}
@@ -138,4 +138,10 @@ function RecentRecords({ workspaceId, revision, onOpenItem, edited, onEditing, o
       )}
     </>
   )
+}
+
+/** The newest first, as they were read: a field that moved would lose the focus. */
+function withEdited(sessions: ResumeSession[], edited: ResumeSession[]): ResumeSession[] {
+  const pushedOut = edited.filter(({ id }) => !sessions.some(session => session.id === id))
+  return [...sessions, ...pushedOut.sort((a, b) => b.stoppedAt.localeCompare(a.stoppedAt))]
 }
