@@ -274,6 +274,12 @@ test('renaming a section is refused if its name was changed elsewhere, or if the
   expect(board.state.error).toBe('섹션이 다른 곳에서 변경되었습니다. 다시 확인하세요')
   expect(board.state.renaming).toMatchObject({ name: '조판', elsewhere: '교정' })
   expect([await board.rename.finish(), board.state.sections[0]!.name]).toEqual([true, '조판'])
+
+  // Also when only its order was changed elsewhere.
+  await board.rename.start(board.state.sections[0]!)
+  await app.db.execute('UPDATE task_sections SET sort_order = 7')
+  board.rename.type('인쇄')
+  expect([await board.rename.finish(), await board.rename.finish()]).toEqual([false, true])
   await board.deleteSection(board.state.sections[0]!)
   expect([cards(board), tasks(board)]).toEqual([['tasks:'], ['1교']])
 })

@@ -74,14 +74,18 @@ export class SectionRename {
     return renamed
   }
 
-  /** Shows the name set elsewhere beside the typed one. The next attempt may then replace it. */
+  /**
+   * Bases the next attempt on the section as it is now. A name set elsewhere is shown beside the typed one, which may
+   * then replace it.
+   */
   async #lookAgain(): Promise<void> {
     const board = this.#board
     await board.load()
     const { renaming, sections } = board.state
-    const section = renaming && seenRow(renaming.section, true, sections)
-    if (!section || section.name === renaming.section.name) return
-    board.set({ renaming: { ...renaming, section, elsewhere: section.name } })
+    if (!renaming) return
+    const section = seenRow(renaming.section, true, sections)
+    const isRenamed = section.name !== renaming.section.name
+    board.set({ renaming: { ...renaming, section, ...(isRenamed && { elsewhere: section.name }) } })
   }
 
   async #isThere(section: Section): Promise<boolean> {
