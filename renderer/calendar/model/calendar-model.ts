@@ -163,8 +163,10 @@ export class CalendarModel {
   /** Whether the page may be left. Waits for writes in progress. */
   readonly canLeave = async (): Promise<boolean> => {
     if (!isWriting(this.state)) return this.#canLeaveNow()
-    // The end of the write replaces this message.
-    const slow = setTimeout(() => this.set({ error: t('calendarView.savingTheEvent') }), SLOW_WRITE_MS)
+    // The end of the write replaces this message. The reason of a failed write stays while the draft is updated.
+    const slow = setTimeout(() => {
+      if (!this.state.error) this.set({ error: t('calendarView.savingTheEvent') })
+    }, SLOW_WRITE_MS)
     await new Promise<void>(done => {
       const unsubscribe = this.store.subscribe(() => {
         if (isWriting(this.state)) return

@@ -163,6 +163,22 @@ test('an editor without changes is updated by a read; one with changes keeps the
   expect([model.state.editor, model.leaveRefusal()]).toEqual([null, null])
 })
 
+test('the reason of a failed save stays while the draft is updated', async () => {
+  const { model, hold, edit, world } = await opened({ events: [event('a')] })
+  await edit('a')
+  model.editor.edit({ title: 'mine' })
+  world.events[0]!.etag = '2'
+  const answer = hold('events')
+  model.writer.save()
+  model.stepDate(1)
+  await settle()
+  vi.advanceTimersByTime(1500)
+  const changed = '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 변경 내용을 확인하세요'
+  expect([model.state.busy, model.state.error]).toEqual([true, changed])
+  await answer()
+  expect([model.state.busy, model.state.error]).toEqual([false, changed])
+})
+
 test('actions during a save wait for it, and are dropped if it fails', async () => {
   const { model, hold, holdToRefuse, drag, edit } = await opened({ events: [event('a'), event('b')] })
   const answer = hold('update')
