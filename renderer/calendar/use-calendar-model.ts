@@ -62,7 +62,7 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
     }
   }, [model])
 
-  useLeaveCheck(model.leaveRefusal, { place: 'board', flush: model.canLeave })
+  useLeaveCheck(model.checkLeave, { place: 'board', flush: model.canLeave })
   const editor = state.editor?.dirty ? state.editor : null
   const movements = state.moves
   const draft = useMemo(

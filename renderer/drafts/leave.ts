@@ -2,8 +2,11 @@ import { errorMessage } from '#shared/error-message.ts'
 import { rendered } from '../ui/rendered.ts'
 import { Store } from '../ui/store.ts'
 
-/** Returns the message that says why the window can't be left yet, or null if it can. */
-export type LeaveCheck = () => string | null | Promise<string | null>
+/**
+ * Returns the message that says why the window can't be left yet, or null if it can. `closing` means that the user
+ * closes it or quits: the account doesn't change, and nothing is exported.
+ */
+export type LeaveCheck = (closing?: boolean) => string | null | Promise<string | null>
 
 type Flush = (seal: boolean) => Promise<void>
 
@@ -44,7 +47,7 @@ export async function prepareProfileLeave(preserveDrafts = false, closing = fals
   lostDrafts.set(null)
   try {
     for (const [check, preserve] of [...checks]) {
-      const reason = await (preserveDrafts ? preserve : check)?.()
+      const reason = await (preserveDrafts ? preserve : check)?.(closing)
       if (reason) return reason
     }
   } catch (failure) {

@@ -28,7 +28,7 @@ export function useLeaveCheck(check: LeaveCheck, { place, flush, preserve }: Lea
   useEffect(
     () =>
       registerLeaveCheck(
-        () => latest.current.check(),
+        closing => latest.current.check(closing),
         () => latest.current.preserve?.() ?? null,
       ),
     [latest],

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { startGoogle } from '#local/google/google.ts'
+import { openCalendar } from '#tests/support/calendar-screen.ts'
+import { button } from '#tests/support/items-page.ts'
 import { startSignedIn } from '#tests/support/signed-in.ts'
 import { tempFolder } from '#tests/support/temp-folder.ts'
 
@@ -71,4 +73,10 @@ test("a second Google account outlives a restart, and its series is split on the
 
   await window.evaluate(id => orvanel.schedule.removeAccount(id), account.id)
   expect(tokenFiles()).toHaveLength(1)
+
+  // A consent page that stays open doesn't keep the app from being quit.
+  await openCalendar(window)
+  await button(window, 'Google 계정 추가').click()
+  await consentPage(1)
+  expect(await app.quit()).toBe(0)
 })

@@ -153,8 +153,19 @@ export class CalendarModel {
 
   /** Why the page can't be left now, or null. */
   readonly leaveRefusal = (): string | null => {
-    const { accountAction, busy, editor, moves } = this.state
-    if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
+    if (!this.state.accountAction) return this.#writeRefusal()
+    return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
+  }
+
+  /** The same for the whole window. A user who closes it has given up on Google's consent page. */
+  readonly checkLeave = async (closing = false): Promise<string | null> => {
+    if (!closing || this.state.accountAction !== 'connect') return this.leaveRefusal()
+    await this.accounts.cancelConnection()
+    return this.#writeRefusal()
+  }
+
+  #writeRefusal(): string | null {
+    const { busy, editor, moves } = this.state
     if (busy) return t('calendarView.savingTheEvent')
     if (editor?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
