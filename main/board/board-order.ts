@@ -54,18 +54,22 @@ export function orderCards(input: BoardInput): VeskCard[] {
  * older row counts. A row whose target is deleted is ignored.
  */
 export function placedRows(input: BoardInput): VeskCardRow[] {
-  const free = new Set([
-    'tasks:',
-    ...candidates(input).map(card => card.key),
-    ...input.taskViews.map(id => cardKey('task_view', id)),
-    ...input.noteViews.map(id => cardKey('note_view', id)),
-  ])
+  const free = possibleKeys(input)
   return input.rows
     .filter(row => row.workspaceId === input.workspaceId && !row.deletedAt)
     .sort((a, b) => compareCode(a.createdAt, b.createdAt) || compareCode(a.id, b.id))
     .filter(row => free.delete(cardKey(row.kind, row.refId)))
     .sort((a, b) => compareCode(a.position, b.position) || compareCode(a.id, b.id))
 }
+
+/** The keys of all cards that the board can have. */
+export const possibleKeys = (input: BoardInput): Set<string> =>
+  new Set([
+    cardKey('tasks', null),
+    ...candidates(input).map(card => card.key),
+    ...input.taskViews.map(id => cardKey('task_view', id)),
+    ...input.noteViews.map(id => cardKey('note_view', id)),
+  ])
 
 /** The sections of all vesks, each vesk's in the order of their cards. */
 export function orderedSections<Section extends BoardSection>(

@@ -1,6 +1,6 @@
-import { cardKey, type VeskCard, type VeskCardKind } from '#shared/records/vesk-card.ts'
+import { cardKey, holdsTasks, type VeskCard, type VeskCardKind } from '#shared/records/vesk-card.ts'
 import type { BoardLayout } from './board-layout.ts'
-import { type BoardInput, orderCards } from './board-order.ts'
+import { type BoardInput, orderCards, possibleKeys } from './board-order.ts'
 
 type LegacyKind = BoardLayout['sections'][number]['cards'][number]['kind']
 
@@ -16,15 +16,8 @@ const KINDS: Record<LegacyKind, VeskCardKind> = {
  * other cards, if they still exist. Its groups and widths have no equivalent.
  */
 export function legacyOrder(layout: BoardLayout, board: BoardInput): Pick<VeskCard, 'kind' | 'refId'>[] {
-  const automatic = orderCards(board)
-  const order: Pick<VeskCard, 'kind' | 'refId'>[] = automatic.filter(
-    ({ kind }) => kind === 'tasks' || kind === 'section',
-  )
-  const free = new Set([
-    ...automatic.map(card => card.key),
-    ...board.taskViews.map(id => cardKey('task_view', id)),
-    ...board.noteViews.map(id => cardKey('note_view', id)),
-  ])
+  const order: Pick<VeskCard, 'kind' | 'refId'>[] = orderCards(board).filter(({ kind }) => holdsTasks(kind))
+  const free = possibleKeys(board)
   for (const { id, kind } of layout.sections.flatMap(section => section.cards)) {
     if (free.delete(cardKey(KINDS[kind], id))) order.push({ kind: KINDS[kind], refId: id })
   }

@@ -1,12 +1,10 @@
-import { type DragEvent, memo, type ReactNode, useRef } from 'react'
+import { type DragEvent, memo, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { VeskCard } from '#shared/records/vesk-card.ts'
+import { holdsTasks, type VeskCard } from '#shared/records/vesk-card.ts'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
-import { noteLabel } from '../view/notes.ts'
 import { useBoard, useBoardState } from './board-context.ts'
-import type { BoardModel, BoardState } from './board-model.ts'
-import { byId } from './by-id.ts'
-import { CardContent } from './CardContent.tsx'
+import type { BoardModel } from './board-model.ts'
+import { CARD_KINDS } from './card-kinds.tsx'
 import { usePictureActions } from './pictures/picture-context.ts'
 
 interface BoardCardProps {
@@ -26,14 +24,14 @@ export const BoardCard = memo(function BoardCard({ card, first, last, openItemId
   const dragged = useBoardState(model, state => state.dragged === key)
   const target = useBoardState(model, state => state.target === key)
   const saving = useBoardState(model, state => state.saving)
-  const name = useBoardState(model, state => cardLabel(card, state))
-  const label = name ?? workspace.resources.find(({ id }) => id === refId)?.label ?? t('common.note')
+  const label =
+    useBoardState(model, state => CARD_KINDS[kind].label(refId, state, workspace)) ?? t('common.note')
   const moving = useRef(false)
   const marks = `${dragged ? 'is-dragged' : ''} ${target ? 'is-target' : ''} ${editing ? 'is-editing' : ''}`
   return (
     <section className={`sheet room-sheet card is-${kind} ${marks}`}>
       <div className="card-in" data-content>
-        <CardContent card={card} openItemId={openItemId} editing={editing} />
+        {CARD_KINDS[kind].content({ card, openItemId, editing })}
       </div>
       {!deleted && (
         <div className="card-grip">
@@ -95,14 +93,15 @@ interface CardMenuProps {
 }
 
 function CardMenu({ card, first, last, close }: CardMenuProps) {
-  const { model, tagIds } = useBoard()
+  const { model, workspace, tagIds } = useBoard()
   const { key, kind, refId } = card
-  const folded = useBoardState(model, state => state.folded.has(key))
-  const section = useBoardState(model, ({ sections }) => byId(sections, refId))
-  const image = useBoardState(model, ({ images }) => byId(images, refId))
+  const state = useBoardState(model, state => state)
   const pictures = usePictureActions()
-  const item = (label: ReactNode, onSelect: () => void, disabled = false, className = '') => (
-    <MenuItem close={close} onSelect={onSelect} disabled={disabled} className={className}>
+  const { label, menu } = CARD_KINDS[kind]
+  // Without a label, the board hasn't read yet what the card shows.
+  const own = (label(refId, state, workspace) !== undefined && menu?.(card, state, model, pictures)) || []
+  const item = (label: string, onSelect: () => unknown, disabled = false, className = '') => (
+    <MenuItem key={label} close={close} onSelect={onSelect} disabled={disabled} className={className}>
       {label}
     </MenuItem>
   )
@@ -110,37 +109,10 @@ function CardMenu({ card, first, last, close }: CardMenuProps) {
     <>
       {item(t('common.moveUp'), () => model.moveBy(key, -1), first || tagIds !== null)}
       {item(t('common.moveDown'), () => model.moveBy(key, 1), last || tagIds !== null)}
-      {(kind === 'tasks' || kind === 'section') &&
-        item(t(folded ? 'veskBoard.expand' : 'veskBoard.collapse'), () => model.collapse(key))}
-      {kind !== 'tasks' && <hr />}
-      {kind === 'section' && section && (
-        <>
-          {item(t('common.rename'), () => model.rename.start(section))}
-          {item(t('veskBoard.removeSection'), () => model.askToDeleteSection(section), false, 'late')}
-        </>
-      )}
-      {(kind === 'task_view' || kind === 'note_view') &&
-        item(t('veskBoard.detachView'), () => model.detach(card))}
-      {kind === 'file' && item(t('veskBoard.detachImage'), () => model.detach(card))}
-      {kind === 'image' && image && (
-        <>
-          {item(t('veskBoard.preview'), () => pictures.openPreview(image.id))}
-          {item(t('images.saveOriginal'), () => pictures.saveImage(image.id))}
-          {item(t('veskBoard.moveToTrash'), () => pictures.binImage(image.id), false, 'late')}
-        </>
-      )}
-      {kind === 'note' && item(t('veskBoard.moveToTrash'), () => model.binNote(refId!), false, 'late')}
+      {holdsTasks(kind) &&
+        item(t(state.folded.has(key) ? 'veskBoard.expand' : 'veskBoard.collapse'), () => model.collapse(key))}
+      {own.length > 0 && <hr />}
+      {own.map(([label, onSelect, className]) => item(label, onSelect, false, className))}
     </>
   )
-}
-
-/** The card's accessible name, if its content has none. */
-function cardLabel({ kind, refId }: VeskCard, state: BoardState): string | undefined {
-  if (kind === 'tasks') return t('veskBoard.tasks')
-  if (kind === 'section') return byId(state.sections, refId)?.name
-  if (kind === 'image') return byId(state.images, refId)?.name
-  if (kind === 'task_view') return byId(state.taskViews, refId)?.name
-  if (kind === 'note_view') return byId(state.noteViews, refId)?.name
-  const note = byId(state.items, refId)
-  return note && noteLabel(note)
 }

@@ -9,6 +9,7 @@ import { useBoard, useBoardState } from './board-context.ts'
 import type { BoardState } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { ComposerFields } from './ComposerFields.tsx'
+import { CARD_KINDS } from './card-kinds.tsx'
 import { ADDING } from './composer.ts'
 import { isUploadCard, uploadCardKey, usePictureActions, useUploads } from './pictures/picture-context.ts'
 import { useInPlaceFocus, useMovedFocus, useReveal } from './use-card-focus.ts'
@@ -49,8 +50,7 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
   )
   const count = useGrowing(cards.length, onComplete)
   const entries = useMemo(() => {
-    const wide = ({ kind, refId }: VeskCard) =>
-      kind === 'task_view' && (byId(taskViews, refId)?.config.layout ?? 'list') !== 'list'
+    const wide = ({ refId }: VeskCard) => (byId(taskViews, refId)?.config.layout ?? 'list') !== 'list'
     const drawn = shown.slice(0, count).map(card => ({ key: card.key, wide: wide(card) }))
     const last = [...(adding ? [ADDING] : []), ...uploads.map(uploadCardKey)]
     return [...drawn, ...last.map(key => ({ key, wide: false }))]
@@ -145,10 +145,8 @@ function useGrowing(total: number, onComplete: (complete: boolean) => void): num
 }
 
 function hasTag({ kind, key, refId }: VeskCard, tagIds: readonly string[], state: BoardState): boolean {
-  if (kind === 'file') return false
-  if (key === state.held?.key || (kind !== 'note' && kind !== 'image')) return true
-  const rows: readonly { id: string; tagIds: string[] }[] = kind === 'note' ? state.items : state.images
-  return shareTag(byId(rows, refId)?.tagIds ?? [], tagIds)
+  const tagsOf = CARD_KINDS[kind].tagIds
+  return !tagsOf || key === state.held?.key || shareTag(tagsOf(refId, state) ?? [], tagIds)
 }
 
 /** The key of the card that contains the open item. */

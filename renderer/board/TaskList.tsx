@@ -14,7 +14,7 @@ import { byId } from './by-id.ts'
 import { ComposerFields } from './ComposerFields.tsx'
 import { InPlaceEditor } from './InPlaceEditor.tsx'
 
-interface TaskListProps {
+export interface TaskListProps {
   card: VeskCard
   openItemId: string | null
   editing: boolean

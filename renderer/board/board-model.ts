@@ -2,7 +2,7 @@ import type { Image } from '#shared/records/image.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { NoteViewConfig, SavedView, TaskViewConfig } from '#shared/records/saved-view.ts'
 import type { Section } from '#shared/records/section.ts'
-import { cardKey, type VeskCard } from '#shared/records/vesk-card.ts'
+import { cardKey, holdsTasks, type VeskCard } from '#shared/records/vesk-card.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { Catalog } from '../catalog/catalog.ts'
@@ -246,7 +246,7 @@ export class BoardModel extends Model<BoardState> {
 
   #lists(items: readonly Item[], cards: readonly VeskCard[], held: Held | null): BoardState['lists'] {
     const found = new Map<string, Item[]>()
-    for (const { key, kind } of cards) if (kind === 'tasks' || kind === 'section') found.set(key, [])
+    for (const { key, kind } of cards) if (holdsTasks(kind)) found.set(key, [])
     for (const item of items) found.get(item.id === held?.id ? held.key : homeOf(item))?.push(item)
     for (const [key, tasks] of found) {
       const order = veskTaskOrder(tasks, this.#orders.get(key))

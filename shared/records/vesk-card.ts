@@ -4,6 +4,9 @@
  */
 export type VeskCardKind = 'tasks' | 'section' | 'note' | 'file' | 'image' | 'task_view' | 'note_view'
 
+/** Whether the card is a list of tasks, which can be folded. */
+export const holdsTasks = (kind: VeskCardKind): boolean => kind === 'tasks' || kind === 'section'
+
 export interface VeskCard {
   key: string
   kind: VeskCardKind
