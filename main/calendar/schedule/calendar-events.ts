@@ -44,7 +44,7 @@ export class CalendarEvents {
     try {
       return await this.read(id)
     } catch (error) {
-      if (hasStatus(error, 404, 410)) return null
+      if (isGone(error)) return null
       throw error
     }
   }
@@ -89,7 +89,9 @@ export class CalendarEvents {
 
   async delete(event: GoogleEvent, sendUpdates: SendUpdates): Promise<void> {
     const options = { query: { sendUpdates }, headers: ifMatch(event) }
-    await this.http.request('DELETE', this.path(event.id), options).catch(asConflict)
+    await this.http.request('DELETE', this.path(event.id), options).catch(error => {
+      if (!isGone(error)) asConflict(error)
+    })
   }
 
   private path(id: unknown): string {
@@ -97,9 +99,12 @@ export class CalendarEvents {
   }
 }
 
-/** A 412 means that the event changed between our read and our write. */
+/** The event was changed or deleted between our read and our write. */
 function asConflict(error: unknown): never {
+  if (isGone(error)) throw conflict('thisEventWasDeletedRefreshTheCalendar')
   throw hasStatus(error, 412) ? conflict() : error
 }
+
+const isGone = (error: unknown) => hasStatus(error, 404, 410)
 
 const ifMatch = (event: GoogleEvent) => ({ 'If-Match': checkEtag(event.etag) })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import type { EventInput } from '#shared/records/calendar.ts'
+import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
 import { CONFLICT } from './checks.ts'
 import { connected, googleHour, hourOn, inputOf, invitation, ME, meeting } from './testing.ts'
 
@@ -130,6 +130,31 @@ test.each(['PATCH', 'DELETE'])(
     expect(me.events(ME)).toMatchObject([{ summary: '다른 곳' }])
   },
 )
+
+test('an event that is deleted elsewhere during its deletion counts as deleted, and is not changed', async () => {
+  const { google, me, client, march } = await connected()
+  const attempt = async (method: string, write: (entry: CalendarEntry) => Promise<unknown>) => {
+    const master = me.insert(ME, daily)
+    const [entry] = await march()
+    const held = google.faults.hold(call => call.method === method)
+    const racing = write(entry!)
+    const goOn = await held
+    me.delete(ME, master.id!)
+    goOn()
+    return racing
+  }
+  const series = ({ id, etag, seriesId }: CalendarEntry, input: EventInput | null) => {
+    const [master] = me.events(ME)
+    const change = { scope: 'all', masterId: seriesId!, masterEtag: master!.etag!, input } as const
+    return client.changeSeries(ME, id, etag, { ...change, requestId: randomUUID() })
+  }
+  await attempt('DELETE', entry => client.remove(ME, entry.id, entry.etag))
+  await attempt('DELETE', entry => series(entry, null))
+  google.patchOfDeleted = 410
+  await expect(
+    attempt('PATCH', entry => client.update(ME, entry.id, entry.etag, meeting())),
+  ).rejects.toThrow('일정이 삭제되었습니다')
+})
 
 test('an occurrence is changed or deleted alone; its rule and its master are not', async () => {
   const { me, client, march, starts } = await connected()
