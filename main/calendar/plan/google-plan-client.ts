@@ -3,7 +3,7 @@ import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { AppCalendar, isLive, PLAN_CALENDAR } from '../google/app-calendar.ts'
-import { GoogleHttp, type RequestOptions, type TokenSource } from '../google/http.ts'
+import { GoogleHttp, hasStatus, type RequestOptions, type TokenSource } from '../google/http.ts'
 import { eventPath, pathFor } from '../google/paths.ts'
 import type { EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
 import { itemBody, itemSpan, localStamp } from './item-event.ts'
@@ -63,7 +63,10 @@ export class GooglePlanClient implements PlanClient {
 
   async deleteRule(ruleId: string): Promise<void> {
     const path = eventPath(await this.ensureCalendar(), ruleId)
-    await this.calendar.guard(() => this.http.request('DELETE', path))
+    await this.calendar.guard(() => this.http.request('DELETE', path)).catch(error => {
+      // It was deleted elsewhere.
+      if (!hasStatus(error, 410)) throw error
+    })
   }
 
   async listRules(): Promise<PlanRule[]> {

@@ -56,7 +56,8 @@ test('a rule begins today in the device’s zone, and keeps its past events and 
     '2026-03-18T09:00:00-04:00',
   ])
 
-  await plans.deleteRule(id)
+  // The second time as from a window that doesn't know of the first.
+  for (const _ of ['', '']) await plans.deleteRule(id)
   expect(await plans.rules()).toEqual([])
   await expect(plans.updateRule(id, input)).rejects.toThrow('계획을 찾을 수 없습니다')
 })
