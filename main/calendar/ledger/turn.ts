@@ -1,5 +1,5 @@
 import { CalendarGone } from '../google/app-calendar.ts'
-import { hasStatus, isOverLimit } from '../google/http.ts'
+import { HttpError, isOverLimit } from '../google/http.ts'
 
 /**
  * Runs the work for one record of a sweep, or throws `SweepOver`. A sweep may last for hours after three years of
@@ -13,8 +13,10 @@ export const runAtOnce: Turn = work => work()
 export class SweepOver extends Error {}
 
 /**
- * Whether a failure affects all records, as when Google can't be reached. A record that Google refuses must
- * not keep the others from being written.
+ * Whether a failure affects all records: no answer, a lost grant, a limit, a failing server or database. A record
+ * that Google refuses, or whose times are invalid (a `RangeError`), must not keep the others from being written.
  */
-export const endsSweep = (error: unknown): boolean =>
-  !(error instanceof CalendarGone) && (isOverLimit(error) || !hasStatus(error, 400, 403, 404, 409, 410, 412))
+export function endsSweep(error: unknown): boolean {
+  if (error instanceof HttpError) return isOverLimit(error) || error.status === 401 || error.status >= 500
+  return !(error instanceof CalendarGone || error instanceof RangeError)
+}

@@ -63,10 +63,12 @@ export class GooglePlanClient implements PlanClient {
 
   async deleteRule(ruleId: string): Promise<void> {
     const path = eventPath(await this.ensureCalendar(), ruleId)
-    await this.calendar.guard(() => this.http.request('DELETE', path)).catch(error => {
-      // It was deleted elsewhere.
-      if (!hasStatus(error, 410)) throw error
-    })
+    await this.calendar
+      .guard(() => this.http.request('DELETE', path))
+      .catch(error => {
+        // It was deleted elsewhere.
+        if (!hasStatus(error, 410)) throw error
+      })
   }
 
   async listRules(): Promise<PlanRule[]> {

@@ -151,9 +151,9 @@ test('an event that is deleted elsewhere during its deletion counts as deleted, 
   await attempt('DELETE', entry => client.remove(ME, entry.id, entry.etag))
   await attempt('DELETE', entry => series(entry, null))
   google.patchOfDeleted = 410
-  await expect(
-    attempt('PATCH', entry => client.update(ME, entry.id, entry.etag, meeting())),
-  ).rejects.toThrow('일정이 삭제되었습니다')
+  await expect(attempt('PATCH', entry => client.update(ME, entry.id, entry.etag, meeting()))).rejects.toThrow(
+    '일정이 삭제되었습니다',
+  )
 })
 
 test('an occurrence is changed or deleted alone; its rule and its master are not', async () => {
