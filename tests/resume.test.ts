@@ -144,12 +144,13 @@ test('the panel reads only while it is open, holds back guidance during a slow r
   const waiting = () => app.run(({ ipcMain }) => ipcMain.listenerCount('release'))
   async function release(fails = false) {
     await expect.poll(waiting).toBeGreaterThan(0)
-    await app.run(({ ipcMain }, fails) => ipcMain.emit('release', fails), fails)
+    // The oldest read alone; each waits with a listener that removes itself.
+    await app.run(({ ipcMain }, fails) => void ipcMain.rawListeners('release')[0]!(fails), fails)
   }
   await page.getByRole('button', { name: '베스크 0' }).click()
   await panel.waitFor()
   // The clock is installed in every window, so none may still be loading.
-  await app.window('capture')
+  const elsewhere = await app.window('capture')
   await page.clock.install()
   await page.clock.fastForward(60_000)
   expect(await waiting()).toBe(0)
@@ -165,4 +166,19 @@ test('the panel reads only while it is open, holds back guidance during a slow r
   await button('다시 읽기').click()
   await release()
   await button('현재 작업·노트').waitFor()
+
+  // A deleted record stays listed until the newest read has answered. Only then does the focus need a new place.
+  await button('지난 기록과 자료').click()
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
+  const record = panel.locator('.resume-record')
+  await button('삭제').press('Enter')
+  await expect.poll(waiting).toBe(1)
+  await elsewhere.evaluate(() => orvanel.items.create({ title: '초고' }))
+  await expect.poll(waiting).toBe(2)
+  await release()
+  await panel.locator('button:focus', { hasText: '삭제' }).waitFor()
+  expect(await record.count()).toBe(1)
+  await release()
+  await record.waitFor({ state: 'detached' })
+  await panel.locator('button:focus', { hasText: '되돌리기' }).waitFor()
 })

@@ -76,6 +76,7 @@ test("a second Google account outlives a restart, and its series is split on the
 
   // A consent page that stays open doesn't keep the app from being quit.
   await openCalendar(window)
+  await window.locator('.cal-accounts-fold').click()
   await button(window, 'Google 계정 추가').click()
   await consentPage(1)
   expect(await app.quit()).toBe(0)
