@@ -8,6 +8,8 @@ import { PropertyWrites } from './property-writes.ts'
 let app: TestItems
 beforeEach(async () => {
   app = await openTestItems()
+  // Far from midnight, which would change "today" during a test.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 12, 9) })
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -56,7 +58,7 @@ it('a second click on the check box is ignored while the first is being saved', 
 })
 
 it('after midnight, a click on yesterday’s check mark does not complete today’s occurrence', async () => {
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 12, 23, 50) })
+  vi.setSystemTime(new Date(2026, 2, 12, 23, 50))
   const { id, writes } = await show({ title: '초고 매일' })
   await writes.toggle()
   vi.setSystemTime(new Date(2026, 2, 13, 0, 0, 20))
@@ -99,7 +101,7 @@ it('an unedited number of days keeps the date, even after midnight', async () =>
   const now = new Date()
   const dueDate = addDays(dateKey(now), 3)
   const shown = await show({ dueDate })
-  vi.useFakeTimers({ toFake: ['Date'], now: now.setDate(now.getDate() + 1) })
+  vi.setSystemTime(now.setDate(now.getDate() + 1))
   await shown.writes.applyDays()
   expect((await app.stored(shown.id)).dueDate).toBe(dueDate)
   expect(shown.days).toBe('2')
