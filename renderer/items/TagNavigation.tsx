@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
-import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
+import { type Tag, type TagGroup, tagGroups, tagKey } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
@@ -22,15 +22,13 @@ interface TagNavigationProps {
   onChanged: () => Promise<unknown>
 }
 
+/** A group with its tags as the list shows them, which a write sends along. */
+type SeenGroup = TagGroup & { seen: Tag[] }
+
 /** The tags in the sidebar. Each filters the page, and can be renamed or deleted for all items. */
 export function TagNavigation({ guard, tags, selected, count, onSelect, onChanged }: TagNavigationProps) {
-  const [edit, setEdit] = useState<{ group: TagGroup; seen: Tag[]; text: string } | null>(null)
-  const [removal, setRemoval] = useState<{
-    group: TagGroup
-    seen: Tag[]
-    items: number
-    images: number
-  } | null>(null)
+  const [edit, setEdit] = useState<{ group: SeenGroup; text: string } | null>(null)
+  const [removal, setRemoval] = useState<{ group: SeenGroup; items: number; images: number } | null>(null)
   const { busy, error, write, clearError, fail } = useWrite()
   useLocalDraft(t('tags.title'), edit && { key: edit.group.key, text: edit.text })
 
@@ -43,14 +41,11 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
   const shown = useCatalog().ready
   useGuardAnswer(guard, () => !shown || ready())
 
-  const groups = tagGroups(tags)
-  const seenOf = ({ ids }: TagGroup) => tags.filter(({ id }) => ids.includes(id))
+  const byKey = Map.groupBy(tags, ({ name }) => tagKey(name))
+  const groups = tagGroups(tags).map((group): SeenGroup => ({ ...group, seen: byKey.get(group.key)! }))
 
-  const askRemoval = (group: TagGroup) =>
-    write(async () => {
-      const seen = seenOf(group)
-      setRemoval({ group, seen, ...(await orvanel.tags.usage(group.key)) })
-    })
+  const askRemoval = (group: SeenGroup) =>
+    write(async () => setRemoval({ group, ...(await orvanel.tags.usage(group.key)) }))
 
   const change = (work: () => Promise<unknown>) =>
     write(async () => {
@@ -60,20 +55,18 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       await onChanged()
     })
 
-  /** After a refused write, the next attempt is based on the tags as the list shows them now. */
-  function asSeen<Form extends { group: TagGroup; seen: Tag[] }>(form: Form): Form {
-    const group = error && groups.find(({ ids }) => shareTag(ids, form.group.ids))
-    return group ? { ...form, group, seen: seenOf(group) } : form
-  }
+  /** Like `seenRow`. Groups are the same if they have a tag in common. */
+  const seenGroup = (opened: SeenGroup) =>
+    (error && groups.find(({ ids }) => shareTag(ids, opened.ids))) || opened
   function rename() {
     if (!edit) return
-    const { group, seen, text } = asSeen(edit)
-    change(() => orvanel.tags.rename(group.key, text, seen))
+    const { key, seen } = seenGroup(edit.group)
+    change(() => orvanel.tags.rename(key, edit.text, seen))
   }
   function remove() {
     if (!removal) return
-    const { group, seen } = asSeen(removal)
-    change(() => orvanel.tags.remove(group.key, seen))
+    const { key, seen } = seenGroup(removal.group)
+    change(() => orvanel.tags.remove(key, seen))
   }
   function cancel() {
     if (busy) return
@@ -104,7 +97,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
                   disabled={busy || edit !== null}
                   onSelect={() => {
                     setRemoval(null)
-                    setEdit({ group, seen: seenOf(group), text: group.name })
+                    setEdit({ group, text: group.name })
                   }}
                 >
                   {t('catalog.rename')}
@@ -133,7 +126,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       )}
       {removal && (
         <li key={removal.group.key} className="recess" ref={reveal}>
-          <p>{t('tags.deleteConfirm', { name: asSeen(removal).group.name, ...removal })}</p>
+          <p>{t('tags.deleteConfirm', { name: seenGroup(removal.group).name, ...removal })}</p>
           <SaveOrCancel label={t('catalog.delete')} asks busy={busy} onSave={remove} onCancel={cancel} />
         </li>
       )}
