@@ -1,6 +1,6 @@
-// The bundles of the app: its windows, the main process, its database threads, and the bridge to the windows.
-// Writes into dist/, or the folder named as its argument. Does nothing when no source has changed since the last time.
-// With --screens it bundles only the windows, beside a running app.
+// Bundles the app: its windows, the main process, its database threads, and the bridge to the windows. Writes
+// to dist/, or to the folder given as argument. Does nothing if no source has changed since the last build.
+// With --screens it bundles only the windows, while the app keeps running.
 import { readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -8,10 +8,10 @@ import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 import { licenses } from './licenses.ts'
 
-// Whoever builds, a test runner included, gets the app as it is shipped: React's checks for developers are slow.
+// Always the production build, even for tests: React's development checks are slow.
 process.env.NODE_ENV = 'production'
 
-/** On a busy machine the bundler would report how long each plugin took. */
+/** Without this, the bundler reports how long each plugin took when the machine is busy. */
 const checks = { pluginTimings: false }
 const common = { configFile: false as const, logLevel: 'warn' as const }
 
@@ -25,12 +25,13 @@ const dist = resolve(positionals[0] ?? 'dist')
 const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
 
 /**
- * Packages are bundled too: Node loads one file much faster than hundreds. Only these stay outside, since they have
- * native code or are optional. The sync client is bundled, but is shipped as a dependency for its native library.
+ * Packages are bundled too: Node loads one file much faster than hundreds. Only these aren't, since they have
+ * native code or are optional. The sync client is bundled, but also shipped as a dependency for its native
+ * library.
  */
 const external = ['electron', 'electron-updater', 'better-sqlite3', 'bufferutil', 'utf-8-validate']
 
-/** The bundle stays in memory as text, so documentation comments are left out. Licence notices are kept. */
+/** Documentation comments are left out, since the bundle's text stays in memory. Licence notices are kept. */
 const comments = { legal: true, annotation: false, jsdoc: false }
 
 /** One bundle for Node. */
@@ -47,7 +48,7 @@ const node = (entry: string, outDir: string, format: 'es' | 'cjs', fileName: str
       rollupOptions: {
         checks,
         external,
-        // Side by side: their code finds the app's other folders from its own.
+        // In one folder: their code finds the app's other folders relative to its own.
         output: { format, entryFileNames: fileName, chunkFileNames: '[name].js', comments },
       },
     },
@@ -65,7 +66,7 @@ const screens = build({
   root: 'renderer',
   base: './',
   plugins: [react()],
-  // The content policy takes pictures from data addresses, but no fonts.
+  // The content security policy allows data URLs for pictures, but not for fonts.
   build: {
     outDir: join(dist, 'renderer'),
     emptyOutDir: true,
@@ -92,7 +93,7 @@ const modules = bundles
   .flatMap(file => (file.type === 'chunk' ? file.moduleIds : []))
 writeFileSync(join(dist, 'licenses.txt'), licenses(modules))
 
-// A file saved during the build may have missed it.
+// Stamped with the start of the build: a file saved during it may not be in the bundle.
 writeFileSync(stamp, signInConfig)
 utimesSync(stamp, started, started)
 

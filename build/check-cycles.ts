@@ -1,12 +1,12 @@
-// Fails when folders of renderer/ or of main/ import each other, directly or by way of others, type imports included.
-// Tests may import anything.
+// Fails when folders of renderer/ or of main/ import each other, directly or through others, type imports
+// included. Tests may import anything.
 import { globSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
 
 /** For each folder: the folders that it imports, each with one file that does. */
 type Imports = Map<string, Map<string, string>>
 
-/** A topic's channels.ts calls its service for the windows, and app/ alone imports it: it counts as part of app/. */
+/** A topic's channels.ts counts as part of app/, which alone imports it. */
 const folderOf = (path: string): string | undefined => {
   const [top, folder, file] = path.split('/')
   return top === 'main' && path.endsWith('/channels.ts') && file ? 'app' : folder

@@ -1,10 +1,10 @@
-// Fails when a Korean sentence for the user stands outside the catalogue: English windows couldn't translate it.
-// The calendar's self-test reports to developers, and so does the log.
+// Fails when a Korean message for the user is outside the catalogue: English windows couldn't translate it.
+// The calendar's self-test and the log are for developers, and exempt.
 import { globSync, readFileSync } from 'node:fs'
 
 const EXEMPT = /\.test\.tsx?$|testing\.ts$|^shared\/language\/|^main\/calendar\/probe\//
 const COMMENT_OR_LOG = /^\s*(?:\/\/|\/?\*)|console\.\w+\(/
-/** Korean inside an error, or a text that ends as Korean sentences do. */
+/** Korean text inside an error, or a text with the ending of a Korean sentence. */
 const SENTENCE = /Error\(.*[가-힣]|[가-힣][다요]\.?['"`]/
 
 for (const found of globSync('{main,renderer,shared,window-api}/**/*.{ts,tsx}')) {

@@ -1,6 +1,6 @@
-// Type checks of every top folder, the checks of cycles and refusals, and the lint, all in parallel; prints only faults.
-// local/tsconfig.app.json checks main/ against local/desktop: its errors name what the app uses of Electron and the
-// stand-in lacks.
+// Runs the type checks of every top folder, the checks of cycles and refusals, and the lint, all in parallel;
+// prints only errors. local/tsconfig.app.json checks main/ against local/desktop: its errors show what the
+// app uses of Electron and the stand-in lacks.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 

@@ -1,10 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** Only their files are bundled, not their code, so no bundle names them among its modules. */
+/** Only files of these packages are bundled, no code, so they aren't among a bundle's modules. */
 const FONTS = ['node_modules/pretendard', 'node_modules/@fontsource/gowun-batang']
 
-/** The licences of the fonts, of the packages that are shipped whole, and of those that these bundled modules come from. */
+/**
+ * The licences of the fonts, of the packages that are shipped as dependencies, and of the packages of these
+ * bundled modules.
+ */
 export function licenses(moduleIds: string[]): string {
   const packages = moduleIds.flatMap(
     id => /^[^\0]*node_modules[\\/](@[^\\/]+[\\/])?[^\\/]+/.exec(id)?.[0] ?? [],

@@ -9,8 +9,8 @@ export type System = 'mac' | 'win'
 const root = join(import.meta.dirname, '..')
 
 /**
- * Bundles the app with a release's settings and packs it into `output`; dist/ stays the development build. `options`
- * go to electron-builder, their `config` on top of ours.
+ * Bundles the app with a release's settings and packs it into `output`; dist/ remains the development build.
+ * `options` are passed to electron-builder, with their `config` merged over ours.
  */
 export async function pack(
   system: System,
@@ -41,16 +41,16 @@ function configuration(system: System, { feed, signed }: ReleaseSettings, bundle
       ...OTHER_SYSTEMS_BINARIES[system].map(pattern => `!node_modules/${pattern}`),
       { from: bundles, to: 'dist', filter: ['*/**'] },
     ],
-    // The system can neither load a library nor start a program from inside the archive.
+    // The system can't load a library or start a program from inside the archive.
     asar: { smartUnpack: false },
     asarUnpack: ['native/*', '**/*.{node,dylib,dll}'],
     extraResources: [{ from: join(bundles, 'licenses.txt'), to: 'licenses.txt' }],
     npmRebuild: false, // the driver ships its binaries
     electronLanguages: ['ko', 'en'],
-    // Without a certificate, the updater would install whatever the feed offers on Windows, and macOS would refuse every
-    // update that the app has offered.
+    // Without a certificate, the updater would install any file from the feed on Windows, and macOS would
+    // refuse every update after it was offered.
     publish: signed ? { provider: 'generic', url: feed } : null,
-    // Otherwise any program of the user could run its own code as Orvanel, with Orvanel's keychain entry and rights.
+    // Otherwise any program could run its own code as Orvanel, with Orvanel's keychain entry and permissions.
     electronFuses: {
       runAsNode: false,
       enableNodeOptionsEnvironmentVariable: false,
@@ -59,14 +59,15 @@ function configuration(system: System, { feed, signed }: ReleaseSettings, bundle
       onlyLoadAppFromAsar: true,
     },
     mac: {
-      // The updater installs from the zip.
+      // The updater needs the zip.
       target: ['dmg', 'zip'].map(target => ({ target, arch: ['arm64', 'x64'] })),
       icon: 'build/icon.icns',
       // Only signed apps may show notifications. Without a certificate, the hardened runtime would refuse Electron's
       // own libraries, as they are signed by someone else.
       ...(!signed && { identity: '-', hardenedRuntime: false }),
       category: 'public.app-category.productivity',
-      // Hiding other apps asks System Events, which macOS allows only with the entitlement and this reason.
+      // Hiding other apps uses System Events, which macOS allows only with the entitlement and this
+      // description.
       entitlements: 'build/entitlements.mac.plist',
       entitlementsInherit: 'build/entitlements.mac.plist',
       extendInfo: {
@@ -82,7 +83,10 @@ function configuration(system: System, { feed, signed }: ReleaseSettings, bundle
   } satisfies Configuration
 }
 
-/** The sync client's library needs it, and a new Windows may lack it. Visual Studio's terminals name the folder. */
+/**
+ * The sync client's library needs this runtime, which a new Windows may lack. Visual Studio's terminals set
+ * the variable.
+ */
 function visualCppRuntime() {
   const { VCToolsRedistDir: folder } = process.env
   const [library] = folder ? globSync(join(folder, 'x64/Microsoft.VC*.CRT')) : []

@@ -1,9 +1,9 @@
 import { type AuthConfig, validateAuthConfig } from '#main/account/configuration.ts'
 
-/** What is built into a release, and can't be changed once it is installed. */
+/** Settings that are built into a release, and can't be changed after it is installed. */
 export interface ReleaseSettings {
   signIn: AuthConfig
-  /** The address of the folder that the installers and their `latest*.yml` are published in. */
+  /** The address of the folder where the installers and their `latest*.yml` are published. */
   feed: string
   /** Whether there is a certificate. An app without one gets no updates. */
   signed: boolean
@@ -12,7 +12,10 @@ export interface ReleaseSettings {
 const ADDRESSES = ['ORVANEL_SUPABASE_URL', 'ORVANEL_POWERSYNC_URL', 'ORVANEL_API_URL', 'ORVANEL_RELEASE_FEED']
 const KEY = 'ORVANEL_SUPABASE_PUBLISHABLE_KEY'
 
-/** Throws one line that names what is missing or wrong: a release with bad settings couldn't even update itself. */
+/**
+ * Throws one line that names the missing or wrong setting: a release with bad settings couldn't even update
+ * itself.
+ */
 export function readReleaseSettings(
   env: Record<string, string | undefined>,
   system: 'mac' | 'win',
@@ -38,6 +41,6 @@ export function readReleaseSettings(
   }
 }
 
-/** By electron-builder's own variables. */
+/** Uses electron-builder's own variables. */
 const hasCertificate = (env: Record<string, string | undefined>, system: 'mac' | 'win'): boolean =>
   !!(env.CSC_LINK || (system === 'mac' ? env.CSC_NAME : env.WIN_CSC_LINK))

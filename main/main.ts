@@ -6,30 +6,30 @@ import { deviceLanguage } from './device/settings.ts'
 import { currentOs } from './openers/current-os.ts'
 
 currentOs()
-// Electron takes only the absolute path of a folder that is there.
+// Electron accepts only the absolute path of an existing folder.
 const userData = resolve(process.env.ORVANEL_USER_DATA || join(app.getPath('appData'), 'orvanel'))
 try {
   mkdirSync(userData, { recursive: true, mode: 0o700 })
 } catch {
-  // The launch ends below: the lock lies in this folder.
+  // The launch fails below, since the lock file is in this folder.
 }
 app.setPath('userData', userData)
 
 const language = deviceLanguage(join(userData, 'appearance.json'))
 const asked = app.commandLine.getSwitchValue('lang')
 const launchLanguage = isUiLanguage(asked) ? asked : language.get()
-// The pages take their language from the same switch.
+// The pages get their language from the same switch.
 app.commandLine.removeSwitch('lang')
 app.commandLine.appendSwitch('lang', launchLanguage)
 setUiLocale(launchLanguage)
 
 if (app.requestSingleInstanceLock()) {
-  // The greater part of the app loads only now, while the first window's process comes up; a second launch does without.
-  // Never awaited here: Electron gets ready only once this module has run to its end.
+  // Most of the app is loaded only now, while the first window's process starts; a second launch never loads
+  // it. Not awaited here: Electron is ready only after this module has finished.
   Promise.all([import('./app/start.ts'), app.whenReady()])
     .then(([{ startApp }]) => startApp(language))
     .catch(error => {
-      // Left running without a window, it would turn every later launch away.
+      // If it kept running without a window, it would prevent every later launch.
       dialog.showErrorBox(app.getName(), String(error))
       app.exit(1)
     })

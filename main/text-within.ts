@@ -1,4 +1,4 @@
-/** The text of a response of at most `limit` bytes. Null for a longer one, of which the rest isn't read. */
+/** The text of a response of at most `limit` bytes. Null for a longer one, which isn't read to the end. */
 export async function textWithin(response: Response, limit: number): Promise<string | null> {
   const chunks: Uint8Array[] = []
   let length = 0

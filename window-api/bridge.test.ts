@@ -6,7 +6,7 @@ import { createBridge } from './bridge.ts'
 
 class Ipc extends EventEmitter {
   readonly asked: unknown[][] = []
-  /** Requests that stay open until the test answers them. */
+  /** Requests that stay pending until the test answers them. */
   readonly open = new Map<string, (answer?: unknown) => void>()
   held: string[] = []
   async invoke(...request: [string, ...unknown[]]): Promise<unknown> {
@@ -28,7 +28,7 @@ beforeEach(() => {
   orvanel = createBridge(ipc as unknown as IpcRenderer, 'darwin')
 })
 
-test('a request goes out under its own name, with what the window leaves out filled in', async () => {
+test('a request is sent on its own channel, with defaults for omitted arguments', async () => {
   await orvanel.items.place('a', '2026-05-04', null)
   await orvanel.workspaces.pickFile()
   await orvanel.floating.reveal()
@@ -39,7 +39,7 @@ test('a request goes out under its own name, with what the window leaves out fil
   ])
 })
 
-test('what is pushed before the page listens waits for it', () => {
+test('events sent before the page listens are delivered when it does', () => {
   const opened = vi.fn()
   const revealed = vi.fn()
   ipc.push('settings:open')
@@ -58,7 +58,7 @@ test('what is pushed before the page listens waits for it', () => {
   expect([opened.mock.calls.length, later.mock.calls.length]).toEqual([1, 1])
 })
 
-test('a search hands over each calendar once, whichever way it came', async () => {
+test('a search delivers each calendar’s result once, whether as an event or in the answer', async () => {
   ipc.held = ['schedule:searchBatch']
   const received: string[] = []
   const page = { entries: [] }
@@ -79,7 +79,7 @@ test('a search hands over each calendar once, whichever way it came', async () =
 test('a window is ready to leave once its handler agrees and its requests have ended', async () => {
   ipc.held = ['items:save', 'account:signOut', 'schedule:searchBatch', 'calendar:status']
   orvanel.items.save('a', {} as never)
-  // The sign-out itself waits for the windows, and a server may never answer what is only read.
+  // The sign-out itself waits for the windows, and a request that only reads may never be answered.
   orvanel.account.signOut()
   orvanel.calendar.status()
   orvanel.schedule.searchBatch('search', [], { query: 'a' }, () => {})
@@ -93,7 +93,7 @@ test('a window is ready to leave once its handler agrees and its requests have e
   await expect.poll(() => ipc.answers()).toEqual([['round', { ok: true }]])
 })
 
-test('a page answers once its first screen stands, and says in time what it can not finish', async () => {
+test('a page answers a leave once its first screen is loaded, and says in time if requests haven’t ended', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   ipc.push('account:prepareLeave', '1')
@@ -113,7 +113,7 @@ test('a page answers once its first screen stands, and says in time what it can 
   ])
 })
 
-test('the end of a subscription hands the page nothing of the channel', () => {
+test('unsubscribing returns nothing to the page', () => {
   const listener = vi.fn()
   expect(orvanel.data.onChanged(listener)()).toBeUndefined()
   ipc.push('data:changed', { tables: ['items'] })

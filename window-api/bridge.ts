@@ -9,12 +9,12 @@ import { methods } from './methods.ts'
 type Listener = (...args: never[]) => void
 
 /**
- * How long a page may take to load, save its input and finish its requests before it answers a leave. The main process
- * waits longer, and takes a page that gives no answer for one that hangs.
+ * How long a page may take to load, save its input and finish its requests before it answers a leave. The
+ * main process waits longer, and assumes that a page without an answer hangs.
  */
 const PATIENCE_MS = 8_000
 
-/** Without a reason: the main process has the words. */
+/** Without a reason: the main process adds the message. */
 const NOT_READY: LeaveResult = { ok: false, reason: '' }
 const UNFINISHED: LeaveResult = { ok: false, reason: '', unfinished: true }
 
@@ -27,7 +27,7 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
   const settings = heldEvent<() => void>(ipc, 'settings:open')
   const reveal = heldEvent<(target: FloatingTarget, stopTimer: boolean) => void>(ipc, 'floating:reveal')
 
-  /** A request that a leave waits for. */
+  /** Sends a request that a leave waits for. */
   function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
     const answer = ipc.invoke(channel, ...args)
     const settled: Promise<unknown> = answer.then(

@@ -1,6 +1,6 @@
 import type { Served } from '#main/app/served.ts'
 
-/** Whether a window waits for the answer before it is left. */
+/** Whether a leave waits for the answer. */
 type Methods = { [Name in keyof Served]: Record<keyof Served[Name], boolean> }
 
 const all = <Name extends string>(names: Name[], awaits: boolean) =>
@@ -10,8 +10,8 @@ const all = <Name extends string>(names: Name[], awaits: boolean) =>
 const awaited = <Name extends string>(...names: Name[]) => all(names, true)
 
 /**
- * Requests that a leave must not wait for: those that only read, since a server may never answer; those that the next
- * launch makes up for; and those that themselves begin or end a leave.
+ * Requests that a leave must not wait for: those that only read, since a server may never answer; those whose
+ * work the next launch repeats; and those that begin or end a leave themselves.
  */
 const unawaited = <Name extends string>(...names: Name[]) => all(names, false)
 

@@ -62,7 +62,7 @@ class Extension {
   say(message: Record<string, unknown>, origin = `chrome-extension://${ID}`) {
     link.onActivity?.(origin, this as unknown as WebSocket, message)
   }
-  /** What it hears next, or nothing within a moment. */
+  /** The next message to the extension, or nothing if none comes. */
   async hears() {
     for (let turn = 0; turn < 20 && this.inbox.length === 0; turn++) await new Promise(setImmediate)
     return this.inbox.shift()
@@ -92,7 +92,7 @@ const read = (excluded: string[] = [], origins: string[] = []) =>
   browsers.read('com.example.browser', excluded, origins)
 const tab = { windowId: `${NONCE}:1:2`, title: 'A', url: 'https://example.com/a' }
 
-test('a code pairs one extension, which proves itself after a restart', async () => {
+test('a code pairs one extension, which can identify itself after a restart', async () => {
   const code = browsers.pairCode()
   const first = new Extension()
   const answer = await first.pair(code)
@@ -113,7 +113,7 @@ test('a code pairs one extension, which proves itself after a restart', async ()
   expect(await read()).toEqual(tab)
 })
 
-test('a code is refused when it is old, replaced, interrupted, or entered outside a browser', async () => {
+test('a code is refused when it has expired, was replaced or interrupted, or is entered while no browser is in front', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const old = browsers.pairCode()
   vi.advanceTimersByTime(300_000)
@@ -135,7 +135,7 @@ test('a code is refused when it is old, replaced, interrupted, or entered outsid
   )
 })
 
-test('ten extensions can be paired, and all are forgotten at once', async () => {
+test('ten extensions can be paired, and all are removed at once', async () => {
   const extension = new Extension()
   for (let count = 0; count < 10; count++) await extension.pair(browsers.pairCode())
   expect(await new Extension().pair(browsers.pairCode())).toEqual(NOT_PAIRED)
@@ -159,14 +159,14 @@ test('only the right proof, given in time, opens a connection', async () => {
   await again.hello()
   expect(await again.auth()).toMatchObject({ paired: true })
 
-  // The same pairing speaks through one connection only.
+  // A second connection with the same pairing replaces the first one.
   extension.tab = page({ title: 'first' })
   expect(await read()).toEqual(tab)
   again.readyState = 3
   expect(await read()).toBeNull()
 })
 
-test('nobody else is listened to, and nobody at all while nothing may be recorded', async () => {
+test('unpaired connections are ignored, and so is every connection while nothing may be recorded', async () => {
   const extension = new Extension()
   const pair = { activity: 'pair', nonce: NONCE, proof: 'x' }
   extension.say(pair, 'https://example.com')
@@ -208,7 +208,7 @@ test.each<[object, object | null]>([
   expect(await read(['bank.example'])).toEqual(taken)
 })
 
-test('text comes only from sites for which it was asked', async () => {
+test('text is accepted only from sites for which it was requested', async () => {
   const extension = new Extension()
   await extension.pair(browsers.pairCode())
   const content = { status: 'captured', body: 'text', selection: '', truncated: false }
@@ -217,7 +217,7 @@ test('text comes only from sites for which it was asked', async () => {
   expect(await read([], ['https://example.com'])).toEqual({ ...tab, content })
 })
 
-test('pairings that cannot be read are reported until they are given up', async () => {
+test('unreadable pairings are reported until the user removes them', async () => {
   await db.execute("INSERT INTO kv (key, value) VALUES ('activity-browser-credentials', 'damaged')")
   browsers = await open()
   expect([browsers.count(), browsers.problem()]).toEqual([0, expect.stringContaining('읽지 못했습니다')])

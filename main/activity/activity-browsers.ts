@@ -16,7 +16,7 @@ const READ_CONTENT_MS = 2_000
 const UNREADABLE = refusalText('browserPairingsUnreadable')
 const NOT_PAIRED = refusalText('browserNotPaired')
 
-/** One browser extension that may say which tab is in front. */
+/** A browser extension that is allowed to report the tab in front. */
 export interface BrowserPair {
   extensionId: string
   token: string
@@ -31,10 +31,10 @@ export interface BrowserTab {
   content?: ActivityContent
 }
 
-/** Its field `activity` names its kind. What an extension sends may hold anything. */
+/** The field `activity` contains the kind of message. All other fields are unchecked. */
 type ActivityBridgeMessage = Record<string, unknown>
 
-/** The tab in front as an extension reports it: any field may be missing or hold anything. */
+/** The tab in front as an extension reports it: unchecked, and any field may be missing. */
 type TabSample = Partial<
   Record<
     | 'instance'
@@ -50,7 +50,7 @@ type TabSample = Partial<
   >
 >
 
-/** What the link with the browser extension offers for activity. */
+/** The part of the browser bridge that activity recording uses. */
 export interface ActivityLink {
   onActivity: ((origin: string, connection: WebSocket, message: ActivityBridgeMessage) => void) | null
   onClosed: ((connection: WebSocket) => void) | null
@@ -60,10 +60,10 @@ export interface ActivityBrowsersDeps {
   bridge: ActivityLink
   kv: SqliteKvRepo
   reader: Pick<NativeActivityReader, 'read' | 'stop'>
-  /** Protect the stored pairings by the system's own means. */
+  /** Encrypt and decrypt the stored pairings with the operating system's key store. */
   seal(text: string): string
   unseal(text: string): string
-  /** Whether anything may be recorded at this moment. */
+  /** Whether recording is allowed at this moment. */
   allowed(): boolean
   changed(): void
 }
@@ -76,8 +76,8 @@ interface TabRead {
 }
 
 /**
- * The browser extensions that the user paired with this profile. An extension proves itself with what it got when
- * the user carried a code into it, and only then is asked for the tab in front.
+ * The browser extensions that the user paired with this profile. An extension gets a key when the user enters
+ * a code in it. It has to prove that it has this key before it is asked for the tab in front.
  */
 export class ActivityBrowsers {
   private readonly deps: ActivityBrowsersDeps
@@ -87,7 +87,7 @@ export class ActivityBrowsers {
   private readonly reads = new Map<WebSocket, TabRead>()
   private code: { value: string; until: number } | null = null
   private saving: Promise<void> = Promise.resolve()
-  /** Raised by every stop, so that a pairing under way notices it. */
+  /** Incremented by every stop, so that a running pairing notices it. */
   private epoch = 0
   private unreadable = false
 
@@ -115,12 +115,12 @@ export class ActivityBrowsers {
     return this.pairs.length
   }
 
-  /** Why no browser is paired although some were. */
+  /** The reason why no browser is paired although some were. */
   problem(): string | null {
     return this.unreadable ? UNREADABLE : null
   }
 
-  /** A code that pairs one extension within five minutes. */
+  /** Creates a code that pairs one extension within five minutes. */
   pairCode(): string {
     if (this.unreadable) throw refusal('browserPairingsUnreadable')
     const value = randomBytes(24).toString('base64url')
@@ -128,7 +128,7 @@ export class ActivityBrowsers {
     return value
   }
 
-  /** Forgets every pairing. */
+  /** Removes every pairing. */
   async revoke(): Promise<void> {
     this.stop()
     this.pairs = []
@@ -140,7 +140,7 @@ export class ActivityBrowsers {
     this.deps.changed()
   }
 
-  /** Cuts every exchange under way. */
+  /** Ends all connections and running requests. */
   stop(): void {
     this.epoch += 1
     this.code = null
@@ -151,7 +151,7 @@ export class ActivityBrowsers {
     }
   }
 
-  /** The tab in front of the given browser; null unless exactly one of its profiles has one to tell. */
+  /** The tab in front in the given browser; null unless exactly one of its profiles reports one. */
   async read(
     appId: string,
     excludedSites: readonly string[],
@@ -218,7 +218,7 @@ export class ActivityBrowsers {
     if (!matches(proof, prove(code.value, 'pair', nonce))) throw refusal('browserNotPaired')
     this.code = null
 
-    // The browser that the user has in front is the one in which the code was entered.
+    // The user has just entered the code, so the browser in front is the one to pair.
     const front = await reader.read([], true)
     reader.stop()
     if (!front || front === 'locked' || !front.browser || epoch !== this.epoch || !allowed()) {
@@ -312,7 +312,10 @@ function readPairs(value: unknown): BrowserPair[] {
   return value
 }
 
-/** Each step has a label of its own, so that no proof serves for another step. The extension knows the same ones. */
+/**
+ * Each step uses its own label, so that a proof is valid for one step only. The extension uses the same
+ * labels.
+ */
 const prove = (key: string, step: 'pair' | 'paired' | 'challenge' | 'auth', ...parts: string[]): string =>
   createHmac('sha256', key)
     .update([`orvanel-activity-${step}`, ...parts].join('\n'))

@@ -10,7 +10,7 @@ import {
 
 const settings = (change: object) => activitySettings({ ...DEFAULT_SETTINGS, ...change })
 
-test('settings are stored in the form in which they are compared', () => {
+test('settings are stored in a normalised form for comparing', () => {
   const given = {
     enabled: true,
     paused: false,
@@ -54,7 +54,7 @@ test.each<[object, string]>([
   expect(() => settings(change)).toThrow(message)
 })
 
-test('a capture is kept up to its limit and only when there is one', () => {
+test('a capture is cut to its limit, and stored only if it has text', () => {
   const capture = { status: 'captured', body: '가'.repeat(5461), selection: 'a', truncated: true }
   const nothing = { status: 'unavailable', body: '', selection: '', truncated: false }
   expect(activityContent({ ...capture, extra: 1 })).toEqual(capture)
@@ -78,12 +78,12 @@ test.each<[unknown, string | null]>([
   expect(activityUrl(raw)).toBe(kept)
 })
 
-test('an excluded site covers what lies below it', () => {
+test('an excluded site includes its subdomains', () => {
   const hosts = ['example.com', 'mail.example.com', 'notexample.com']
   expect(hosts.map(host => excludedSite(host, ['example.com']))).toEqual([true, true, false])
 })
 
-test('a range has a beginning and a later end', () => {
+test('a range needs a start and a later end', () => {
   expect(activityRange({ from: 0, to: 1, extra: 1 })).toEqual({ from: 0, to: 1 })
   for (const range of [
     null,

@@ -1,7 +1,7 @@
 import { refusal } from '#shared/language/refusal.ts'
 import type { ActivityContent, ActivityRange, ActivitySettings } from '#shared/records/activity.ts'
 
-/** The largest text of one capture, in bytes: body and selection together. */
+/** The size limit of one capture in bytes: body and selection together. */
 const CONTENT_LIMIT = 16_384
 const LATEST_DATE = 8_640_000_000_000_000
 
@@ -14,7 +14,7 @@ export const DEFAULT_SETTINGS: ActivitySettings = {
   contentOrigins: [],
 }
 
-/** Admits settings from a window or from the database, with their lists in the form in which they are compared. */
+/** Checks settings from a window or from the database, and normalises their lists for comparing. */
 export function activitySettings(value: unknown): ActivitySettings {
   const { enabled, paused, ...lists } = fields(value)
   if (typeof enabled !== 'boolean' || typeof paused !== 'boolean') {
@@ -36,7 +36,7 @@ export function activitySettings(value: unknown): ActivitySettings {
   }
 }
 
-/** A capture as it may be kept; whatever breaks the rules counts as unavailable. */
+/** A checked capture; an invalid one counts as unavailable. */
 export function activityContent(value: unknown): ActivityContent {
   const { status, body, selection, truncated } = fields(value)
   const fits =
@@ -51,7 +51,7 @@ export function activityContent(value: unknown): ActivityContent {
     : { status: 'unavailable', body: '', selection: '', truncated: false }
 }
 
-/** A page or file address without anything that could be secret in it, or null. */
+/** A page or file address without the parts that could contain secrets, or null. */
 export function activityUrl(raw: unknown): string | null {
   if (typeof raw !== 'string' || raw.length > 4096 || !URL.canParse(raw)) return null
   const url = new URL(raw)
@@ -65,7 +65,7 @@ export function activityRange(value: unknown): ActivityRange {
   return { from, to }
 }
 
-/** Whether a host is one of the sites or below one. */
+/** Whether a host is one of the sites or a subdomain of one. */
 export const excludedSite = (host: string, sites: readonly string[]): boolean =>
   sites.some(site => host === site || host.endsWith(`.${site}`))
 
@@ -73,7 +73,7 @@ export const isWeb = ({ protocol }: URL): boolean => protocol === 'https:' || pr
 
 function readList(value: unknown): string[] {
   const isEntry = (entry: unknown) =>
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what an entry may not hold.
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: an entry must not contain them.
     typeof entry === 'string' && entry.length <= 256 && !/[\u0000-\u001f]/.test(entry)
   if (!Array.isArray(value) || value.length > 100 || !value.every(isEntry)) {
     throw refusal('useNoMoreThan100Exclusions')
@@ -98,7 +98,7 @@ function readOrigin(entry: string): string {
   return url.origin
 }
 
-/** Without user, password, query and fragment, empty ones included. */
+/** No user, password, query or fragment, not even an empty one. */
 const isBare = ({ username, password, href }: URL): boolean => !username && !password && !/[?#]/.test(href)
 
 const isStatus = (status: unknown): status is ActivityContent['status'] =>

@@ -13,7 +13,7 @@ const ALL = { from: 0, to: START * 2 }
 let here: TestVesks
 let vesk: string
 let activity: ActivityService
-/** The system as the service finds it. */
+/** The fake system that the service observes. */
 let desk: {
   front: ActivityHelperAnswer | 'locked' | null
   tab: BrowserTab | null
@@ -23,7 +23,7 @@ let desk: {
   allowed: boolean
   opened: string[]
   asked: string[][]
-  /** Happens while the service waits for the probe. */
+  /** Runs while the service waits for the probe. */
   meanwhile: () => unknown
 }
 
@@ -73,7 +73,7 @@ async function open() {
 const configure = (settings: Partial<ActivitySettings> = {}) =>
   activity.configure({ ...DEFAULT_SETTINGS, enabled: true, ...settings })
 
-/** One sample, some seconds after the last. */
+/** Takes one sample, some seconds after the last. */
 async function sample(seconds = 2, front: typeof desk.front = desk.front) {
   desk.wall += seconds * 1000
   desk.monotonic += seconds * 1000
@@ -82,7 +82,7 @@ async function sample(seconds = 2, front: typeof desk.front = desk.front) {
   return activity.state().status
 }
 
-/** The recorded stretches, earliest first: what was in front from which second to which. */
+/** The recorded entries, earliest first: what was in front, from which second to which. */
 const recorded = async () =>
   (await activity.list(ALL))
     .map(({ source, appName, startedAt, endedAt }) => {
@@ -91,7 +91,7 @@ const recorded = async () =>
     })
     .sort((a, b) => Number(a[1]) - Number(b[1]) || Number(a[2]) - Number(b[2]))
 
-test('records only when it is switched on and a session runs here', async () => {
+test('records only when it is enabled and a session runs on this device', async () => {
   expect(await sample()).toBe('off')
   expect(await configure({ paused: true })).toMatchObject({ status: 'paused', retentionDays: 30 })
   expect((await configure()).status).toBe('waiting')
@@ -113,7 +113,7 @@ test('records only when it is switched on and a session runs here', async () => 
   ])
 })
 
-test('samples that agree make one stretch, and time unseen is a gap', async () => {
+test('equal samples make one entry, and time without samples is a gap', async () => {
   await configure()
   await here.sessions.start(vesk)
   await sample(2)
@@ -138,7 +138,7 @@ test('samples that agree make one stretch, and time unseen is a gap', async () =
   expect(await recorded()).toHaveLength(6)
 })
 
-test('leaves out excluded apps, and says where it can tell only the app', async () => {
+test('leaves out excluded apps, and gives the reason when it can record only the app', async () => {
   await configure({ excludedApps: ['NOTES', 'com.apple.textedit'] })
   await here.sessions.start(vesk)
   await sample(2, { ...textEdit, appId: 'other', reason: 'permission' })
@@ -152,7 +152,7 @@ test('leaves out excluded apps, and says where it can tell only the app', async 
   ])
 })
 
-test('in a browser only the tab in front counts', async () => {
+test('in a browser, only the tab in front is recorded', async () => {
   await configure()
   await here.sessions.start(vesk)
   await sample(2, browser)
@@ -161,7 +161,7 @@ test('in a browser only the tab in front counts', async () => {
   await sample()
   desk.tab = { windowId: 'i:1:2', title: 'A', url: 'https://example.com/' }
   await sample()
-  // The user has left the browser while the tab was read.
+  // The user has left the browser while the tab was being read.
   const turns = [browser, { ...browser, pid: 2 }]
   desk.meanwhile = () => {
     desk.front = turns.shift() ?? null
@@ -173,7 +173,7 @@ test('in a browser only the tab in front counts', async () => {
   ])
 })
 
-test('reads text every fifteen seconds, from permitted apps, while someone is there', async () => {
+test('reads text every fifteen seconds, from permitted apps, while the user is active', async () => {
   await configure({ contentApps: ['com.apple.textedit'] })
   await here.sessions.start(vesk)
   const text = (body: string) => ({ status: 'captured', body, selection: '', truncated: false })
@@ -208,7 +208,7 @@ test.each<[string, () => unknown]>([
   expect(await here.rows('local_activity')).toEqual([])
 })
 
-test('rests while the screen is locked or the machine sleeps', async () => {
+test('pauses while the screen is locked or the device sleeps', async () => {
   await configure()
   await here.sessions.start(vesk)
   activity.block('lock', true)
@@ -232,7 +232,7 @@ test('a session that was running at the start is recorded once a window shows it
   expect(activity.state().status).toBe('collecting')
 })
 
-test('a failed sample is reported, and the next one goes on', async () => {
+test('a failed sample is reported, and the next one is taken', async () => {
   await configure()
   await here.sessions.start(vesk)
   desk.meanwhile = () => Promise.reject(new Error('gone'))
@@ -242,7 +242,7 @@ test('a failed sample is reported, and the next one goes on', async () => {
   expect(await sample()).toBe('collecting')
 })
 
-test('settings that cannot be read stop the recording until they are saved anew', async () => {
+test('unreadable settings stop the recording until they are saved again', async () => {
   await here.db.execute("INSERT INTO kv (key, value) VALUES ('activity-settings', '{}')")
   activity = await open()
   await here.sessions.start(vesk)
@@ -255,7 +255,7 @@ test('settings that cannot be read stop the recording until they are saved anew'
   expect((await open()).state().settings).toEqual({ ...DEFAULT_SETTINGS, enabled: true })
 })
 
-test('opens the page or document of a stretch, but no file that could be a program', async () => {
+test('opens the page or document of an entry, but no file that could be a program', async () => {
   await configure()
   await here.sessions.start(vesk)
   const open = async (front: ActivityHelperAnswer) => {

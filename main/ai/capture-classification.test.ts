@@ -14,7 +14,7 @@ async function withOffer() {
   return { ...ai, capture, section, offer, agree: () => capture.suggest(offer.id) }
 }
 
-test('the line is sent after consent with the offered places, and a lost answer is charged once', async () => {
+test('after consent, the line is sent with the offered destinations, and a lost answer is charged once', async () => {
   const { capture, cloud, vesk, section, offer, agree, sent, charged, pass } = await withOffer()
   const place = { workspaceId: vesk, workspaceName: '봄호', sectionId: null, sectionName: null }
   const destinations = [place, { ...place, sectionId: section.id, sectionName: '표지' }]
@@ -42,7 +42,7 @@ test('an answer that came after its panel had closed, or never, is not charged a
   expect(charged()).toEqual([1])
 })
 
-test('an answer is no place or an offered one', async () => {
+test('the answer is one of the offered destinations or none', async () => {
   const { cloud, section, agree } = await withOffer()
   void cloud.faults.refuse(PATH, 200, null)
   expect(await agree()).toBeNull()
@@ -50,7 +50,7 @@ test('an answer is no place or an offered one', async () => {
   await expect(agree()).rejects.toThrow('베스크 추천 응답을 확인하지 못했습니다')
 })
 
-test('a list of places that changed gets no answer and is not sent', async () => {
+test('after a change of the destinations, nothing is sent and no answer is shown', async () => {
   const { items, section, agree, meanwhile, sent } = await withOffer()
   await expect(meanwhile(PATH, agree, () => items.removeSection(section.id, section))).rejects.toThrow(
     CHANGED,
@@ -59,7 +59,7 @@ test('a list of places that changed gets no answer and is not sent', async () =>
   expect(sent()).toHaveLength(1)
 })
 
-test('an offer agreed to in time gets its answer after it has expired, but is not sent later', async () => {
+test('an offer accepted in time gets its answer even after it has expired, but is not sent later', async () => {
   const { capture, vesk, agree, pass, meanwhile } = await withOffer()
   pass(9.9)
   const answer = await meanwhile(PATH, agree, async () => {
@@ -71,7 +71,7 @@ test('an offer agreed to in time gets its answer after it has expired, but is no
   await expect(agree()).rejects.toThrow('보낼 내용과 베스크 목록을')
 })
 
-test('there is no offer for too long a line, a seventeenth panel or a profile without vesks', async () => {
+test('there is no offer for a line that is too long, in a seventeenth window or in a profile without vesks', async () => {
   const { capture, workspaces, vesk, offer } = await withOffer()
   await expect(capture.prepare({ ...draft, text: '가'.repeat(2001) })).rejects.toThrow('2,000자 이내로')
   for (let open = 1; open < 16; open++) await capture.prepare(draft)

@@ -25,7 +25,9 @@ export interface CaptureClassificationDeps extends AiDeps {
   clock: Clock
 }
 
-/** Asks the server, once the user has agreed, in which vesk or section a captured line belongs. */
+/**
+ * Asks the server, once the user has agreed, which vesk or section fits a line typed in the quick-add window.
+ */
 export class DesktopCaptureClassification {
   private readonly deps: CaptureClassificationDeps
   private readonly offers: Offers<CaptureClassificationOffer>
@@ -36,7 +38,7 @@ export class DesktopCaptureClassification {
     this.offers = new Offers(deps.clock)
   }
 
-  /** What would be sent and what it would cost; the line doesn't leave the device yet. */
+  /** Shows what would be sent and what it would cost. Nothing leaves the device yet. */
   async prepare(given: CaptureDraft): Promise<CaptureClassificationOffer> {
     const draft = readCaptureDraft(given)
     const owner = this.owner()
@@ -67,7 +69,7 @@ export class DesktopCaptureClassification {
       const answer = await this.offers.send(this.deps, offer, PATH, request, async () => {
         if ((await this.current(id)) !== offer) throw refusal('requestANewSuggestion')
       })
-      // The answer is paid for: that the offer has expired meanwhile doesn't count any more.
+      // The answer is paid for, so it counts even if the offer has expired meanwhile.
       await this.unchanged(this.offers.get(id))
       return readCaptureClassification(answer, offer.destinations)
     })
@@ -77,12 +79,12 @@ export class DesktopCaptureClassification {
     this.offers.drop(id)
   }
 
-  /** The offer, while it may be sent. */
+  /** The offer, if it may still be sent. */
   private async current(id: string) {
     return this.unchanged(this.offers.live(id, this.owner()))
   }
 
-  /** Refuses an offer that is gone, or whose list of destinations is no longer the user's. */
+  /** Refuses an offer that no longer exists, or whose destinations have changed. */
   private async unchanged(offer: Held<CaptureClassificationOffer> | undefined) {
     if (!offer) throw refusal('reviewTheInputAndVeskListAgain')
     const destinations = await this.destinations(offer.kind)
@@ -94,7 +96,7 @@ export class DesktopCaptureClassification {
     return offer
   }
 
-  /** Each vesk, followed for a task by its sections. */
+  /** Each vesk; for a task, followed by its sections. */
   private destinations(kind: CaptureDraft['kind']): Promise<CaptureDestination[]> {
     return this.deps.db.getAll<CaptureDestination>(
       `SELECT id AS workspaceId, name AS workspaceName, NULL AS sectionId, NULL AS sectionName
@@ -109,7 +111,7 @@ export class DesktopCaptureClassification {
     )
   }
 
-  /** The profile is the first user's: the service never works for another. */
+  /** The id of the signed-in user; refuses any user but the first, to whom the profile belongs. */
   private owner(): string {
     const user = requireSignedIn(this.deps)
     this.firstOwner ??= user

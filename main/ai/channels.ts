@@ -1,7 +1,10 @@
 import { calls } from '#main/ipc/channel.ts'
 import type { AiServices } from './build.ts'
 
-/** For what the server is paid for. What only reads isn't waited for: a server may never answer. */
+/**
+ * For paid requests, which a leave waits for. It doesn't wait for those that only read, since a server may
+ * never answer.
+ */
 const foreground = { foreground: true } as const
 
 export const aiChannels = ({ backgroundAi, resume, captureClassification, noteTasks }: AiServices) => ({

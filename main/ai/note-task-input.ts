@@ -1,4 +1,4 @@
-// Readers of what the window and the server send to `DesktopNoteTasks`.
+// Checks of the data that windows and the server send to `DesktopNoteTasks`.
 import { NOTE_TASK_LIMIT } from '#shared/ai/note-tasks.ts'
 import { jsonBytes } from '#shared/body/hash.ts'
 import { refusal } from '#shared/language/refusal.ts'
@@ -21,7 +21,10 @@ export function readChoices(value: unknown): NoteTaskChoice[] {
   return value
 }
 
-/** The indexes of the candidates that the server chose. It counts places within the text that was sent. */
+/**
+ * The indexes of the candidates that the server chose. Its positions count from the start of the text that
+ * was sent.
+ */
 export function readChosen(answer: unknown, { candidates, offset }: NoteTaskOffer): number[] {
   if (!Array.isArray(answer) || answer.length > candidates.length || !answer.every(isPassage)) {
     throw refusal('couldNotVerifyTheAICandidates')

@@ -8,7 +8,7 @@ const BODY =
   '비밀 문장.\n날씨가 좋다. **표지**를 골라야 한다.\n- [인쇄소](https://example.com/print)에 전화하기'
 const CHANGED = '원문이 바뀌었습니다'
 
-/** A note of which all but the first line is offered. */
+/** A note whose text, except for the first line, is offered. */
 async function withNote() {
   const ai = await openTestAi()
   const note = await ai.items.create({ kind: 'note', title: '회의', body: BODY, workspaceId: ai.vesk })
@@ -73,7 +73,7 @@ test('thirty sentences of one long paragraph take little more time than one', as
   expect(Math.min(await timeFor(30), await timeFor(30))).toBeLessThan(6 * one)
 })
 
-test('passages that were paid for in the offer’s last minute can still be added', async () => {
+test('passages that were paid for in the offer’s last minute can still be added as tasks', async () => {
   const { noteTasks, offer, meanwhile, pass } = await withNote()
   const { id } = await noteTasks.quote(offer.id)
   pass(9)
@@ -85,7 +85,7 @@ test('passages that were paid for in the offer’s last minute can still be adde
   expect(await noteTasks.apply(offer.id, [choice(offer.candidates[chosen!]!)])).toHaveLength(1)
 })
 
-test('an answer must name the offered sentences, each once', async () => {
+test('an answer must contain only offered sentences, each once', async () => {
   const { noteTasks, cloud, offer } = await withNote()
   const { id } = await noteTasks.quote(offer.id)
   const first = { start: 0, end: 7, text: '날씨가 좋다.' }
@@ -99,7 +99,7 @@ test('an answer must name the offered sentences, each once', async () => {
   await expect(answered({})).rejects.toThrow('AI 후보를 확인하지 못했습니다')
 })
 
-test('a note changed meanwhile gets no answer, is not sent again and makes no tasks', async () => {
+test('if the note changes meanwhile, no answer is shown, nothing is sent again and no tasks are created', async () => {
   const { noteTasks, items, note, offer, meanwhile, sent, tasks } = await withNote()
   const { id } = await noteTasks.quote(offer.id)
   const suggest = () => noteTasks.suggest(offer.id, id)
@@ -111,7 +111,7 @@ test('a note changed meanwhile gets no answer, is not sent again and makes no ta
   expect([sent().length, await tasks()]).toEqual([1, []])
 })
 
-test('tasks are added all or none, without a sign-in, and a repeat adds no more', async () => {
+test('tasks are added all together or not at all, without a sign-in, and repeating the request adds no more', async () => {
   const { noteTasks, status, vesk, note, offer, pass, tasks } = await withNote()
   status.state = 'needs-login'
   const choices = offer.candidates.slice(1).map(choice)

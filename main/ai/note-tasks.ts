@@ -41,17 +41,17 @@ export interface NoteTasksDeps extends AiDeps {
 
 interface Offer {
   context: NoteTaskOffer
-  /** The paid request, once its price has been asked for. */
+  /** The paid request, once its price has been requested. */
   ai?: { id: string; quote: string }
 }
 
-/** What an offer has created, so that a repeated `apply` creates nothing more. */
+/** The tasks created from an offer, so that a repeated `apply` creates no more. */
 interface Receipt {
   fingerprint: string
   ids: string[]
 }
 
-/** Makes tasks from passages of a note. Only `suggest` sends anything; the rest works offline. */
+/** Creates tasks from passages of a note. Only `suggest` sends the note; everything else works offline. */
 export class DesktopNoteTasks {
   private readonly deps: NoteTasksDeps
   private readonly repo: SqliteItemRepo
@@ -85,7 +85,7 @@ export class DesktopNoteTasks {
     return context
   }
 
-  /** What a suggestion would cost, with the id under which it can be asked for. */
+  /** The price of a suggestion, with the id for requesting it. */
   async quote(id: string): Promise<{ id: string; usage: AiUsage }> {
     const offer = this.offer(id)
     if (offer.pending) throw refusal('findingAICandidates')
@@ -98,7 +98,7 @@ export class DesktopNoteTasks {
     return { id: offer.ai.id, usage }
   }
 
-  /** Answers the places of the chosen passages among the offer's candidates. */
+  /** Answers the indexes of the chosen passages among the offer's candidates. */
   async suggest(id: string, offerId: string): Promise<number[]> {
     const offer = this.offer(id)
     const { ai, context } = offer
@@ -113,7 +113,7 @@ export class DesktopNoteTasks {
       const answer = await this.offers.send(this.deps, offer, PATH, request, check)
       await check()
       const chosen = readChosen(answer, context)
-      // The answer is paid for, and is of use only while tasks can still be added.
+      // The answer is paid for, and useful only while tasks can still be added.
       this.offers.renew(offer)
       return chosen
     })
@@ -167,7 +167,7 @@ export class DesktopNoteTasks {
     return offer
   }
 
-  /** The offer's note, provided it is as it was offered. */
+  /** The offer's note; refuses if it has changed since. */
   private async current({ context }: Offer): Promise<Item> {
     const note = await this.repo.get(context.noteId)
     this.owner()

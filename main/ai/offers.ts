@@ -5,11 +5,11 @@ import { type AiDeps, isFinalRefusal, requestAi } from './request.ts'
 const LIFETIME_MS = 10 * 60_000
 const MAX_OFFERS = 16
 
-/** An offer as the main process holds it between showing it for consent and sending it. */
+/** An offer, held in the main process from showing it for consent until its answer has come. */
 export type Held<Offer> = Offer & {
   readonly owner: string
   expires: number
-  /** It is being sent. */
+  /** The request is running. */
   pending: boolean
   /** It was sent, and its answer may have been lost. */
   unanswered: boolean
@@ -24,8 +24,8 @@ interface PaidRequest {
 }
 
 /**
- * The open offers of one feature, in memory only. An offer's ten minutes decide whether it may be sent for the first
- * time; then it stays until its answer has come, which has been paid for.
+ * The open offers of one feature, in memory only. An offer can be sent for the first time within ten minutes;
+ * after that, it stays until its answer has come, which has been paid for.
  */
 export class Offers<Offer extends object> {
   private readonly clock: Clock
@@ -41,13 +41,13 @@ export class Offers<Offer extends object> {
     return this.held.size >= MAX_OFFERS
   }
 
-  /** Replacing an offer keeps its key's place in the order of age. */
+  /** Replacing an offer keeps its position in the order of age. */
   hold(key: string, owner: string, offer: Offer): void {
     const expires = this.clock.now().getTime() + LIFETIME_MS
     this.held.set(key, { ...offer, owner, expires, pending: false, unanswered: false })
   }
 
-  /** Gives an offer its ten minutes again. */
+  /** Restarts an offer's ten minutes. */
   renew(held: Held<Offer>): void {
     held.expires = this.clock.now().getTime() + LIFETIME_MS
   }
@@ -56,7 +56,7 @@ export class Offers<Offer extends object> {
     return this.held.get(key)
   }
 
-  /** The owner's offer, if it may be sent: it has time left, or is sent again. */
+  /** The owner's offer, if it may be sent: it hasn't expired, or is being repeated. */
   live(key: string, owner: string): Held<Offer> | undefined {
     const held = this.held.get(key)
     if (held?.owner !== owner) return undefined
@@ -67,7 +67,7 @@ export class Offers<Offer extends object> {
     this.held.delete(key)
   }
 
-  /** Drops what has expired or belongs to someone else. */
+  /** Removes expired offers and those of other users. */
   dropStale(owner: string): void {
     for (const [key, { pending }] of this.held) if (!pending && !this.live(key, owner)) this.drop(key)
   }

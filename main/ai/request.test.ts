@@ -6,7 +6,7 @@ import { readAiResponse, requestUsage } from './request.ts'
 const PATH = '/ai/note-tasks'
 const GENERIC = 'AI 요청을 확인하지 못했습니다. 다시 확인해 주세요'
 
-test('a refusal carries its status and the server’s sentence, if that is one', async () => {
+test('a refusal has its status and the server’s message, if that is one of ours', async () => {
   const { cloud, deps } = await openTestAi()
   const cases: [number, unknown, string][] = [
     [429, { error: '가'.repeat(300) }, '가'.repeat(300)],
@@ -35,7 +35,7 @@ test('a malformed usage record is refused', async () => {
   }
 })
 
-test('an answer that arrives after the sign-out is not passed on, and nothing more is asked', async () => {
+test('an answer that arrives after the sign-out is ignored, and nothing more is requested', async () => {
   const { deps, status, meanwhile } = await openTestAi()
   const signOut = () => Object.assign(status, { state: 'signed-out', user: null })
   const ask = () => requestUsage(deps, PATH)
@@ -43,7 +43,7 @@ test('an answer that arrives after the sign-out is not passed on, and nothing mo
   await expect(ask()).rejects.toThrow('AI를 사용하려면 오르바넬에 로그인하세요')
 })
 
-test('without a token, only someone whose sign-in has ended is told to sign in again', async () => {
+test('without a token, the user is told to sign in again only if the sign-in has expired', async () => {
   const { deps, status } = await openTestAi()
   const refreshEndsAs = (state: typeof status.state) => {
     const accessToken = async () => {

@@ -7,22 +7,22 @@ import { fieldsOf, isRecord, isText, isTextUpTo, parseJson } from '#shared/recor
 import { storableText } from '#shared/storable-text.ts'
 
 const TIMEOUT_MS = 20_000
-/** A background's data URL, and room for the rest of its answer. */
+/** The size limit of an answer: a background's data URL and some more. */
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024 + 16 * 1024
 const NOT_OFFERED = refusalText('aIFeaturesAreNotAvailableYet')
 const NOT_CONFIRMED = refusalText('couldNotConfirmTheAIRequest')
 
 export interface AiDeps {
-  /** The account manager, which is made after the profile's services. */
+  /** The account manager, which is created after the profile's services. */
   account(): { status(): AccountStatus; accessToken(): Promise<string | null> } | null
   /** The API server. */
   origin: string | undefined
 }
 
-/** The server refused; any other error leaves open whether the request arrived. */
+/** The server's refusal. After any other error, the request may or may not have arrived. */
 export class RequestError extends Error {
   readonly status: number
-  /** False for the page of something that answers in front of the server. */
+  /** False for an answer sent by a proxy. */
   readonly isServers: boolean
 
   constructor(status: number, message: string, isServers = true) {
@@ -32,9 +32,12 @@ export class RequestError extends Error {
   }
 }
 
-/** Asking again with the same id would not change these answers. */
+/** Answers that a repetition with the same id would not change. */
 const FINAL_STATUSES = [400, 409, 410]
-/** Of a repeat, they don't say whether its first sending was accepted, and is charged. */
+/**
+ * Final only for a first attempt. For a repetition, they don't say whether the first attempt was accepted and
+ * charged.
+ */
 const FINAL_AT_FIRST = [402, 403, 429]
 
 /** Whether an error means that a paid request was not accepted, and never will be under its id. */
@@ -44,8 +47,9 @@ export const isFinalRefusal = (error: unknown, repeated: boolean): error is Requ
   (FINAL_STATUSES.includes(error.status) || (!repeated && FINAL_AT_FIRST.includes(error.status)))
 
 /**
- * Asks the API server on behalf of the signed-in account: a POST with `body`, else a GET. `beforeSend` is the
- * caller's last chance to refuse. The account can change during any wait, so it is checked after each.
+ * Sends a request to the API server for the signed-in account: a POST with `body`, else a GET. `beforeSend`
+ * is the caller's last chance to refuse. The account can change during any `await`, so it is checked after
+ * each.
  */
 export async function requestAi(
   deps: AiDeps,
@@ -58,7 +62,7 @@ export async function requestAi(
   if (!deps.origin) throw new RequestError(404, NOT_OFFERED)
   const token = await deps.account()?.accessToken()
   if (!sameAccount()) throw refusal('signInToOrvanelAgain')
-  // Still signed in, so the token has expired and couldn't be refreshed: the device is offline.
+  // Still signed in, so the token has expired and couldn't be refreshed because the device is offline.
   if (!token) throw refusal('couldNotReachTheAIServer')
   await beforeSend?.()
   if (!sameAccount()) throw refusal('theAccountHasChanged')
@@ -67,7 +71,7 @@ export async function requestAi(
     method: body ? 'POST' : 'GET',
     redirect: 'error',
     headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-    // Text that was cut or typed can hold half a character.
+    // Text that was cut by a limit can contain half a surrogate pair.
     ...(body && { body: JSON.stringify(body, (_, value) => (isText(value) ? storableText(value) : value)) }),
     signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch(unreachable)
@@ -81,11 +85,11 @@ export async function requestAi(
   return answer
 }
 
-/** What one request of the feature at `path` costs, and what is left. */
+/** The price of one request of the feature at `path`, and the remaining balance. */
 export const requestUsage = async (deps: AiDeps, path: string): Promise<AiUsage> =>
   readAiUsage(await requestAi(deps, `${path}/usage`))
 
-/** The JSON of an answer, of which no more than `maxBytes` is ever held. */
+/** The parsed JSON of an answer. Reads no more than `maxBytes`. */
 export async function readAiResponse(response: Response, maxBytes = MAX_ANSWER_BYTES): Promise<unknown> {
   if (!response.body) throw refusal('aIAnswerEmpty')
   const text = await textWithin(response, maxBytes).catch(unreachable)
@@ -115,7 +119,7 @@ async function refusalOf(response: Response): Promise<RequestError> {
   return new RequestError(response.status, message, isRecord(answer))
 }
 
-/** The platform's "fetch failed" tells a user nothing. */
+/** The platform's own message ("fetch failed") doesn't help the user. */
 function unreachable(cause: unknown): never {
   throw Object.assign(refusal('couldNotReachTheAIServer'), { cause })
 }

@@ -50,14 +50,14 @@ async function open() {
   }
 }
 
-test('a group session whose instants came back from the server with six decimals is read', async () => {
+test('a group session is read although its instants came back from the server with six decimals', async () => {
   const { db, vesk, groupSession, context } = await open()
   await groupSession('shared', 100, ['other', vesk])
   await db.execute("UPDATE sessions SET started_at = replace(started_at, 'Z', '000Z')")
   expect((await context()).sessions).toMatchObject([{ id: 'shared' }])
 })
 
-test('a session whose stretches can’t be read takes no other along', async () => {
+test('a session with unreadable segments doesn’t hide the others', async () => {
   const { db, vesk, groupSession, session, context } = await open()
   await session('own', 0)
   await groupSession('shared', 100, ['other', vesk])
@@ -69,7 +69,7 @@ test('a session whose stretches can’t be read takes no other along', async () 
   expect((await context()).sessions).toMatchObject([{ id: 'own' }])
 })
 
-test('the last three records are the vesk’s own and its share of group sessions', async () => {
+test('the last three records include the vesk’s part of group sessions', async () => {
   const { vesk, session, groupSession, saw, context } = await open()
   await session('oldest', 0)
   await groupSession('shared', 100, ['other', vesk])
@@ -108,7 +108,7 @@ test('records that come back from the server with six decimals read the same', a
   expect(await context()).toEqual(before)
 })
 
-test('materials are what was really seen, each once, with its newest excerpt', async () => {
+test('materials are only pages and windows that were seen, each once, with its newest excerpt', async () => {
   const { session, saw, activity, context } = await open()
   await session('s', 0)
   await saw('s', 'earlier-visit', 1, { url: 'https://example.com/a' })
@@ -131,7 +131,7 @@ test('materials are what was really seen, each once, with its newest excerpt', a
   expect(revision).not.toBe(before.revision)
 })
 
-test('the fullest context makes 37 entries, and its revision sees what was cut off', async () => {
+test('the largest context has 37 entries, and its revision also covers what was cut off', async () => {
   const { db, vesk, session, saw, activity, addTask, context } = await open()
   for (const from of [0, 100, 200]) {
     await session(`s${from}`, from, { log: '글'.repeat(2001) })
@@ -156,7 +156,7 @@ test('the fullest context makes 37 entries, and its revision sees what was cut o
   expect(longer.revision).not.toBe(full.revision)
 })
 
-test('a task’s status is its state’s, unless it is done or repeats', async () => {
+test('a task’s status is the name of its state, unless it is done or repeats', async () => {
   const { vesk, states, addTask, context } = await open()
   const { id: stateId } = await states.create(vesk, '교정')
   await addTask('c', { workspaceId: vesk, stateId })
@@ -169,7 +169,7 @@ test('a task’s status is its state’s, unless it is done or repeats', async (
   ])
 })
 
-test('sessions and items are read from their indexes, however many there are', async () => {
+test('sessions and items are read through indexes, however many there are', async () => {
   const { db, vesk } = await open()
   const explaining = {
     getAll: (sql: string, params: string[]) => db.getAll(`EXPLAIN QUERY PLAN ${sql}`, params),

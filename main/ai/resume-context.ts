@@ -22,7 +22,7 @@ const SESSIONS = 3
 const MATERIALS = 4
 const ITEMS = 10
 
-/** What a vesk's recent records say, from this device's database alone. */
+/** The recent records of a vesk, from this device's database only. */
 export async function resumeContext(
   db: Queryable,
   deviceId: string,
@@ -39,7 +39,7 @@ export async function resumeContext(
     if (!vesk) throw refusal('thisVeskWasDeletedOrCouldNotBeFound')
     await new ActivityStore(db).prune(now)
 
-    // Of materials and items one more is read than is used, to know whether there are more.
+    // For materials and items, one more is read than is used, to know whether there are more.
     const sessions = []
     for (const session of await recentSessions(db, workspaceId, SESSIONS)) {
       const segments = segmentsIn(session, workspaceId)

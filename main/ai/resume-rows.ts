@@ -1,5 +1,5 @@
-// What the resume panel reads of a vesk. Each query walks an index from the newest row and stops at its limit, so
-// a vesk with years of records costs what a new one does.
+// The queries of the resume panel. Each reads an index from the newest row and stops at its limit, so that a
+// vesk with years of records takes no longer than a new one.
 import type { Queryable } from '#main/database/queryable.ts'
 import { readSegments } from '#main/sessions/session-reader.ts'
 import { canonicalInstant } from '#shared/records/reading.ts'
@@ -52,13 +52,14 @@ const COMPLETED = `
     FROM sessions
    WHERE status = 'completed' AND stopped_at IS NOT NULL`
 
-/** The vesk's own completed sessions and those of groups that spent time in it, the latest stop first. */
+/** The vesk's own completed sessions and the group sessions with time in it, latest stop first. */
 export async function recentSessions(
   db: Queryable,
   workspaceId: string,
   limit: number,
 ): Promise<RecentSession[]> {
-  // No group session older than the last of a full list of own ones can count. `instr` spares parsing the others.
+  // If there are enough own sessions, older group sessions can't be among the latest. `instr` avoids parsing
+  // the others.
   const rows = await db.getAll<RecentSession>(
     `WITH asked (vesk) AS (VALUES (?)),
      own AS (
@@ -84,8 +85,8 @@ export async function recentSessions(
 }
 
 /**
- * The stretches of a group session that were spent in the vesk; null for a session of the vesk alone. Times that can't be
- * read or don't fit the session have none, and leave the other sessions to be shown.
+ * The segments of a group session that belong to the vesk; null for a session of the vesk itself. None if the
+ * times can't be read or don't fit the session, so that the other sessions can still be shown.
  */
 export function segmentsIn(session: RecentSession, workspaceId: string): Segment[] | null {
   if (session.groupId === null) return null
@@ -100,10 +101,10 @@ export function segmentsIn(session: RecentSession, workspaceId: string): Segment
   }
 }
 
-/** The server writes a row's instants with six decimals, and leaves those inside its lists as they were sent. */
+/** The server returns a row's instants with six decimals, and those inside its lists unchanged. */
 const sameInstant = (a: string | null, b: string) => a !== null && Date.parse(a) === Date.parse(b)
 
-/** What the session's device saw during it, each page or window once, the latest first. */
+/** The pages and windows that were seen during the session, each once, latest first. */
 export async function recentMaterials(
   db: Queryable,
   session: RecentSession,

@@ -27,7 +27,7 @@ test('nothing is sent before consent, and then exactly what was offered', async 
   expect([explain.taskId, sent()[1].taskId, charged()]).toEqual([taskId, taskId, [1, 2]])
 })
 
-test('after a refusal or a lost answer the same request is sent again and charged once', async () => {
+test('after a refusal or a lost answer the same request is repeated and charged once', async () => {
   const { cloud, agree, charged } = await withTask()
   cloud.setFeature(SELECT, { enabled: false, reason: '점검 중입니다' })
   await expect(agree()).rejects.toThrow('점검 중입니다')
@@ -38,7 +38,7 @@ test('after a refusal or a lost answer the same request is sent again and charge
   expect(charged()).toEqual([1])
 })
 
-test('an answer that was lost is asked for again hours later, and is not charged anew by a new offer', async () => {
+test('a lost answer can be requested again hours later, and a new offer isn’t charged again', async () => {
   const { cloud, resume, vesk, agree, charged, pass } = await withTask()
   const lose = async () => {
     void cloud.faults.dropAnswer(SELECT)
@@ -64,7 +64,7 @@ test('a balance that changed after the offer is not charged', async () => {
   expect(charged()).toEqual([])
 })
 
-test('records changed after the offer are not sent, and an answer about changed ones is not shown', async () => {
+test('records changed after the offer are not sent, and an answer about changed records is not shown', async () => {
   const { resume, items, vesk, task, agree, sent, meanwhile } = await withTask()
   await items.rename(task.id, '비밀 계약')
   await expect(agree()).rejects.toThrow(CHANGED)
@@ -81,7 +81,7 @@ test('records changed after the offer are not sent, and an answer about changed 
   ).rejects.toThrow(CHANGED)
 })
 
-test('an offer agreed to in time gets its answer after it has expired, but is not sent later', async () => {
+test('an offer accepted in time gets its answer even after it has expired, but is not sent later', async () => {
   const { resume, items, workspaces, vesk, agree, pass, meanwhile } = await withTask()
   const other = (await workspaces.create('여름호')).id
   await items.create({ title: '기획', workspaceId: other })
@@ -104,7 +104,7 @@ test('without evidence, or without an open task, there is no offer', async () =>
   expect((await resume.prepare(vesk, 'explain')).input.evidence).toHaveLength(2)
 })
 
-test('an answer may only name what was sent', async () => {
+test('an answer may only refer to records that were sent', async () => {
   const { resume, cloud, vesk, task } = await withTask()
   const note = { kind: 'current', text: '표지', evidenceIds: [`i:${task.id}`] }
   const cases = [

@@ -19,7 +19,10 @@ export interface ResumeDeps extends AiDeps {
 
 type Offer = Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> & { quote: string }
 
-/** Shows a vesk's recent records and, once the user has agreed, has the server pick a task or sum them up. */
+/**
+ * Shows a vesk's recent records and, once the user has agreed, has the server choose a task or summarise
+ * them.
+ */
 export class DesktopResume {
   private readonly deps: ResumeDeps
   /** One for each vesk. */
@@ -35,7 +38,7 @@ export class DesktopResume {
     return resumeContext(db, deviceId, workspaceId, states, clock.now().getTime())
   }
 
-  /** What would be sent and what it would cost; none of the records leaves the device yet. */
+  /** Shows what would be sent and what it would cost. Nothing leaves the device yet. */
   async prepare(workspaceId: string, action: ResumeAction): Promise<ResumeOffer> {
     if (action !== 'select' && action !== 'explain') throw refusal('checkTheResumeRequest')
     this.refuseWhileGenerating(workspaceId)
@@ -73,7 +76,7 @@ export class DesktopResume {
       const taskId = action === 'explain' ? offer.taskId : null
       const request = { id, quote, input, taskId }
       const answer = await this.offers.send(this.deps, offer, `/ai/resume/${action}`, request, beforeSend)
-      // The answer is paid for: that the offer has expired meanwhile doesn't count any more.
+      // The answer is paid for, so it counts even if the offer has expired meanwhile.
       await this.recheck(workspaceId, offer, () => this.offers.get(workspaceId))
 
       const result = readResumeResult(answer, action, input)
@@ -82,7 +85,9 @@ export class DesktopResume {
     })
   }
 
-  /** Reads the records again; unless they are as offered and `held` still finds the offer, it is dropped. */
+  /**
+   * Reads the records again. If they have changed or `held` no longer finds the offer, the offer is dropped.
+   */
   private async recheck(workspaceId: string, offer: Held<Offer>, held: () => Offer | undefined) {
     const context = await this.context(workspaceId)
     if (signedInUser(this.deps) === offer.owner && context.revision === offer.revision && held() === offer) {

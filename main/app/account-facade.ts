@@ -17,7 +17,7 @@ export interface AccountFacadeDeps {
   status(): AccountStatus
 }
 
-/** The account as the windows may use it. */
+/** The operations on the account that windows can call. */
 export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
   const { account, services, departure, getWindow, status } = deps
 

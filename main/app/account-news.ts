@@ -9,12 +9,12 @@ export interface AccountNewsDeps {
   gate: ProfileGate
   departure: Departure
   checkClosed(): Promise<void>
-  /** Tells every window how the account stands. */
+  /** Sends the account's status to every window. */
   announce(): void
   showRestartRequired(): void
 }
 
-/** What every change of the account's status means for the open profile and its windows. */
+/** Applies each change of the account's status to the open profile and its windows. */
 export function accountNews(deps: AccountNewsDeps): (status: AccountStatus) => void {
   const { services, gate, departure, checkClosed, announce, showRestartRequired } = deps
   return status => {
@@ -34,6 +34,6 @@ export function accountNews(deps: AccountNewsDeps): (status: AccountStatus) => v
   }
 }
 
-/** The account is gone, or on its way out. */
+/** The account is deleted, or being deleted. */
 export const isClosed = ({ state }: Pick<AccountStatus, 'state'>): boolean =>
   state === 'deleted' || state === 'deleting'

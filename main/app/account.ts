@@ -16,11 +16,11 @@ export interface AccountDeps extends Omit<AccountNewsDeps, 'checkClosed'> {
   storage: SecureAccountStorage
   config: AuthConfig | null
   services: Services | null
-  /** The profile's database, when it can't be read but can be downloaded anew. */
+  /** The path of the profile's database, if it is damaged but can be downloaded again. */
   damaged?: string | undefined
 }
 
-/** The account manager, with what a change of account means for the open profile and its windows. */
+/** Creates the account manager, and connects its changes to the open profile and its windows. */
 export function createAccount(deps: AccountDeps): AccountManager {
   const { root, storage, config, services, damaged, gate } = deps
   const account: AccountManager = new AccountManager({

@@ -5,7 +5,7 @@ import { startHeartbeat } from './heartbeat.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('a beat that fails, or falls into a leave or a closed account, is made up for by the next', async () => {
+test('when a periodic run fails or is skipped, the next one does its work', async () => {
   vi.useFakeTimers()
   const names = vi.fn(async () => {})
   const purgeExpired = vi.fn(async () => {})

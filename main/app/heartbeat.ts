@@ -4,7 +4,9 @@ import { logFailure } from '#shared/log.ts'
 
 const RETRY_INTERVAL_MS = 5 * 60 * 1000
 
-/** Catches up at the start with what earlier runs left undone. Nobody waits for it, and the heartbeat tries again. */
+/**
+ * Does the work that earlier launches left unfinished. Nothing waits for it, and the heartbeat repeats it.
+ */
 export function sweepOnce(services: Services): void {
   const { sessionNames, sync, trash, images, projection } = services
   const sweeps = [
@@ -19,7 +21,10 @@ export function sweepOnce(services: Services): void {
   for (const sweep of sweeps) sweep().catch(logFailure('first sweep'))
 }
 
-/** Every five minutes: carries names along, writes the calendar, empties the trash. Skipped while the profile is left. */
+/**
+ * Every five minutes: copies new names to session records, writes the calendar, purges the trash. Skipped
+ * while the profile is being left.
+ */
 export function startHeartbeat(
   services: Services,
   gate: ProfileGate,

@@ -2,7 +2,7 @@ import { type BrowserWindow, dialog } from 'electron'
 import { t } from '#shared/language/translate.ts'
 import { translateError } from '#shared/language/translate-error.ts'
 
-/** Tells the user what hasn't ended, and asks whether to leave all the same: to close a window, or to quit. */
+/** Tells the user what hasn't ended, and asks whether to leave anyway: to close a window, or to quit. */
 export async function leaveAnyway(reason: string, window?: BrowserWindow): Promise<boolean> {
   const { response } = await dialog.showMessageBox({
     type: 'warning',

@@ -22,7 +22,7 @@ test.each(['darwin', 'win32'] as const)(
     expect(entries.filter(({ role }) => /reload/i.test(role ?? ''))).toEqual([])
     // Electron does nothing for this role on Windows.
     expect(entries.some(({ role }) => role === 'zoom')).toBe(platform === 'darwin')
-    // The settings and the updater stand where each system's users look for them.
+    // The settings and the updater are where users of each system look for them.
     const [first] = Menu.getApplicationMenu()?.items ?? []
     expect(first?.submenu?.items.findIndex(({ id }) => id === 'settings')).toBe(platform === 'darwin' ? 2 : 0)
   },

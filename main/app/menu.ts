@@ -7,7 +7,7 @@ type Role = Extract<MenuText<MessageKey>, Entry['role']>
 
 const separator: Entry = { type: 'separator' }
 
-/** A standard entry. Electron names these in English, whatever the app's language. */
+/** A standard entry with a translated label: Electron's own are always in English. */
 const standard = (role: Role, more: Entry = {}): Entry => ({ role, label: t(`menu.${role}`), ...more })
 
 /** The system's standard menus, with the settings and the updater in the first one. */
@@ -53,24 +53,24 @@ const editEntries = (onMac: boolean): Entry[] => [
   ...[standard('delete'), separator, standard('selectAll')],
 ]
 
-/** The page does it: Chromium's own undo knows nothing of what the editor has pasted. */
+/** Undo and Redo are sent to the page, since Chromium's own undo doesn't know what the editor has pasted. */
 const step = (name: 'undo' | 'redo', accelerator: string): Entry => ({
   label: t(`menu.${name}`),
   accelerator,
-  // On Windows the menu would take the keys before the page hears of them.
+  // On Windows, the menu would handle the keys before the page gets them.
   registerAccelerator: false,
   click: () => BrowserWindow.getFocusedWindow()?.webContents.send('edit:step', name),
 })
 
 function viewEntries(): Entry[] {
-  // A reload would drop what is being typed. Developers keep it.
+  // A reload would lose unsaved input. Developers keep it.
   const forDevelopers: Entry[] = app.isPackaged
     ? []
     : [{ role: 'reload' }, { role: 'forceReload' }, { role: 'toggleDevTools' }, separator]
   return [
     ...forDevelopers,
     ...[standard('resetZoom'), standard('zoomIn'), standard('zoomOut')],
-    // Zooming in needs Shift on many keyboards; this is the same key without it.
+    // Zooming in needs Shift on many keyboards; this accelerator works without it.
     standard('zoomIn', { accelerator: 'CommandOrControl+=', visible: false }),
     ...[separator, standard('togglefullscreen')],
   ]

@@ -17,7 +17,7 @@ export interface ProfileChannelContext {
   refreshSessionDisplay(): Promise<void>
 }
 
-/** Every request that the open profile serves, with what it needs of the app around the services. */
+/** All requests that the open profile handles. */
 export function servedByProfile({ services, windows, gate, refreshSessionDisplay }: ProfileChannelContext) {
   const getWindow = (): BrowserWindow | null => windows.main
 

@@ -14,7 +14,7 @@ export interface ProfileWorkDeps {
   windows: AppWindows
 }
 
-/** Everything that goes on by itself while a profile is open, until the app has really quit. */
+/** Starts the background work of an open profile, which runs until the app quits. */
 export function startProfileWork({ services, account, gate, windows }: ProfileWorkDeps): void {
   const { activity, images, deviceSync } = services
   activity.block('lock', powerMonitor.getSystemIdleState(300) === 'locked')
@@ -32,7 +32,7 @@ export function startProfileWork({ services, account, gate, windows }: ProfileWo
   sweepOnce(services)
   const heartbeat = startHeartbeat(services, gate, () => !isClosed(account.status()))
 
-  // Not earlier: a quit that a window refuses leaves all of it running.
+  // Stopped only when the app really quits: a window can refuse a quit.
   app.once('will-quit', () => {
     clearInterval(heartbeat)
     stopSync()

@@ -19,7 +19,7 @@ const gate = new ProfileGate({
   sessionRuns: async () => false,
 })
 
-/** What the requests have reached, in order: `items.create`, with its arguments. */
+/** The calls that have reached a service, in order: `items.create`, with its arguments. */
 const reached: [operation: string, ...args: unknown[]][] = []
 const answer = { id: 'a', resources: [{ id: 'b' }] }
 const noted =
@@ -28,7 +28,7 @@ const noted =
     reached.push([operation, ...args])
     return answer
   }
-/** A service that answers whatever it is asked: these tests are about the way to the services. */
+/** A fake service that answers every call: these tests are about how requests reach the services. */
 const service = (name: string, own: object = {}) =>
   new Proxy(own as never, {
     get: (_, method: string) => Reflect.get(own, method) ?? noted(`${name}.${method}`),
@@ -138,7 +138,7 @@ const foreground = [
   ...given('schedule', 'connectAccount', 'removeAccount'),
   ...['captureClassification:suggest', 'noteTasks:suggest'],
 ]
-/** Every other request reaches the operation of its own name, with its own arguments. */
+/** Every other request calls the operation of its own name, with its own arguments. */
 const operations: Record<string, string[]> = {
   'account:status': [],
   'items:setTags': ['tags.setItem'],
@@ -182,7 +182,7 @@ const operations: Record<string, string[]> = {
   'floating:close': ['floating.close'],
   'floating:reveal': ['floating.reveal'],
 }
-/** What follows the operation. */
+/** The work that follows each operation. */
 const followers: [string, string[]][] = [
   ['projection.sweep', given('items', 'add', 'create', 'setKind', 'assign', 'setText', 'save', 'setDue')],
   ['projection.sweep', given('items', 'setHorizon', 'place', 'setTime', 'setRecur', 'schedule', 'rename')],
@@ -243,7 +243,7 @@ test.each(names)(
   },
 )
 
-test('a window may save until it has said that it is ready to leave', async () => {
+test('a window may save until it has confirmed that it is ready to leave', async () => {
   const leave = gate.prepareLeave(false)
   const [, round] = main.heard[0] ?? []
   await expect(main.ask('account:leaveAck', 'another', { ok: true })).rejects.toThrow('허용되지 않은')
@@ -256,7 +256,7 @@ test('a window may save until it has said that it is ready to leave', async () =
   expect(main.heardTables()).toEqual([['local_drafts']])
 })
 
-test('a request that fails tells nobody of a change; one without its data open is refused', async () => {
+test('a failed request reports no change; a request without an open profile is refused', async () => {
   await expect(main.ask('workspaces:removeResource', 'a', 'c')).rejects.toThrow('자원을 찾을 수 없습니다')
   expect(floating.heardTables()).toEqual([])
   account.state = 'deleted'

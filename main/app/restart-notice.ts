@@ -3,7 +3,7 @@ import { ground } from '#main/windows/app-windows.ts'
 import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
 
-/** Stands where the main window stood until the app starts again: a still page without any way into the app. */
+/** Replaces the main window until the app restarts: a static page without access to the app. */
 export function showRestartNotice(bounds: Partial<Rectangle> = { width: 800, height: 600 }): void {
   const window = new BrowserWindow({
     ...bounds,

@@ -42,7 +42,7 @@ export type ProfileChannelDeps = Deps<typeof itemChannels> &
   Deps<typeof captureChannels> &
   Deps<typeof floatingChannels>
 
-/** What windows may ask of an open profile. */
+/** The requests that an open profile handles. */
 export const profileChannels = (deps: ProfileChannelDeps) => ({
   ...itemChannels(deps),
   ...conflictChannels(deps),

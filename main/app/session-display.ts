@@ -12,7 +12,10 @@ export interface SessionDisplayDeps {
   show(session: Session | null, run: RhythmRun | null): void
 }
 
-/** Shows the running session outside the windows; asked again after every write that may have changed it. */
+/**
+ * Shows the running session in the tray and the floating timer; called after every write that may have
+ * changed it.
+ */
 export function sessionDisplay({ sessions, rhythm, activity, show }: SessionDisplayDeps) {
   let latest = 0
   return async function refresh(): Promise<void> {
@@ -22,7 +25,7 @@ export function sessionDisplay({ sessions, rhythm, activity, show }: SessionDisp
     try {
       const session = await sessions.active()
       const { run } = await rhythm.current()
-      // Reads of an earlier refresh may end later: they would show what is no longer so.
+      // An earlier refresh may finish later, with outdated data.
       if (refresh === latest) show(session, run)
     } catch (error) {
       console.error('[orvanel] 메뉴 막대 세션을 갱신하지 못했습니다:', error)

@@ -32,7 +32,7 @@ import { registerIpc } from './registry.ts'
 import { showRestartNotice } from './restart-notice.ts'
 import { sessionDisplay } from './session-display.ts'
 
-/** Opens the profile of the remembered account, its windows and everything around them. Runs once. */
+/** Opens the profile of the remembered account, its windows and everything else. Runs once. */
 export async function startApp(language: DeviceSetting<UiLanguage>): Promise<void> {
   const root = app.getPath('userData')
   const inRoot = (file: string) => join(root, file)
@@ -49,7 +49,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
   const storage = new SecureAccountStorage(inRoot('account-session.bin'), safeStorage)
   const bridge = new BrowserBridge(profileChoices)
 
-  // The services come before these, and ask for them at each use.
+  // Created after the services, which read them at each use.
   const late: { account?: AccountManager; windows?: AppWindows; gate?: ProfileGate } = {}
   const boot = await bootstrapProfile(root, storage, paths =>
     buildServices(paths, {
@@ -67,7 +67,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     }),
   )
   const { services, partition } = boot
-  // Without device sync there is no copy elsewhere, so the damaged file has to stay in its place.
+  // Without device sync there is no other copy, so the damaged file must stay.
   const damaged = boot.fault === 'damaged' && config?.powersyncUrl ? boot.paths?.database : undefined
   const fault =
     (damaged && refusalText('theDataFileIsDamagedSignInAgain')) ||
@@ -122,7 +122,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     announce: announceAccount,
     showRestartRequired() {
       tray?.destroy()
-      // It comes before the others go: an app without a window would quit by itself, not start again.
+      // Shown before the others close: without any window, the app would quit instead of restarting.
       showRestartNotice(windows.main?.getBounds())
       windows.destroyAll()
     },
@@ -194,7 +194,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     if (!windows.main) runProfileWork(gate, () => windows.createWindow())
   })
   app.on('second-instance', () => {
-    // Behind the tray icon the app runs on without it, and Windows may hide that icon.
+    // Without a window, the app would keep running behind its tray icon, which Windows may hide.
     runProfileWork(gate, () => windows.showMain())
   })
   app.on('before-quit', event => departure.prepareClose(event))
@@ -241,7 +241,7 @@ function keepForNextVersion(file: string, marker: UpdateMarker): void {
   }
 }
 
-/** A reload would drop what is being typed. Developers keep it. */
+/** A reload would lose unsaved input. Developers keep it. */
 function refuseReload(page: WebContents): void {
   page.on('before-input-event', (event, { type, code, control, meta }) => {
     if (app.isPackaged && type === 'keyDown' && code === 'KeyR' && (control || meta)) event.preventDefault()

@@ -10,13 +10,16 @@ export interface SyncWiringDeps {
   broadcast(channel: string, payload: unknown): void
 }
 
-/** Tells the windows what changes in the database, by whichever device. Answers what stops it. */
+/** Tells the windows about changes in the database, made on any device. Answers a function that stops it. */
 export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps): () => void {
   const { deviceSync, veskCards, taskStates, images, trash, conflicts } = services
   let wasConnected = false
   let statesRecorded = false
 
-  /** Boards and task states open once their first full set has arrived; that it has must be noted while it is so. */
+  /**
+   * Boards and task states can be used once their first download is complete, which has to be stored as soon
+   * as it is.
+   */
   function recordSnapshots() {
     veskCards.recordSnapshot().catch(logFailure('card snapshot'))
     if (statesRecorded) return
@@ -48,7 +51,10 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   const stopTrashed = deviceSync.onTrashed(() => {
     trash.noticeLate().catch(logFailure('noticing what came late into the trash'))
   })
-  /** At the start the trash had to wait for what other devices restored, and a short launch has no second sweep. */
+  /**
+   * At the start, the trash had to wait for restores from other devices, and a short launch has no second
+   * sweep.
+   */
   const stopCatchingUp = deviceSync.onStatus(() => {
     if (!deviceSync.caughtUp()) return
     stopCatchingUp()

@@ -3,7 +3,7 @@ import { type Resource, targetHere } from '#shared/records/workspace.ts'
 import type { BrowserBridge, ProfileName } from './bridge.ts'
 import { CHROMIUM_BUNDLES, chromeProfileOf, chromiumIdOf, isChromium, readProfiles } from './profiles.ts'
 
-/** Puts away the browser profiles that don't belong to a vesk, and brings its own forward. */
+/** Minimises the browser profiles that don't belong to a vesk, and brings its own to the front. */
 export class ChromeAgent implements BrowserAgent, BrowserWindows {
   private readonly bridge: BrowserBridge
   private readonly profilesOf: (browser: string) => { dir: string }[]
@@ -15,7 +15,7 @@ export class ChromeAgent implements BrowserAgent, BrowserWindows {
 
   async foldOthers(resources: readonly Resource[]): Promise<void> {
     const profiles = resources.filter(isChromium).map(chromeProfileOf)
-    // A browser without a named profile may be any of them.
+    // A browser resource without a profile may open any of them.
     if (profiles.includes(null)) return
     await this.bridge.foldAllBut(profiles as ProfileName[])
   }
@@ -28,7 +28,7 @@ export class ChromeAgent implements BrowserAgent, BrowserWindows {
     return false
   }
 
-  /** Only Edge names itself to the bridge: of the others, one may answer for a folder that another has too. */
+  /** Only Edge identifies itself to the bridge: other browsers may have profile folders of the same name. */
   private isUnmistakable(resource: Resource, { label, edge }: ProfileName): boolean {
     if (edge) return true
     const own = chromiumIdOf(targetHere(resource).target)

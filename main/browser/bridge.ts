@@ -9,7 +9,10 @@ const CLAIM_TIMEOUT_MS = 8_000
 const EXPECT_MS = 30_000
 const LARGEST_MESSAGE = 65_536
 
-/** A browser profile by the name of its folder. Every browser has a "Default", so Edge is told from the others. */
+/**
+ * A browser profile, identified by its folder's name. Every browser has a "Default", so Edge is marked
+ * separately.
+ */
 export interface ProfileName {
   label: string
   edge: boolean
@@ -17,10 +20,10 @@ export interface ProfileName {
 
 /** A browser profile that the user can choose. */
 export interface ProfileChoice {
-  /** The name of the profile's folder, by which the browser's own switch names it. */
+  /** The name of the profile's folder, as the browser's `--profile-directory` switch takes it. */
   dir: string
   name: string
-  /** The browser's name, where profiles of several browsers are offered. */
+  /** The browser's name, if there are profiles of several browsers. */
   browser?: string
 }
 
@@ -41,11 +44,11 @@ interface Connection {
 type ProfileBridgeMessage = Record<string, unknown>
 
 /**
- * The app's end of the link with its browser extension, which connects once from each browser profile. The bridge
- * learns which profile a connection is, folds its windows away and raises them.
+ * The WebSocket server for the app's browser extension, which connects once from each browser profile. The
+ * bridge finds out which profile a connection belongs to, and minimises or raises its windows.
  */
 export class BrowserBridge {
-  /** Pairing of the extension has messages of its own. */
+  /** Handles the extension's messages for activity recording. */
   onActivity: ((origin: string, socket: WebSocket, message: Record<string, unknown>) => void) | null = null
   onClosed: ((socket: WebSocket) => void) | null = null
 
@@ -58,12 +61,12 @@ export class BrowserBridge {
   private expecting: (ProfileName & { until: number }) | null = null
   private claiming: (ProfileName & { succeed(): void }) | null = null
 
-  /** `profileChoices`: the profiles offered to a browser that doesn't know which one it is. */
+  /** `profileChoices`: the profiles to offer if an extension doesn't know its own. */
   constructor(profileChoices: () => ProfileChoice[]) {
     this.profileChoices = profileChoices
   }
 
-  /** Answers the port, or null when none was free. */
+  /** Answers the port, or null if none is free. */
   async listen(ports: readonly number[] = BRIDGE_PORTS): Promise<number | null> {
     for (const port of ports) {
       const server = await bind(port)
@@ -93,7 +96,10 @@ export class BrowserBridge {
     return this.find(profile) !== undefined
   }
 
-  /** Learns which connection is a profile by raising that profile; false when none answered to it. */
+  /**
+   * Finds out which connection belongs to a profile by raising that profile; false when none reports that it
+   * came forward.
+   */
   async claimProfile(profile: ProfileName, raise: () => Promise<unknown>): Promise<boolean> {
     if (this.claiming) return false
     return new Promise(resolve => {
@@ -110,12 +116,12 @@ export class BrowserBridge {
     })
   }
 
-  /** The next browser to connect without knowing its profile is taken to be this one. */
+  /** The next browser that connects without knowing its profile is assumed to have this one. */
   expectProfile(profile: ProfileName, withinMs = EXPECT_MS): void {
     this.expecting = { ...profile, until: Date.now() + withinMs }
   }
 
-  /** Ends once every fold has landed: the steps that follow in a session start would undo a late one. */
+  /** Resolves once all windows are minimised: a late one would undo the next steps of a session start. */
   async foldAllBut(keep: readonly ProfileName[]): Promise<void> {
     const others = [...this.connections].filter(connection => !keep.some(name => answersTo(connection, name)))
     await Promise.all(others.map(connection => this.command(connection, 'fold')))
@@ -134,7 +140,8 @@ export class BrowserBridge {
   private accept(socket: WebSocket, { headers }: IncomingMessage): void {
     const { origin } = headers
     if (!origin?.startsWith('chrome-extension://')) {
-      // Any web page can get this far, and go on sending while it is closed: an error unheard would end the app.
+      // Any web page can connect this far, and continue to send while its connection closes. Without a
+      // listener, an error would end the app.
       socket.on('error', () => {})
       socket.close()
       return

@@ -26,7 +26,7 @@ afterEach(() => {
   bridge.close()
 })
 
-/** A browser profile with the extension: it does what it is told, and notes it. */
+/** A fake extension in one browser profile: it carries out its commands, and records them. */
 class Extension {
   readonly heard: Record<string, unknown>[] = []
   readonly socket: WebSocket
@@ -66,7 +66,7 @@ test('takes the first free port, and none when all are taken', async () => {
   taken.close()
 })
 
-test('web pages are turned away', async () => {
+test('web pages are refused', async () => {
   const page = new Extension('Chrome/140', 'https://example.com')
   await new Promise(closed => page.socket.once('close', closed))
   expect(bridge.status().profiles).toEqual([])
@@ -83,13 +83,13 @@ test.each(['https://example.com', `chrome-extension://${'a'.repeat(32)}`])(
   },
 )
 
-test('a session start folds every profile but those of its vesk', async () => {
+test('a session start minimises every profile except those of its vesk', async () => {
   const work = await connect('Work')
   const home = await connect('Home')
   const agent = new ChromeAgent(bridge, () => [])
   await agent.foldOthers([app(CHROME, '--profile-directory=Work'), app('com.example.writer')])
   expect([work.told('do'), home.told('do')]).toEqual([[], ['fold']])
-  // A browser without a named profile may be any of them.
+  // A browser resource without a profile may open any of them.
   await agent.foldOthers([app(CHROME)])
   expect(home.told('do')).toEqual(['fold'])
 })
@@ -105,7 +105,7 @@ test('Edge is never raised for another browser, nor another browser for Edge', a
   expect(chrome.told('do')).toEqual(['unfold'])
 })
 
-test('a profile folder that several browsers have is opened the ordinary way', async () => {
+test('if several browsers have a profile folder of that name, the resource is opened without raising a window', async () => {
   const chrome = await connect('Default')
   const agent = new ChromeAgent(bridge, browser =>
     [CHROME, 'com.brave.Browser', EDGE].includes(browser) ? [{ dir: 'Default' }] : [],
@@ -115,17 +115,17 @@ test('a profile folder that several browsers have is opened the ordinary way', a
   expect(chrome.told('do')).toEqual([])
 })
 
-test('a browser opened for a profile learns which one it is', async () => {
+test('a browser that is opened for a profile is recognised as that profile', async () => {
   const agent = new ChromeAgent(bridge, () => [])
   expect(await agent.unfold(app(CHROME, '--profile-directory="Profile 2"'))).toBe(false)
   const second = await connect('')
   await expect.poll(() => second.told('youAre')).toEqual(['Profile 2'])
-  // Another one that claims the same name is not believed.
+  // Another connection that claims the same name is ignored.
   await connect('Profile 2')
   expect(bridge.status().profiles.map(({ label }) => label)).toEqual(['Profile 2', null])
 })
 
-test('a claim goes to the browser that comes forward, whoever had the name', async () => {
+test('the browser that comes forward gets the profile’s name, even if another one had it', async () => {
   const old = await connect('Work')
   const right = await connect('')
   const claim = bridge.claimProfile(profile('Work'), async () => right.say({ focused: true }))
@@ -151,7 +151,7 @@ test.each([
   expect(chromeProfileOf(app(CHROME, args))?.label).toBe(label)
 })
 
-test('profiles come in the order in which the browser made them', () => {
+test('profiles are listed in the order in which the browser created them', () => {
   const home = folderForTest()
   const folder = join(home, 'Library/Application Support/Google/Chrome')
   mkdirSync(folder, { recursive: true })

@@ -14,7 +14,7 @@ interface Browser {
 
 const EDGE = 'com.microsoft.edgemac'
 
-/** Where each browser keeps its profiles. */
+/** The folders in which each browser stores its profiles. */
 const BROWSERS: Record<string, Browser | null> = {
   'com.google.Chrome': { name: 'Chrome', mac: 'Google/Chrome', windows: 'Google/Chrome' },
   'com.google.Chrome.beta': {
@@ -39,7 +39,10 @@ const BROWSERS: Record<string, Browser | null> = {
 
 export const CHROMIUM_BUNDLES = Object.keys(BROWSERS)
 
-/** Which Chromium browser a resource's target is: its Mac bundle, or the program's path on Windows. */
+/**
+ * The Chromium browser of a resource: `target` is its bundle identifier on macOS, or the program's path on
+ * Windows.
+ */
 export function chromiumIdOf(target: string): string | null {
   if (Object.hasOwn(BROWSERS, target)) return target
   if (!/^([a-z]:[\\/]|\\\\)/i.test(target)) return null
@@ -66,7 +69,7 @@ export function chromeProfileOf(resource: Resource): ProfileName | null {
   return label ? { label, edge: chromiumIdOf(target) === EDGE } : null
 }
 
-/** The profiles that a browser has on this device; none when they can't be read. */
+/** The profiles of a browser on this device; none if they can't be read. */
 export function readProfiles(
   target: string,
   home = homedir(),
@@ -81,7 +84,7 @@ export function readProfiles(
     .sort((a, b) => rank(a.dir) - rank(b.dir) || a.dir.localeCompare(b.dir))
 }
 
-/** Every profile of every browser here, for an extension to choose from. */
+/** All profiles of all browsers on this device, for an extension to choose from. */
 export const profileChoices = (targets: readonly string[] = CHROMIUM_BUNDLES): ProfileChoice[] =>
   targets.flatMap(target => {
     const browser = BROWSERS[chromiumIdOf(target) ?? '']?.name ?? target

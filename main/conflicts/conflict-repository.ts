@@ -2,7 +2,7 @@ import type { Queryable } from '#main/database/queryable.ts'
 import type { Conflict } from '#shared/records/conflict.ts'
 import { parseJson } from '#shared/records/reading.ts'
 
-/** The rows that the server made of colliding edits; only `resolved_at` is ours to write. */
+/** The conflicts that the server recorded; this device writes only `resolved_at`. */
 export class SqliteConflictRepo {
   private readonly db: Queryable
 
@@ -23,7 +23,7 @@ export class SqliteConflictRepo {
     return row && toConflict(row)
   }
 
-  /** Closes the open conflicts over nothing but these columns, each given as `table.column`. */
+  /** Resolves the open conflicts that concern only these columns, each given as `table.column`. */
   resolveOver(columns: readonly string[], at: string): Promise<void> {
     return this.db.execute(
       `UPDATE conflicts SET resolved_at = ?
@@ -51,7 +51,7 @@ interface ConflictRow {
   resolved_at: string | null
 }
 
-/** Never fails: a conflict with a damaged column still has to be shown and closed. */
+/** Never fails: a conflict with a damaged column must still be shown and resolved. */
 function toConflict(row: ConflictRow): Conflict {
   const fields = parseJson(row.fields)
   return {
@@ -67,7 +67,7 @@ function toConflict(row: ConflictRow): Conflict {
   }
 }
 
-/** A row without the column that says whose it is; null for what is no row. */
+/** The row without its user id; null for anything but an object. */
 function scrub(row: unknown): Record<string, unknown> | null {
   if (typeof row !== 'object' || row === null) return null
   const { user_id: _owner, ...rest } = row as Record<string, unknown>

@@ -17,7 +17,7 @@ beforeEach(async () => {
   })
 })
 
-/** Records a conflict as the server does; texts stand as they are. */
+/** Records a conflict as the server does; texts are stored unchanged. */
 const record = (table: string, rowId: string, mine: unknown, theirs: unknown = null, fields = '[]') =>
   app.db.execute(
     `INSERT INTO conflicts (id, table_name, row_id, device_id, fields, theirs, mine, created_at)
@@ -26,7 +26,7 @@ const record = (table: string, rowId: string, mine: unknown, theirs: unknown = n
   )
 const text = (given: unknown) => (typeof given === 'string' ? given : JSON.stringify(given))
 
-test('each conflict has a name to show, from the row itself or from what was written', async () => {
+test('each conflict has a name to show, from the row itself or from the losing write', async () => {
   await app.addTask('live', { title: '살아 있는 일' })
   await app.addTask('note', { title: '', kind: 'note', body: '\n첫 줄' })
   const vesk = await app.workspaces.create('업무')
@@ -50,7 +50,7 @@ test('each conflict has a name to show, from the row itself or from what was wri
   )
 })
 
-test('a conflict over what only the app writes is acknowledged by itself', async () => {
+test('a conflict about columns that only the app writes is resolved automatically', async () => {
   await record('sessions', 'a', {}, null, '["workspace_name"]')
   await record('vesk_cards', 'a', {}, null, '["position"]')
   const kept = [
@@ -69,7 +69,7 @@ test('a conflict over what only the app writes is acknowledged by itself', async
   ])
 })
 
-test('a damaged conflict can still be shown and closed, again too', async () => {
+test('a damaged conflict can still be shown and resolved, also twice', async () => {
   await record('tags', 'a', '{', { user_id: 'me', name: '급함' }, '["name", 1]')
   const [shown] = await service.list()
   expect(shown).toMatchObject({ mine: {}, fields: ['name'], fromThisDevice: true })
@@ -83,7 +83,7 @@ test('a damaged conflict can still be shown and closed, again too', async () => 
   await expect(service.restoreItem('tags:a')).rejects.toThrow('이미 처리한 충돌입니다')
 })
 
-test('a deleted item comes back as a new one, of what both devices knew', async () => {
+test('a deleted item can be restored as a new one, from what both devices had', async () => {
   const theirs = {
     kind: 'task',
     title: '보고서',

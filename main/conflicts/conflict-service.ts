@@ -23,10 +23,10 @@ export interface ConflictDeps {
 
 type Vesk = Pick<Workspace, 'id' | 'name'>
 
-/** Written by the app alone, after other rows or an order on the screen. */
+/** Columns that the app derives from other rows, or from an order on the screen. */
 const DERIVED = ['sessions.workspace_id', 'sessions.workspace_name', 'vesk_cards.position']
 
-/** Edits of this account that lost against another device's, until the user has looked at them. */
+/** Edits of this account that lost against another device's, until the user has resolved them. */
 export class ConflictService {
   private readonly deps: ConflictDeps
 
@@ -47,8 +47,8 @@ export class ConflictService {
   }
 
   /**
-   * Acknowledges what tells the user nothing: a vesk renamed on two devices would otherwise bring a conflict for each
-   * of its past sessions.
+   * Resolves conflicts that don't concern the user: a vesk renamed on two devices would otherwise cause one
+   * for each of its past sessions.
    */
   acknowledgeDerived(): Promise<void> {
     return this.deps.conflicts.resolveOver(DERIVED, this.stamp())
@@ -62,7 +62,7 @@ export class ConflictService {
     })
   }
 
-  /** Makes a new item of what the devices last knew of a deleted one, which also closes the conflict. */
+  /** Creates a new item from the last known data of a deleted one, and resolves the conflict. */
   restoreItem(id: string): Promise<Item> {
     const { conflicts, items, transaction } = this.deps
     return transaction(async () => {
@@ -80,7 +80,7 @@ export class ConflictService {
       const item = await items.revive({
         kind,
         noteCategory: isNoteCategory(noteCategory) ? noteCategory : null,
-        // Only a note can do without.
+        // Only a note can lack a title.
         title: text('title')?.trim() || (kind === 'task' && firstLine()) || '',
         body: text('body'),
         bodyDoc: text('body_doc'),
@@ -109,7 +109,7 @@ export class ConflictService {
 
 const of = (tableName: string) => (conflict: Conflict) => conflict.tableName === tableName
 
-/** The name of the row in dispute, and whether it lives among the items and vesks of this device. */
+/** The name of the row in conflict, and whether it exists among the items and vesks of this device. */
 function describe(conflict: Conflict, items: Item[], vesks: Vesk[]): Pick<ConflictView, 'subject' | 'alive'> {
   const { tableName, rowId } = conflict
   if (tableName === 'items') {
@@ -126,7 +126,7 @@ function describe(conflict: Conflict, items: Item[], vesks: Vesk[]): Pick<Confli
   return { subject: (column && held(conflict, column)) || name, alive: false }
 }
 
-/** Where a row of each table keeps its name, and what it is called without one. */
+/** The column in which each table stores a row's name, and the text for a row without one. */
 const SUBJECTS: Record<string, { column?: string; name: string }> = {
   task_states: { column: 'name', name: '작업 상태' },
   tags: { column: 'name', name: '태그' },
@@ -143,7 +143,7 @@ const SUBJECTS: Record<string, { column?: string; name: string }> = {
   item_completions: { name: '완료 표시' },
 }
 
-/** A text the conflict holds: of the losing write, or of the other side where that write lacked the column. */
+/** A text in the conflict: that of the losing write or, if it lacked the column, of the other device. */
 function held({ mine, theirs }: Conflict, column: string): string | null {
   const value = mine[column] ?? theirs?.[column]
   return typeof value === 'string' && value.trim() ? value : null

@@ -17,7 +17,7 @@ export function admitsArguments(request: string, args: unknown[]): boolean {
   return args.length === 1 && isSettingValue(name as keyof DeviceSettings, args[0])
 }
 
-/** What belongs to this device, whoever is signed in. */
+/** The requests for what belongs to this device, whoever is signed in. */
 export const deviceChannels = ({ updates, appearance, language }: DeviceChannelDeps) => ({
   updates: {
     status: runs(() => updates.status(), { whileLeaving: true }),

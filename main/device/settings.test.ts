@@ -14,7 +14,7 @@ beforeEach(() => {
   theme = { themeSource: 'system' }
 })
 
-test('each choice is kept beside the others, and beside what a later version has added', () => {
+test('each setting is stored without changing the others, or those that a later version has added', () => {
   writeFileSync(file, '{"accent":"pine"}')
   deviceAppearance(file, theme).set('dark')
   deviceLanguage(file).set('en-GB')
@@ -41,17 +41,17 @@ test.each(['', '[1]', '7', '{"appearance":', '{"appearance":"sepia","language":"
   },
 )
 
-test('a choice that cannot be kept is not made', () => {
+test('a setting that cannot be stored does not change', () => {
   const appearance = deviceAppearance(file, theme)
   const display = deviceTrayDisplay(file)
-  // A folder in its place can't be replaced by a file.
+  // A folder with its name can't be replaced by a file.
   mkdirSync(file)
   expect(() => appearance.set('dark')).toThrow('화면 모드를 저장하지 못했습니다')
   expect(() => display.set('session')).toThrow('화면 모드를 저장하지 못했습니다')
   expect(() => deviceLanguage(file).set('en-US')).toThrow('언어를 저장하지 못했습니다')
   expect([theme.themeSource, display.get()]).toEqual(['system', 'both'])
   expect(readdirSync(folder)).toEqual(['appearance.json'])
-  // Neither can a folder be written or removed in the place of the temporary file.
+  // A folder in place of the temporary file can't be written or removed.
   mkdirSync(`${file}.tmp`)
   expect(() => appearance.set('dark')).toThrow('화면 모드를 저장하지 못했습니다')
 })

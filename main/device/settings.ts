@@ -11,10 +11,10 @@ import {
   type TrayDisplay,
 } from '#shared/records/device-settings.ts'
 
-/** A choice that belongs to this device, kept in `appearance.json` beside the others. */
+/** A setting of this device, stored in `appearance.json` together with the others. */
 export interface DeviceSetting<Value> {
   get(): Value
-  /** Answers the stored value; when it can't be stored, the old one stays in force. */
+  /** Answers the stored value; when it can't be stored, it throws and the old value stays. */
   set(value: Value): Value
 }
 
@@ -33,7 +33,7 @@ export function deviceAppearance(
   }
 }
 
-/** Windows and menus speak the language of the launch; another choice waits for the next one. */
+/** Windows and menus use the language chosen at launch; a change takes effect at the next one. */
 export const deviceLanguage = (file: string): DeviceSetting<UiLanguage> => storedSetting(file, 'language')
 
 export function deviceTrayDisplay(file: string): DeviceSetting<TrayDisplay> {

@@ -4,7 +4,7 @@ import type { Draft } from '#shared/records/draft.ts'
 export interface DraftChannelDeps {
   drafts: {
     list(): Promise<Draft[]>
-    /** Null forgets the draft. */
+    /** Null deletes the draft. */
     save(id: string, label: string, content: string | null): Promise<void>
   }
 }

@@ -7,13 +7,19 @@ import { refusal } from '#shared/language/refusal.ts'
 type Content = string | Uint8Array
 
 interface Options {
-  /** Only the owner can read the file, unless this says otherwise. */
+  /** The default allows only the owner to read the file. */
   mode?: number
-  /** The temporary file's name. The default isn't made from the file's own, which may be as long as names can be. */
+  /**
+   * The temporary file's name. The default isn't derived from the file's own name, which may already have the
+   * maximum length.
+   */
   temporaryName?: string
 }
 
-/** Replaces a file whole or not at all, even across a crash: temporary file, flush, rename. The folder must exist. */
+/**
+ * Replaces a file completely or not at all, even if the app crashes: temporary file, flush, rename. The
+ * folder must exist.
+ */
 export async function writeFileAtomically(file: string, content: Content, options?: Options): Promise<void> {
   const { temporary, how } = prepare(file, options)
   try {
@@ -26,7 +32,7 @@ export async function writeFileAtomically(file: string, content: Content, option
   }
 }
 
-/** The same where the user has chosen to save it: a failure tells them what they can do. */
+/** The same for a file whose path the user chose: the error tells them what to do. */
 export async function writeChosenFile(file: string, content: Content): Promise<void> {
   await writeFileAtomically(file, content).catch(cause => {
     throw Object.assign(refusal('fileNotSaved'), { cause })
@@ -50,6 +56,6 @@ export function writeFileAtomicallySync(file: string, content: Content, options?
 }
 
 function prepare(file: string, { mode = 0o600, temporaryName = `.${randomUUID()}.tmp` }: Options = {}) {
-  // Exclusive creation never follows a link.
+  // Exclusive creation never follows a symbolic link.
   return { temporary: join(dirname(file), temporaryName), how: { flag: 'wx', mode, flush: true } }
 }

@@ -10,7 +10,10 @@ export interface TargetServices {
   workspaces: Pick<WorkspaceService, 'list'>
 }
 
-/** Admits a target that a window names, if it is there; with its own fields only, so that it has one JSON text. */
+/**
+ * Checks the target that a window names. Refuses a missing one, and removes unknown fields, so that equal
+ * targets have equal JSON.
+ */
 export async function readFloatingTarget(input: unknown, services: TargetServices): Promise<FloatingTarget> {
   const { kind, itemId, sessionId, workspaceId, resourceId } =
     typeof input === 'object' && input !== null ? ({ ...input } as Record<string, unknown>) : {}

@@ -12,7 +12,7 @@ const VESKS = 'SELECT * FROM workspaces WHERE deleted_at IS NULL ORDER BY create
 
 const seeds = Array.from({ length: Number(process.env.SEEDS ?? 3) }, (_, index) => index + 1)
 
-test.each(seeds)('devices that were apart for months end alike and lose no word (seed %i)', async seed => {
+test.each(seeds)('devices apart for months end up equal and lose no text (seed %i)', async seed => {
   const random = dice(seed)
   const pick = <Value>(...values: Value[]): Value => values[random(values.length)]!
   const server = openTestServer()
@@ -21,7 +21,7 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
     devices.push(await server.device(`${name} ${seed}`))
   }
 
-  /** Each edit adds a word of its own, so that a word can only be lost by what another device does. */
+  /** Each edit adds a unique word, so that lost text is noticed. */
   let words = 0
   const written = new Map<string, string>()
   const purged = new Set<string>()
@@ -32,7 +32,7 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
     written.set(word, id)
   }
 
-  /** What a user may do on one device. Much of it is refused, such as deleting what isn't there. */
+  /** Random actions of a user on one device. Many are refused, such as deleting a missing item. */
   function actions({ db, items, sessions, tags, trash, workspaces, ...device }: TestDevice) {
     const any = async (sql: string) => pick(...(await db.getAll<Row>(sql)))
     const item = () => any(`${ITEMS} NULL ORDER BY created_at, title, body`)
@@ -47,7 +47,7 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
       const title = `낱말${++words}`
       written.set(title, (await items.create({ kind, title, workspaceId, sectionId })).id)
     }
-    /** Deletes for good, and notes the words that went. */
+    /** Deletes for good, and remembers the words that were deleted. */
     async function purge(table: string, remove: () => Promise<unknown>) {
       const before = await db.getAll<Row>(`SELECT * FROM ${table}`)
       await remove()
@@ -156,7 +156,7 @@ test.each(seeds)('devices that were apart for months end alike and lose no word 
         ),
       ),
     )
-    // A purge counts for nothing against a device that wanted those very words back.
+    // A word that one device purged must still exist if another device restored it.
     const wanted = (word: string, id: string) => !purged.has(word) || (alive.has(id) && restored.has(word))
     const lost = [...written].filter(([word, id]) => !kept.has(word) && wanted(word, id))
     expect(lost).toEqual([])

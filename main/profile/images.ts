@@ -5,7 +5,7 @@ import { chooseSavePath } from '#main/openers/pickers.ts'
 import type { ProfileSurroundings } from '#main/profile/services.ts'
 import { t } from '#shared/language/translate.ts'
 
-/** The picture store of a profile, whose folder is named after its account. */
+/** The picture store of a profile; the profile's folder is named after its account. */
 export const buildImages = (
   { directory, account }: ProfilePaths,
   app: ProfileSurroundings,

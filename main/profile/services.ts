@@ -52,22 +52,24 @@ import type { Here } from '#shared/records/workspace.ts'
 import { buildImages } from './images.ts'
 import { profileTrash, timeWithin } from './trash.ts'
 
-/** What the services of a profile need of the app around them. Most of it is made later, so they ask at each use. */
+/**
+ * What the services of a profile need from the rest of the app. Functions, since most of it is created later.
+ */
 export interface ProfileSurroundings {
-  /** The folder of everything that the app keeps. */
+  /** The folder with all of the app's data. */
   root: string
   bridge: BrowserBridge
   getWindow(): BrowserWindow | null
   config: AuthConfig | null
   account(): AccountManager | null
-  /** Whether activity may be recorded: the profile is open, and its account neither changes nor closes. */
+  /** Whether activity may be recorded: the profile is open, and its account isn't being changed or closed. */
   activityAllowed(): boolean
   broadcast(channel: string, payload?: unknown): void
 }
 
 export type Services = Awaited<ReturnType<typeof buildServices>>
 
-/** Opens a profile's database and makes its services, once for each launch. */
+/** Opens a profile's database and creates its services, once for each launch. */
 export async function buildServices(paths: ProfilePaths, app: ProfileSurroundings) {
   mkdirSync(paths.directory, { recursive: true, mode: 0o700 })
   const {
@@ -99,7 +101,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
     allowed: app.activityAllowed,
     changed: () => app.broadcast('activity:changed'),
   }
-  // Each has a probe of its own: one answers a single question at a time.
+  // Two probes, since each answers one question at a time.
   const probe = () => new NativeActivityReader({ folder: unpacked(join(electronApp.getAppPath(), 'native')) })
   const activityBrowsers = new ActivityBrowsers({
     ...observed,
@@ -123,7 +125,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
 
   const connector = syncConnector({ deviceId, numbers }, app)
   const deviceSync = new SyncEngine({ db: syncDatabase, connector })
-  /** Without a sync service nothing of other devices is on its way, so nothing has to be waited for. */
+  /** Without a sync service, there are no downloads to wait for. */
   const syncs = connector !== null
 
   const browserAgent = new ChromeAgent(app.bridge)
@@ -277,7 +279,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
   }
 }
 
-/** The account manager is made after the profile, and its token changes: both are asked for at each use. */
+/** The account manager is created after the profile, and its token changes: both are read at each use. */
 function syncConnector(
   device: Pick<ConnectorDeps, 'deviceId' | 'numbers'>,
   { config, account }: ProfileSurroundings,
@@ -301,10 +303,13 @@ function syncExtension(): string {
   return unpacked(join(client, getPowerSyncExtensionFilename()))
 }
 
-/** The system can neither load a library nor start a program from inside the packed app: they lie beside it. */
+/**
+ * The system can't load a library or start a program from inside the packed app, so these are unpacked beside
+ * it.
+ */
 const unpacked = (path: string) => path.replace(/app\.asar(?=[\\/])/, 'app.asar.unpacked')
 
-/** Lets browser extensions connect from now on. Without a free port everything else still works. */
+/** Lets browser extensions connect. Without a free port, everything else still works. */
 async function listen(bridge: BrowserBridge, kv: SqliteKvRepo): Promise<void> {
   try {
     const port = await bridge.listen()

@@ -15,7 +15,10 @@ const OWNER = 'a0000000-0000-4000-8000-000000000000'
 
 export type TestDevice = Awaited<ReturnType<ReturnType<typeof openTestServer>['device']>>
 
-/** An account on the local cloud's tables, and devices with the app's services that meet there when told to. */
+/**
+ * An account in the local cloud's database, and devices with the app's services that sync when the test calls
+ * `sync`.
+ */
 export function openTestServer() {
   const folder = folderForTest()
   const store = new Store(folder)
@@ -55,7 +58,7 @@ export function openTestServer() {
       ...app,
       tags: new TagService({ ...app, items: app.repo }),
       trash,
-      /** Sends what was changed here, then receives what the server has by now. */
+      /** Uploads this device's changes, then downloads those of the others. */
       async sync() {
         await upload()
         replicate(store)
@@ -73,7 +76,7 @@ export function openTestServer() {
         await download(sync, changes)
         await trash.noticeLate()
       },
-      /** All that the account's devices share. */
+      /** All data that the account's devices share. */
       shared: () =>
         Promise.all(
           TABLES.map(async table => [

@@ -16,7 +16,7 @@ const meet = async () => {
   for (const device of [laptop, desktop, laptop]) await device.sync()
 }
 
-test('a device that was off for a month gives back what was restored meanwhile', async () => {
+test('a device that was off for a month restores what another device restored meanwhile', async () => {
   const { id: vesk } = await laptop.workspaces.create('업무')
   const note = await laptop.items.create({ kind: 'note', title: '회의' })
   const { session } = await laptop.sessions.start(vesk)
@@ -40,7 +40,7 @@ test('a device that was off for a month gives back what was restored meanwhile',
   }
 })
 
-test('deleting a vesk here takes back nothing that its sessions went through elsewhere', async () => {
+test('deleting a vesk here does not undo changes made to its sessions on another device', async () => {
   const { id: vesk } = await laptop.workspaces.create('업무')
   const { session } = await laptop.sessions.start(vesk)
   await laptop.sessions.stop(session.id, '보고서')
@@ -56,7 +56,7 @@ test('deleting a vesk here takes back nothing that its sessions went through els
   expect(await laptop.rows('conflicts')).toEqual([])
 })
 
-test('what a device threw away before it was off for a month has its days in the trash from its return', async () => {
+test('deletions made before a device was off for a month stay in the trash for their full time after its return', async () => {
   const note = await laptop.items.create({ kind: 'note', title: '회의' })
   await meet()
   pass(1)
@@ -72,7 +72,7 @@ test('what a device threw away before it was off for a month has its days in the
   expect([await laptop.trash.purgeExpired(), await desktop.trash.purgeExpired()]).toEqual([1, 1])
 })
 
-test('nothing is purged until other devices have been heard, nor by a clock that runs ahead of the server', async () => {
+test('nothing is purged before other devices’ changes are downloaded, nor by a clock ahead of the server’s', async () => {
   await laptop.items.create({ title: '보고서' }).then(({ id }) => laptop.items.remove(id))
   const purgeExpired = (now: Date | null) =>
     profileTrash({

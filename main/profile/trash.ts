@@ -12,20 +12,23 @@ export interface TrashDeps {
   root: string
   profileDirectory: string
   clock: Clock
-  /** A time that can be trusted for deleting; null while what other devices restored may still be on its way. */
+  /**
+   * The time for deciding what to purge; null while restores from other devices may still have to be
+   * downloaded.
+   */
   checkedNow(): Promise<Date | null>
-  /** Whatever keeps what the user threw away for a while. */
+  /** The services with a trash of their own. */
   keepers: { purgeExpired(start: TrashStart, now: Date): Promise<number> }[]
 }
 
-/** Empties the profile's trash of what has lain there long enough, never before a copy of the first state exists. */
+/** Purges what has been in the profile's trash long enough, never before a backup of the database exists. */
 export function profileTrash({ db, kv, root, profileDirectory, clock, checkedNow, keepers }: TrashDeps) {
   const backupPath = trashBackupPath(root, basename(profileDirectory))
   const late = new LateTrash(db)
   const since = async () => (await kv.get(TRASH_STARTED_KEY)) ?? clock.now().toISOString()
   return {
     start: async () => late.start(await since()),
-    /** Has to run soon after each download that brought something into the trash. */
+    /** Has to run soon after each download that moved something to the trash. */
     noticeLate: async () => late.notice(await since(), clock.now()),
     async purgeExpired(): Promise<number> {
       const now = await checkedNow()
@@ -40,8 +43,8 @@ export function profileTrash({ db, kv, root, profileDirectory, clock, checkedNow
 }
 
 /**
- * The device's time, but never later than the account's token lasts, which the server has just accepted: a clock that
- * runs months ahead would otherwise empty the trash of every device.
+ * The device's time, but never later than the expiry of the account's token, which the server has just
+ * accepted: a clock months ahead would otherwise purge the trash of every device.
  */
 export function timeWithin(token: string, now: Date): Date {
   const { exp } = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString())

@@ -2,7 +2,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import { fieldsOf, isInstant } from '#shared/records/reading.ts'
 import { type RhythmInput, type RhythmRun, readRhythm, restoreRhythm } from '#shared/records/rhythm.ts'
 
-/** Reads the stored run; a beat that doesn't fit its set is refused. */
+/** Reads the stored run; refuses a beat that isn't in its set. */
 export function readRun(value: unknown): RhythmRun {
   const { sessionId, set, startedAt, beat } = fieldsOf(value)
   const { id } = fieldsOf(set)
@@ -13,7 +13,7 @@ export function readRun(value: unknown): RhythmRun {
   return { sessionId, set: rhythm, startedAt, beat: readBeat(beat, rhythm) }
 }
 
-/** Whether two sets say the same, whatever their ids. */
+/** Whether two sets are equal apart from their ids. */
 export const sameRhythm = (a: RhythmInput, b: RhythmInput): boolean =>
   JSON.stringify(restoreRhythm(a)) === JSON.stringify(restoreRhythm(b))
 

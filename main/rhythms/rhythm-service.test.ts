@@ -21,7 +21,7 @@ const save = async (input: RhythmInput) => {
   return saved.ok ? saved.set! : expect.unreachable()
 }
 
-test('a rhythm runs beside the session, beat by beat, until it is stopped', async () => {
+test('a rhythm runs during the session, beat by beat, until it is stopped', async () => {
   expect(await here.rhythm.current()).toEqual({ run: null, lastId: 'preset:pomodoro' })
   const startedAt = here.pass(1)
   const set = RHYTHM_PRESETS[1]!
@@ -33,12 +33,12 @@ test('a rhythm runs beside the session, beat by beat, until it is stopped', asyn
   await expect(here.rhythm.change(first, false)).rejects.toThrow('다른 창에서 리듬이 바뀌었습니다')
   const wrapped = { ...first, beat: { index: 0, startedAt: here.pass(10) } }
   expect(await here.rhythm.change(second, false)).toEqual({ run: wrapped, lastId: set.id })
-  // Whoever stops it need not know the beat.
+  // A stop is accepted even if the caller saw an earlier beat.
   expect(await here.rhythm.change(first, true)).toEqual({ run: null, lastId: set.id })
   await expect(here.rhythm.change(first, true)).rejects.toThrow('다른 창에서 리듬이 바뀌었습니다')
 })
 
-test('a set that does not repeat ends after its last beat; one that the clock moves is not moved by hand', async () => {
+test('a set without repetition ends after its last beat; one that the clock advances can’t be advanced by hand', async () => {
   const { id } = await save(sprint)
   const { run } = await here.rhythm.start(session, id)
   expect(await here.rhythm.change(run!, false)).toEqual({ run: null, lastId: id })
@@ -49,14 +49,14 @@ test('a set that does not repeat ends after its last beat; one that the clock mo
   await expect(here.rhythm.change(started.run!, false)).rejects.toThrow('직접 넘기는 리듬에서만')
 })
 
-test('a run outlives its set but not its session', async () => {
+test('a run continues after its set is deleted, but ends with its session', async () => {
   const set = await save(sprint)
   const { run } = await here.rhythm.start(session, set.id)
   await here.rhythm.remove(set.id, set)
   expect(await here.rhythm.current()).toEqual({ run, lastId: 'preset:pomodoro' })
   await expect(here.rhythm.start(session, set.id)).rejects.toThrow('리듬을 찾을 수 없습니다')
 
-  // As device sync leaves it when the session ended elsewhere.
+  // The state after device sync when the session was ended on another device.
   await here.db.execute("UPDATE sessions SET status = 'completed', stopped_at = started_at")
   expect(await here.rhythm.current()).toMatchObject({ run: null })
   for (const ended of [session, undefined as never]) {
@@ -79,7 +79,7 @@ test('a damaged run is reported, can be replaced, and ends with the session', as
   expect(await here.rhythm.current()).toMatchObject({ run: null })
 })
 
-test('sets are saved as their editor saw them, or not at all', async () => {
+test('a set is saved only if it hasn’t changed since its editor was opened', async () => {
   const set = await save({ ...sprint, name: ' 스프린트 ', extra: 1 } as RhythmInput)
   expect(set).toEqual({ id: expect.any(String), ...sprint })
   const longer = { ...sprint, name: '긴 스프린트' }
@@ -115,7 +115,7 @@ test.each<[string, unknown]>([
   expect(await here.rows('rhythms')).toEqual([])
 })
 
-test('a set with beats that only a newer version knows hides no other, and can be deleted', async () => {
+test('a set with beats that only a newer version knows doesn’t hide the others, and can be deleted', async () => {
   const [newer, other] = [await save(sprint), await save({ ...sprint, name: '산책' })]
   await here.db.execute('UPDATE rhythms SET beats = ? WHERE id = ?', [
     '[{"name":"작업","until":"noon"}]',

@@ -61,7 +61,7 @@ export class RhythmService {
 
   current(): Promise<CurrentRhythm> {
     return this.db.transaction(async () => {
-      // Without a session even a damaged run has ended.
+      // Without a session, no run is left, not even an unreadable one.
       const session = await this.active()
       let run = session ? await this.storedRun() : null
       if (!run || run.sessionId !== session) {
@@ -92,7 +92,7 @@ export class RhythmService {
     })
   }
 
-  /** Ends the run that the caller saw, or moves it on to its next beat. */
+  /** Ends the run that the caller saw, or advances it to its next beat. */
   change(seen: RhythmRun, stop: boolean): Promise<CurrentRhythm> {
     return this.db.transaction(async () => {
       const { run } = await this.current()
@@ -104,7 +104,7 @@ export class RhythmService {
     })
   }
 
-  /** Saves a new set (`id` null), or the set as the caller saw it with its changes. */
+  /** Saves a new set (`id` null), or changes the set if it is still as the caller saw it. */
   async save(id: string | null, input: RhythmInput, seen: Rhythm | null): Promise<RhythmSaveResult> {
     const rhythm = readRhythm(input)
     return this.db.transaction(async () => {
@@ -169,7 +169,7 @@ export class RhythmService {
 
 const isOwn = (id: unknown): boolean => typeof id === 'string' && id !== '' && !id.startsWith('preset:')
 
-/** A stop needs the same run; a step forward also the same beat. */
+/** To stop, the caller must have seen the same run; to advance, also the same beat. */
 const isSeen = (run: RhythmRun, seen: RhythmRun | null, stop: boolean): boolean =>
   seen?.sessionId === run.sessionId &&
   seen.startedAt === run.startedAt &&

@@ -25,7 +25,7 @@ async function have(id: string, name: string, createdAt = '2026') {
 }
 const uuid = (n: number) => `3f2c1a9e-0b7d-4c55-9a11-${String(n).padStart(12, '0')}`
 
-test('names become tags once, in the order in which they were typed', async () => {
+test('each name becomes one tag, in the order in which they were typed', async () => {
   const ids = await set([' Deep ', '급함', 'deep'])
   expect(await names()).toEqual(['deep', '급함'])
   expect(await set(['DEEP'], ids)).toEqual(ids)
@@ -33,7 +33,7 @@ test('names become tags once, in the order in which they were typed', async () =
   expect(await names()).toHaveLength(3)
 })
 
-test('tags of one name that two devices made are one to the user', async () => {
+test('tags with the same name from two devices appear as one', async () => {
   const [old, young] = [await have(uuid(2), '한글', '2025'), await have(uuid(1), '한글'.normalize('NFD'))]
   expect(await set(['한글'])).toEqual([old])
   await app.addTask('다른 기기의 일', { tagIds: [young] })
@@ -48,7 +48,7 @@ test('tags of one name that two devices made are one to the user', async () => {
   expect(await set(['다시'])).toHaveLength(1)
 })
 
-test('a list that another device wrote in capitals can be edited, and keeps its letters', async () => {
+test('a list that another device wrote in capitals can be edited, and keeps its capitals', async () => {
   const id = (await have(uuid(10).replaceAll('1', 'a'), '급함')).toUpperCase()
   await app.repo.update({ ...item, tagIds: [id] })
   expect(await set(['급함'], [id.toLowerCase()])).toEqual([id])
@@ -60,7 +60,7 @@ test('a list that another device wrote in capitals can be edited, and keeps its 
   expect(await set([], [capital])).toEqual([capital])
 })
 
-test('of more tags than an item may have, all but one can be kept', async () => {
+test('an item with more tags than allowed can be edited if at least one is removed', async () => {
   const all = Array.from({ length: 22 }, (_, n) => uuid(n))
   for (const [n, id] of all.entries()) await have(id, `태그 ${n}`)
   await app.repo.update({ ...item, tagIds: all })
@@ -89,7 +89,7 @@ test.each<[string, unknown, string]>([
   expect(await set(['태그 7'])).toEqual([uuid(7)])
 })
 
-test('when a merge has left too many tags, they can still be taken off and put on', async () => {
+test('with too many tags in the account after a merge, existing ones can still be added and removed', async () => {
   for (let n = 0; n < 201; n++) await have(uuid(n), `태그 ${n}`)
   expect(await set(['태그 7', '태그 8'])).toEqual([uuid(7), uuid(8)])
   expect(await set([], [uuid(8)])).toEqual([uuid(8)])

@@ -18,7 +18,10 @@ export interface TagDeps {
 
 const MAX_TAGS_OF_AN_ACCOUNT = 200
 
-/** Labels for items and pictures. Tags of one name are handled as a group, so the user meets each name once. */
+/**
+ * Labels for items and pictures. Tags with the same name are handled as a group, so that the user sees each
+ * name once.
+ */
 export class TagService {
   private readonly deps: TagDeps
 
@@ -35,7 +38,7 @@ export class TagService {
     )
   }
 
-  /** `seen` holds the group's tags as they were shown. A name of another group joins the two. */
+  /** `seen` holds the group's tags as they were shown. Renaming to another group's name merges the two. */
   async rename(key: string, name: string, seen: Tag[]): Promise<void> {
     const clean = tagName(name)
     const { db } = this.deps
@@ -44,7 +47,7 @@ export class TagService {
     )
   }
 
-  /** Items and pictures keep the ids of a removed tag, which then name nothing. */
+  /** Items and pictures keep the ids of a removed tag, which are then ignored. */
   async remove(key: string, seen: Tag[]): Promise<void> {
     const { db } = this.deps
     await this.edit(key, seen, (id, at) =>
@@ -52,7 +55,7 @@ export class TagService {
     )
   }
 
-  /** How many items and pictures carry the tag, the trash included. */
+  /** How many items and pictures have the tag, including those in the trash. */
   async usage(key: string): Promise<{ items: number; images: number }> {
     const group = tagGroups(await this.list()).find(group => group.key === key)
     const ids = new Set(group?.ids.map(id => id.toLowerCase()))
@@ -108,22 +111,22 @@ export class TagService {
     })
   }
 
-  /** The new tag list of a row whose present list is `current`; makes the tags that are missing. */
+  /** The new tag list of a row whose current list is `current`; creates missing tags. */
   private async resolve(input: TagChange, current: string[]): Promise<string[]> {
     const { names, seen } = input ?? {}
     if (!Array.isArray(names) || !Array.isArray(seen) || !seen.every(id => typeof id === 'string')) {
       throw refusal('tagInput')
     }
     if (!sameIds(seen, current)) throw refusal('tagChanged')
-    // Of names that are one tag, the last typed spelling stands at the first one's place.
+    // If several names are the same tag, the last spelling is used, at the first one's position.
     const wanted = new Map(names.map(tagName).map(name => [tagKey(name), name]))
-    // Another version or a merge may have left more, which can then only become fewer.
+    // Another version or a merge may have left more tags than allowed; then at least one must be removed.
     const limit = Math.max(MAX_TAGS_OF_A_ROW, current.length - 1)
     if (wanted.size > limit) throw refusal('tagItemLimit')
 
     const tags = await this.list()
     const groups = new Map<string, TagGroup>(tagGroups(tags).map(group => [group.key, group]))
-    // Ids compare in lower case and stay as they were written: another device may have sent them in capitals.
+    // Ids are compared in lower case but stored unchanged: another device may have written them in capitals.
     const live = new Set(tags.map(tag => tag.id.toLowerCase()))
     const stored = new Map(current.map(id => [id.toLowerCase(), id]))
     const kept = new Map<string, string>()
@@ -140,7 +143,7 @@ export class TagService {
       else if (!ids.some(id => kept.has(id.toLowerCase()))) kept.set(ids[0]!.toLowerCase(), ids[0]!)
     }
     if (kept.size + missing.length > limit) throw refusal('tagItemLimit')
-    // A merge can leave more than that: they can still be taken off and put on.
+    // A merge can leave more tags than allowed; existing ones can still be added and removed.
     if (missing.length > 0 && tags.length + missing.length > MAX_TAGS_OF_AN_ACCOUNT) {
       throw refusal('tagAccountLimit')
     }

@@ -6,8 +6,8 @@ import type { TaskState } from '#shared/records/task-state.ts'
 export const STATES_SNAPSHOT_KEY = 'sync:task-states:v1'
 
 /**
- * Every call waits for the first snapshot: until device sync has delivered the task states once, an
- * empty table would read as a vesk without states.
+ * Every call refuses until the task states have first been downloaded: before that, an empty table would look
+ * like a vesk without states.
  */
 export class SqliteTaskStateRepo {
   private readonly db: Queryable

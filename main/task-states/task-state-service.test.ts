@@ -13,7 +13,7 @@ beforeEach(async () => {
 const names = async () => (await here.states.list(vesk)).map(({ name }) => name)
 const seen = ({ name, sortOrder, updatedAt }: TaskState) => ({ name, sortOrder, updatedAt })
 
-test('a vesk has up to ten states, whose names no other place bears', async () => {
+test('a vesk has up to ten states with different names, which also differ from to-do and done', async () => {
   const [first] = await here.states.list(vesk)
   const at = here.clock.now().toISOString()
   expect(await here.states.create(vesk, ' Review ')).toEqual({
@@ -33,7 +33,7 @@ test('a vesk has up to ten states, whose names no other place bears', async () =
   expect(await here.states.create(vesk, '진행 중')).toMatchObject({ sortOrder: 10 })
 })
 
-test('a rename may change the case, but not overwrite a name that changed meanwhile', async () => {
+test('a rename may change only the case, but does not overwrite a name that changed meanwhile', async () => {
   const { id } = await here.states.create(vesk, 'Review')
   expect(await here.states.rename(id, 'review', 'Review')).toMatchObject({ name: 'review' })
   await expect(here.states.rename(id, 'Reading', 'Review')).rejects.toThrow('작업 상태가 변경되었습니다')
@@ -41,7 +41,7 @@ test('a rename may change the case, but not overwrite a name that changed meanwh
   expect(await names()).toEqual(['진행 중', 'review'])
 })
 
-test('states change places with their neighbours', async () => {
+test('a state can be swapped with its neighbour', async () => {
   const { id: b } = await here.states.create(vesk, 'b')
   const { id: c } = await here.states.create(vesk, 'c')
   const [a] = await here.states.list(vesk)
@@ -61,7 +61,7 @@ test('states change places with their neighbours', async () => {
   ])
 })
 
-test('the tasks of a removed state go where the user says', async () => {
+test('the tasks of a removed state get the state that the user chooses', async () => {
   const [from] = await here.states.list(vesk)
   const to = await here.states.create(vesk, '검토')
   const elsewhere = await here.workspaces.create('독서')
@@ -89,11 +89,11 @@ test('the tasks of a removed state go where the user says', async () => {
   expect(await names()).toEqual(['검토'])
 })
 
-test('the ends take names of their own and give them back', async () => {
+test('to-do and done can get other names, and their usual ones back', async () => {
   const none = { todo: null, done: null }
   const named = await here.states.setLabels(vesk, { todo: ' 읽을 것 ', done: '', seen: none })
   expect(named).toMatchObject({ todoLabel: '읽을 것', doneLabel: null })
-  // The usual name is free again.
+  // The usual name can now be used for a state.
   await here.states.create(vesk, '할 일')
 
   const now = { todo: '읽을 것', done: null }
@@ -123,7 +123,7 @@ test('fields that a newer version hides stay hidden', async () => {
   await expect(hide(many, ['recur'])).rejects.toThrow('숨김 설정은 20개까지')
 })
 
-test('states can be read once the first sync has brought them, and from then on', async () => {
+test('states can be read once they have first been downloaded, and from then on', async () => {
   await here.db.execute('DELETE FROM kv')
   let synced = false
   const states = new SqliteTaskStateRepo(here.db, () => synced)

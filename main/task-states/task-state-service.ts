@@ -22,7 +22,7 @@ export interface TaskStateServiceDeps {
 
 export interface StateRemoval {
   seen: Pick<TaskState, 'name' | 'sortOrder' | 'updatedAt'>
-  /** Where the state's open tasks go. */
+  /** The new state of the removed state's open tasks. */
   moveTo: Exclude<StateRef, { kind: 'done' }>
 }
 
@@ -31,7 +31,7 @@ export interface EndLabels {
   done: string | null
 }
 
-/** The places between to-do and done that each vesk gives its tasks, and what it calls the two ends. */
+/** The states that each vesk defines between to-do and done, and its own names for these two. */
 export class TaskStateService {
   private readonly deps: TaskStateServiceDeps
 
@@ -65,7 +65,7 @@ export class TaskStateService {
     })
   }
 
-  /** `seen`: the name the caller was showing. */
+  /** `seen`: the name that the caller showed. */
   rename(id: string, name: string, seen: string): Promise<TaskState> {
     const { states, transaction } = this.deps
     return transaction(async () => {
@@ -79,7 +79,7 @@ export class TaskStateService {
     })
   }
 
-  /** `seen`: the ids of the vesk's states in the order the caller was showing. */
+  /** `seen`: the ids of the vesk's states in the order that the caller showed. */
   move(id: string, direction: -1 | 1, seen: string[]): Promise<void> {
     const { states, transaction } = this.deps
     return transaction(async () => {
@@ -118,7 +118,7 @@ export class TaskStateService {
     })
   }
 
-  /** An empty label returns to the usual name. */
+  /** An empty label restores the usual name. */
   setLabels(workspaceId: string, labels: EndLabels & { seen: EndLabels }): Promise<Workspace> {
     const { states, transaction, workspaces } = this.deps
     return transaction(async () => {
@@ -140,7 +140,7 @@ export class TaskStateService {
     })
   }
 
-  /** `seen`: the stored text the caller was showing. */
+  /** `seen`: the stored text that the caller showed. */
   setHiddenFields(workspaceId: string, fields: string[], seen: string | null): Promise<Workspace> {
     const { transaction, workspaces } = this.deps
     return transaction(async () => {
@@ -182,7 +182,7 @@ export class TaskStateService {
   }
 }
 
-/** The trimmed name of a state or of an end. */
+/** The trimmed and checked name of a state, or of to-do or done. */
 export function stateName(name: unknown): string {
   const trimmed = typeof name === 'string' ? name.trim() : ''
   if (!trimmed || [...trimmed].length > 40) throw refusal('stateName')
@@ -199,7 +199,7 @@ function nameAvailable(workspace: Workspace, others: TaskState[], name: string):
   return clean
 }
 
-/** An end without a label of its own keeps its usual name in either language. */
+/** The names that states can't have. Without an own label, these are the usual ones in both languages. */
 const reserved = ({ todoLabel, doneLabel }: Workspace) => ({
   todo: todoLabel === null ? ['할 일', 'to do'] : [stateNameKey(todoLabel)],
   done: doneLabel === null ? ['완료', 'done'] : [stateNameKey(doneLabel)],

@@ -75,7 +75,7 @@ const makeTray = () =>
     platform: 'darwin',
   })
 
-test('a click leads back to the app, or for a group to the choice of what is recorded', async () => {
+test('a click opens the app or, for a group session, the menu to choose the vesk', async () => {
   const tray = makeTray()
   const [icon] = desktop.trays
   expect(shown()).toBe('오르바넬')
@@ -101,7 +101,7 @@ test('a click leads back to the app, or for a group to the choice of what is rec
   expect(desktop.trays.size).toBe(0)
 })
 
-test('a choice of what to show that cannot be kept is not made', async () => {
+test('a choice of what to show that cannot be stored does not change it', async () => {
   const tray = makeTray()
   tray.show(session, run)
   await tray.showMenu()

@@ -14,7 +14,7 @@ export interface SessionTrayDeps {
   display: DeviceSetting<TrayDisplay>
   iconPath: string
   workspaces(): Promise<{ id: string; name: string; groupId?: string }[]>
-  /** Chooses the vesk whose time a group session records; answers the session as it then is. */
+  /** Chooses the vesk for which a group session's time counts; answers the updated session. */
   allocate(sessionId: string, workspaceId: string | null): Promise<Session | null>
   platform?: NodeJS.Platform
 }
@@ -35,7 +35,8 @@ export class SessionTray {
     this.onMac = (deps.platform ?? process.platform) === 'darwin'
     this.tray = new Tray(this.onMac ? nativeImage.createEmpty() : windowsIcon(deps.iconPath))
     if (this.onMac) this.tray.setIgnoreDoubleClickEvents(true)
-    // On macOS, a window that a tray's `click` brings forward takes no Hangul; after `mouse-down` it does.
+    // On macOS, a window that is brought forward on a tray's `click` gets no Hangul input; on `mouse-down` it
+    // does.
     if (this.onMac) this.tray.on('mouse-down', () => this.session?.groupId || deps.open())
     this.tray.on('click', () => {
       if (this.session?.groupId) this.showMenu()
@@ -58,7 +59,7 @@ export class SessionTray {
     if (session) this.timer = setInterval(() => this.paint(), 1_000)
   }
 
-  /** `error`: why the last choice failed. */
+  /** `error`: the reason why the last choice failed. */
   async showMenu(error?: string): Promise<void> {
     if (this.choosing || this.destroyed) return
     this.choosing = true
@@ -99,14 +100,14 @@ export class SessionTray {
 
   private popUp(items: MenuItemConstructorOptions[]): void {
     const open = { label: t('sessionTray.openOrvanel'), click: () => this.deps.open() }
-    // Menus drop a single "&" from a vesk's name: it marks a key.
+    // Menus interpret a single "&" in a vesk's name as the mark of an access key.
     const entries = items.map(item =>
       item.label ? { ...item, label: item.label.replaceAll('&', '&&') } : item,
     )
     this.tray.popUpContextMenu(Menu.buildFromTemplate([...entries, open]))
   }
 
-  /** The group itself and its vesks, the one that records now marked. */
+  /** The group itself and its vesks, with the current one checked. */
   private async recordingTargets(session: Session): Promise<MenuItemConstructorOptions[]> {
     const members = (await this.deps.workspaces()).filter(({ groupId }) => groupId === session.groupId)
     const current = session.segments?.at(-1)?.workspaceId ?? null

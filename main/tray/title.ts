@@ -5,7 +5,7 @@ import { elapsedMs, recordingLabel, type Session } from '#shared/records/session
 import { formatElapsed, localizeRhythm, rhythmLabel } from '#shared/rhythm/labels.ts'
 import { positionAt } from '#shared/rhythm/position.ts'
 
-/** What the menu bar says of a running session, short enough to stand there all day. */
+/** The text for a running session in the menu bar, kept short. */
 export function sessionTitle(
   session: Session,
   run: RhythmRun | null,
@@ -21,7 +21,7 @@ export function sessionTitle(
   return display === 'rhythm' ? rhythm : `${time} · ${rhythm}`
 }
 
-/** The beat and its clock, without the words around them. */
+/** The beat's name and remaining time only. */
 function beatTitle(run: RhythmRun, now: number): string {
   const localized = { ...run, set: localizeRhythm(run.set, uiLocale()) }
   return rhythmLabel(localized, positionAt(localized, now), uiLocale())

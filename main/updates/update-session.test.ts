@@ -22,7 +22,7 @@ test.each([
   expect(takeUpdateSession(file, profile, version)).toBeUndefined()
 })
 
-test('a damaged marker is forgotten', () => {
+test('a damaged marker is deleted', () => {
   writeFileSync(file, '{"profile":')
   expect(takeUpdateSession(file, marker.profile, '2.0.0')).toBeUndefined()
   expect(existsSync(file)).toBe(false)

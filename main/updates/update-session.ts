@@ -1,8 +1,8 @@
 import { closeSync, fsyncSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 
-/** The session that runs on across the restart of an update. */
+/** The session that continues after the restart for an update. */
 export interface UpdateMarker {
-  /** The window storage of the profile that ran it. */
+  /** The session partition of the profile in which it ran. */
   profile: string
   sessionId: string
   /** The version being installed. */
@@ -10,7 +10,7 @@ export interface UpdateMarker {
 }
 
 export function rememberUpdateSession(file: string, { profile, sessionId, version }: UpdateMarker): void {
-  // A file already there could be open to others.
+  // An existing file might be readable by others.
   rmSync(file, { force: true })
   const handle = openSync(file, 'wx', 0o600)
   try {
@@ -21,7 +21,10 @@ export function rememberUpdateSession(file: string, { profile, sessionId, versio
   }
 }
 
-/** Reads and removes the marker; answers the session to continue, if it was left for this profile and version. */
+/**
+ * Reads and deletes the marker; answers the session to continue, if the marker is for this profile and
+ * version.
+ */
 export function takeUpdateSession(file: string, profile: string, version: string): string | undefined {
   try {
     const text = readFileSync(file, 'utf8')

@@ -40,7 +40,7 @@ function start(isPackaged = true) {
 const told = () => desktop.dialogs.map(({ message }) => message)
 const READY = '오르바넬 9.0.0 버전이 준비되었습니다'
 
-test('a release loads by itself and waits; its notification leads to the installation', async () => {
+test('a release is downloaded automatically; its notification leads to the installation', async () => {
   const updates = start()
   await updates.check()
   expect(states.map(({ status, percent }) => percent ?? status)).toEqual(['checking', 0, 0, 49, 99, 'ready'])
@@ -54,7 +54,7 @@ test('a release loads by itself and waits; its notification leads to the install
   expect(updates.status()).toMatchObject({ status: 'installing', nextVersion: '9.0.0' })
 })
 
-test('it looks ten seconds after the start and every six hours, until the app quits', async () => {
+test('it checks for updates ten seconds after the start and every six hours, until the app quits', async () => {
   desktop.release = null
   vi.useFakeTimers()
   start()
@@ -84,7 +84,7 @@ test.each<[string, typeof desktop.release, string, boolean]>([
   expect(prepare).not.toHaveBeenCalled()
 })
 
-test('unsaved work puts the installation off, and one that fails gives the app back', async () => {
+test('unsaved work postpones the installation, and after a failed one the app can be used again', async () => {
   const updates = start()
   await updates.check()
   prepare.mockResolvedValueOnce({ ok: false, reason: '항목을 저장하거나 취소하세요' })

@@ -12,23 +12,28 @@ const CHECK_EVERY_MS = 6 * 60 * 60 * 1000
 type AppUpdater = typeof import('electron-updater')['autoUpdater']
 
 export interface UpdateLifecycle {
-  /** Lets every window save, and the app quit without asking again. */
+  /** Has every window save, so that the app can quit without asking again. */
   prepare(version: string): Promise<LeaveResult>
-  /** Takes that back. */
+  /** Undoes `prepare`. */
   resume(): void
-  /** The menu item reads differently now; menus show a changed label only when they are built again. */
+  /**
+   * Called when the menu item's label has changed: menus show a new label only after they are built again.
+   */
   menuChanged(): void
 }
 
 export interface Updates {
-  /** Checks or installs, and says how far it is. */
+  /** The menu item that checks for or installs updates, and shows the progress. */
   menu(): MenuItemConstructorOptions
   status(): UpdateState
   check(): Promise<void>
   install(): Promise<void>
 }
 
-/** Keeps the installed app current: new releases load by themselves, and the user says when to restart. */
+/**
+ * Keeps the installed app up to date: new releases are downloaded automatically, and the user decides when to
+ * restart.
+ */
 export function createUpdater(
   lifecycle: UpdateLifecycle,
   onChanged: (state: UpdateState) => void,
@@ -44,7 +49,7 @@ export function createUpdater(
   let prompting = false
   let stopped = false
   let loading: Promise<AppUpdater> | undefined
-  /** Held on to: a notification that is collected as garbage no longer hears its click. */
+  /** Kept in a variable: a notification that is garbage-collected gets no click event. */
   let notification: Notification | undefined
 
   const menu = {
@@ -169,11 +174,11 @@ export function createUpdater(
       notification.on('click', () => void install())
       notification.show()
     } catch {
-      // The menu item says the same.
+      // The menu item shows the same message.
     }
   }
 
-  /** Loaded for the first check: a launch doesn't wait for it. */
+  /** Imported only for the first check, so that a launch doesn't wait for it. */
   function feed(): Promise<AppUpdater> {
     loading ??= import('electron-updater').then(({ default: { autoUpdater } }) => listenTo(autoUpdater))
     return loading

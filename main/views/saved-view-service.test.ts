@@ -13,7 +13,7 @@ beforeEach(async () => {
 const prefs: TaskViewPrefs = { layout: 'list', where: 'all', group: 'none', range: 'today' }
 const CHANGED = '저장된 보기가 변경되거나 삭제되었습니다. 다시 불러오거나 새 보기로 저장하세요'
 
-test('a view is saved with its defaults, changed by who has seen it, and removed', async () => {
+test('a view is saved with its defaults, changed only if the caller saw its current version, and removed', async () => {
   const view = await views.save(null, ` ${'가'.repeat(120)} `, { ...prefs, priority: 'all' }, null)
   expect(view).toMatchObject({
     name: '가'.repeat(120),
@@ -49,7 +49,7 @@ test.each<[unknown, string, string]>([
   expect(await app.rows('task_views')).toEqual([])
 })
 
-test('notes have views of their own, and one that a newer version saved hides none of the others', async () => {
+test('notes have their own views, and one that a newer version saved doesn’t hide the others', async () => {
   const notes = new NoteViewService(app)
   const vesk = await app.workspaces.create('업무')
   const config = { layout: 'cards', where: vesk.id, group: 'none', category: 'plan', sort: 'title' } as const

@@ -20,7 +20,7 @@ export interface SavedViewDeps {
   clock?: Clock
 }
 
-/** What tells the saved views of tasks from those of notes. */
+/** The differences between the saved views of tasks and those of notes. */
 interface ViewKind<Config, Prefs> {
   table: 'task_views' | 'note_views'
   /** Reads any stored view: one that a newer version saved must not hide the others. */
@@ -29,7 +29,7 @@ interface ViewKind<Config, Prefs> {
   encode(prefs: Prefs): string
 }
 
-/** Ways of showing a list that the user gave a name, to open them again on any device. */
+/** Saved views: named settings for showing a list, available on every device. */
 export class SavedViewService<Config extends Prefs, Prefs extends { where: string }> {
   private readonly db: Queryable
   private readonly clock: Clock
@@ -71,7 +71,7 @@ export class SavedViewService<Config extends Prefs, Prefs extends { where: strin
           [view.id, clean, config, at, at],
         )
       } else {
-        // Only a new name leaves the settings as they are stored, also those that mean nothing here.
+        // A rename alone keeps the settings as stored, including those that only a newer version knows.
         const renamed = seen !== null && this.kind.encode(seen.config) === config
         await this.db.execute(
           `UPDATE ${this.kind.table} SET name = ?, config = coalesce(?, config), updated_at = ? WHERE id = ?`,

@@ -11,17 +11,17 @@ import { MIN, readState, resolveBounds, restoreWindowContent, trackWindowState }
 export interface AppWindowsDeps {
   /** `window-state.json`. */
   stateFile: string
-  /** The storage of the profile's windows. */
+  /** The session partition of the profile's windows. */
   partition: string
   hasProfile: boolean
   gate: ProfileGate
-  /** Lets every window save before one of them closes. */
+  /** Has windows save before they close. */
   departure: Departure
-  /** A main window has come up. */
+  /** Called when a main window has appeared. */
   shown(): void
 }
 
-/** The windows of the open profile: the main one, the panel that takes a thought, and those that float. */
+/** The windows of the open profile: the main window, the quick-add window and the floating windows. */
 export class AppWindows {
   main: BrowserWindow | null = null
   capture: BrowserWindow | null = null
@@ -48,7 +48,7 @@ export class AppWindows {
     })
   }
 
-  /** Every window of the profile that is there, the main one first. */
+  /** Every open window of the profile, the main one first. */
   all(): BrowserWindow[] {
     return [this.main, this.capture, ...this.floating.windows()].filter(
       window => window !== null && !window.isDestroyed(),
@@ -76,7 +76,7 @@ export class AppWindows {
     })
     this.main = window
     if (process.platform === 'win32') {
-      // The tracker remembers the last normal state, so it has to see the window before it is maximised.
+      // The tracker remembers the last normal state, so it has to start before the window is maximised.
       restoreWindowContent(window, saved, work)
       trackWindowState(window, stateFile)
       if (maximized) window.maximize()
@@ -117,7 +117,7 @@ export class AppWindows {
     if (process.platform === 'win32') window.setAlwaysOnTop(true, 'pop-up-menu')
     window.on('blur', () => window.hide())
     window.on('close', event => {
-      // The shortcut needs the panel again, and so does every change of account.
+      // Hidden instead of closed: the shortcut needs the window again, and so does every change of account.
       if (this.deps.departure.quitting) return
       event.preventDefault()
       window.hide()
@@ -128,7 +128,7 @@ export class AppWindows {
     loadRenderer(window, 'capture')
   }
 
-  /** The global shortcut: shows the panel where the user is, or puts it away. */
+  /** The global shortcut: shows the quick-add window on the current display, or hides it. */
   toggleCapture(): void {
     runProfileWork(this.deps.gate, () => {
       const { capture } = this
@@ -146,7 +146,7 @@ export class AppWindows {
     })
   }
 
-  /** Brings the main window forward, and makes one when there is none. */
+  /** Brings the main window forward, or creates one. */
   showMain(): BrowserWindow {
     if (!this.main) return this.createWindow()
     if (this.main.isMinimized()) this.main.restore()

@@ -17,7 +17,7 @@ export interface FloatingWindowsDeps {
   webPreferences: BrowserWindowConstructorOptions['webPreferences']
   load(window: BrowserWindow): void
   prepareClose(event: { preventDefault(): void }, window: BrowserWindow): void
-  /** Shows in the main window what a floating window shows. */
+  /** Shows a floating window's content in the main window. */
   reveal(target: FloatingTarget, stopTimer: boolean): void
   ground(): string
   platform?: NodeJS.Platform
@@ -27,12 +27,15 @@ interface Entry {
   window: BrowserWindow
   target: FloatingTarget
   collapsed: boolean
-  /** The size to come back to: on Windows that of the content, on macOS that of the window. */
+  /** The size to restore: on Windows that of the content, on macOS that of the window. */
   width: number
   height: number
 }
 
-/** The small windows that stay above other apps, each with one task, note, picture or timer: one for each target. */
+/**
+ * The small windows that stay above other apps, each with one task, note, picture or timer. Each target has
+ * one window.
+ */
 export class FloatingWindows {
   private readonly deps: FloatingWindowsDeps
   private readonly onWindows: boolean
@@ -92,7 +95,7 @@ export class FloatingWindows {
     this.setCollapsed(this.entryOf(sender), collapsed)
   }
 
-  /** Shows a window whole again, if it is one of these. */
+  /** Restores a window to its full size, if it is one of these. */
   expand(window: BrowserWindow): void {
     const entry = [...this.entries.values()].find(entry => entry.window === window)
     if (entry) this.setCollapsed(entry, false)
@@ -106,7 +109,7 @@ export class FloatingWindows {
     this.deps.reveal(this.entryOf(sender).target, stopTimer)
   }
 
-  /** The session beside which a rhythm runs: its timer needs more space, and keeps it. */
+  /** The session with a running rhythm: its timer window is larger, and stays so. */
   setRhythm(sessionId: string | null): void {
     if (sessionId === this.rhythmSessionId) return
     this.rhythmSessionId = sessionId
@@ -159,7 +162,7 @@ export class FloatingWindows {
     return { width: Math.min(width, workArea.width), height: Math.min(height, workArea.height) }
   }
 
-  /** From the top right corner down to the left, and after six windows from the corner again. */
+  /** Places each window further down and left from the top right corner, and starts again after six. */
   private firstPlace(workArea: Rectangle, width: number, height: number) {
     const offset = (this.entries.size % 6) * STEP
     return {

@@ -11,7 +11,7 @@ export const mainWindowOptions = (
 ): BrowserWindowConstructorOptions =>
   platform === 'win32' ? {} : { titleBarStyle: 'hidden', trafficLightPosition: { x: 18, y: 18 } }
 
-/** What floats above other apps: on macOS over every Space, full-screen apps included. */
+/** For windows above other apps: on macOS in every Space, and over full-screen apps. */
 export const captureWindowOptions = (
   platform: NodeJS.Platform = process.platform,
 ): BrowserWindowConstructorOptions => (platform === 'win32' ? { skipTaskbar: true } : { type: 'panel' })

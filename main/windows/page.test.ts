@@ -4,7 +4,7 @@ import { isThere, loadRenderer } from './page.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('a crashed page is loaded again, at most once a minute, and counts only when it has loaded', () => {
+test('a crashed page is reloaded at most once a minute, and counts as there only after it has loaded', () => {
   vi.useFakeTimers()
   const window = Object.assign(new TestWindow(), { loadFile: vi.fn(async () => {}) })
   const page = Object.assign(window.page, { setWindowOpenHandler() {} })

@@ -4,10 +4,13 @@ import type { BrowserWindow, WebContents } from 'electron'
 const RELOAD_MS = 60_000
 const loaded = new WeakSet<WebContents>()
 
-/** Whether a page can answer: it has loaded, and hasn't crashed since. */
+/** Whether a page can answer: it has loaded and hasn't crashed since. */
 export const isThere = (page: WebContents): boolean => loaded.has(page)
 
-/** Loads the one page that every window shows; `hash` chooses what it mounts. The page can't lead anywhere else. */
+/**
+ * Loads the page that every window shows; `hash` chooses what it mounts. Navigation to other pages is
+ * blocked.
+ */
 export function loadRenderer(window: BrowserWindow, hash?: 'capture' | 'floating'): void {
   const page = window.webContents
   page.on('will-navigate', event => event.preventDefault())
@@ -20,7 +23,7 @@ export function loadRenderer(window: BrowserWindow, hash?: 'capture' | 'floating
   load()
 }
 
-/** Loads a crashed page again, at most once a minute. */
+/** Reloads a crashed page, at most once a minute. */
 function reviveAfterCrash(page: WebContents, load: () => void): void {
   let revivedAt = Number.NEGATIVE_INFINITY
   let timer: NodeJS.Timeout | undefined
@@ -37,7 +40,7 @@ function reviveAfterCrash(page: WebContents, load: () => void): void {
   page.once('destroyed', () => clearTimeout(timer))
 }
 
-/** Runs once the window's page can hear: at once, or when it has loaded. */
+/** Runs `work` once the window's page can receive messages: now, or after it has loaded. */
 export function whenLoaded(window: BrowserWindow, work: () => void): void {
   const page = window.webContents
   if (!page.isLoadingMainFrame()) {

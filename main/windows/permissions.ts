@@ -1,6 +1,9 @@
 import { app, type Session, session } from 'electron'
 
-/** Pages may announce the beats of a rhythm. Camera, microphone, location and all else stay shut, which Electron opens by default. */
+/**
+ * Allows pages only notifications, for the beats of a rhythm. Electron would also allow camera, microphone,
+ * location and others.
+ */
 export function restrictPermissions(): void {
   restrict(session.defaultSession)
   app.on('session-created', restrict)

@@ -10,11 +10,11 @@ import { t } from '#shared/language/translate.ts'
 
 type Entry = MenuItemConstructorOptions
 
-/** Electron shows nothing by itself after a right click, not even for a misspelt word. */
+/** Electron has no context menu of its own, not even for a misspelt word. */
 export function offerTextMenu(page: WebContents): void {
   page.on('context-menu', (_event, clicked) => {
     const entries = textMenu(page, clicked)
-    // macOS leaves the focus where it is after a right click, and the focused window gets the menu by default.
+    // On macOS a right click doesn't change the focus, and by default the focused window gets the menu.
     const window = BrowserWindow.fromWebContents(page) ?? undefined
     if (entries.length) Menu.buildFromTemplate(entries).popup({ window })
   })

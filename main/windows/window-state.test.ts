@@ -38,7 +38,7 @@ class Frame extends EventEmitter {
 
 const folder = folderForFile()
 
-test('on Windows a maximised window keeps the size it had before', () => {
+test('on Windows, the size before maximising is kept', () => {
   vi.useFakeTimers()
   const file = join(folder, 'window-state.json')
   const frame = new Frame()

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { BrowserWindow, Rectangle } from 'electron'
 
-/** Where the main window stood when it was last seen, from `window-state.json`. */
+/** The last position and size of the main window, from `window-state.json`. */
 export interface WindowState extends Rectangle {
   /** Windows only: the size without the frame, in the last normal state. */
   contentWidth?: number
@@ -12,7 +12,7 @@ export interface WindowState extends Rectangle {
 export interface WindowBounds {
   width: number
   height: number
-  /** Absent when the system is to place the window. */
+  /** Absent if the system should place the window. */
   x?: number
   y?: number
   maximized: boolean
@@ -32,7 +32,10 @@ export function readState(file: string): unknown {
   }
 }
 
-/** The bounds of a new main window; `displays` are the work areas of all displays, `work` that of the primary one. */
+/**
+ * The bounds of a new main window; `displays` are the work areas of all displays, `work` that of the primary
+ * one.
+ */
 export function resolveBounds(saved: unknown, displays: Rectangle[], work: Rectangle): WindowBounds {
   const { width, height, x, y, maximized } = fields(saved)
   if (!isSize(width) || !isSize(height)) {
@@ -53,7 +56,7 @@ export function resolveBounds(saved: unknown, displays: Rectangle[], work: Recta
   return visible ? { ...state, x: Math.round(place.x), y: Math.round(place.y) } : state
 }
 
-/** Gives a window on Windows the content size it had: the frame around it may be another one today. */
+/** Restores a window's content size on Windows, where the size of its frame may have changed. */
 export function restoreWindowContent(window: BrowserWindow, saved: unknown, work: Rectangle): void {
   const { contentWidth, contentHeight } = fields(saved)
   if (!isSize(contentWidth) || !isSize(contentHeight)) return
@@ -66,14 +69,14 @@ export function restoreWindowContent(window: BrowserWindow, saved: unknown, work
   )
 }
 
-/** Saves where the window stands, soon after every move and whenever it is closed. */
+/** Saves the window's position and size, soon after every change and when it is closed. */
 export function trackWindowState(window: BrowserWindow, file: string, platform = process.platform): void {
   const onWindows = platform === 'win32'
   let timer: NodeJS.Timeout | undefined
   let content: number[] = []
   let maximized = window.isMaximized()
 
-  // A minimised or full-screen window on Windows doesn't tell the state it returns to.
+  // On Windows, a minimised or full-screen window doesn't say which state it returns to.
   const remember = () => {
     if (!onWindows || window.isDestroyed() || window.isMinimized() || window.isFullScreen()) return
     maximized = window.isMaximized()
@@ -115,7 +118,7 @@ function write(file: string, state: WindowState): void {
   try {
     writeFileSync(file, JSON.stringify(state))
   } catch {
-    // The next start places the window anew; nothing else depends on the file.
+    // The next start uses the default position; nothing else needs the file.
   }
 }
 

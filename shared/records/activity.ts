@@ -27,7 +27,7 @@ export interface ActivityRange {
   to: number
 }
 
-/** A stretch of a session in which the same window or tab stayed in front. */
+/** A part of a session in which the same window or tab stayed in front. */
 export interface ActivityEntry {
   id: string
   sessionId: string

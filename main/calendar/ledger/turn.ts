@@ -2,8 +2,8 @@ import { CalendarGone } from '../google/app-calendar.ts'
 import { HttpError, isOverLimit } from '../google/http.ts'
 
 /**
- * Runs the work for one record of a sweep, or throws `SweepOver`. A sweep may last for hours after three years of
- * use, and the calendar may move to the server, or the device may sleep, between any two records.
+ * Runs the work for one record of a sweep, or throws `SweepOver`. With three years of data a sweep may take
+ * hours, and between any two records the calendar may move to the server, or the device may sleep.
  */
 export type Turn = <Result>(work: () => Promise<Result>) => Promise<Result>
 

@@ -189,7 +189,7 @@ test.each(['one occurrence', 'the series'])(
   },
 )
 
-test("a reply answers the event with all its guests; one's own event takes none", async () => {
+test('a reply is sent with all guests of the event; the organizer can’t reply', async () => {
   const { me, client } = await connected()
   const invited = me.insert(ME, { ...googleHour(2), ...invitation })
   expect(await client.respond(ME, invited.id!, invited.etag!, { status: 'tentative' })).toMatchObject({
