@@ -1,5 +1,5 @@
-// Sets up what is missing, once. Runs on whatever Node the machine has, before anything is installed: plain
-// JavaScript, no imports of ours.
+// Installs what is missing, once. Runs on any Node version, before anything is installed: plain JavaScript,
+// without imports of ours.
 import { execFileSync, execSync } from 'node:child_process'
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
@@ -14,9 +14,9 @@ const read = file => {
 }
 
 const windows = process.platform === 'win32'
-/** The pinned Node has no package for Windows on ARM; there the machine's own has to do. */
+/** The pinned Node has no package for Windows on ARM, so the machine's own is used there. */
 const ownNode = windows && process.arch === 'arm64'
-/** Where this very Node waits while the packages are replaced. */
+/** The path to which the running Node is moved while the packages are replaced. */
 const SET_ASIDE = '.node-in-use.exe'
 
 if (ownNode && Number.parseInt(process.versions.node, 10) < 24) {
@@ -24,7 +24,8 @@ if (ownNode && Number.parseInt(process.versions.node, 10) < 24) {
   process.exit(1)
 }
 
-// The sync client's library needs it, and so does the download of Electron, whose own message would mislead.
+// The sync client's library needs this runtime, and so does the download of Electron, whose own error message
+// would be misleading.
 if (windows && !existsSync(join(process.env.SystemRoot ?? 'C:/Windows', 'System32/vcruntime140.dll'))) {
   const how = `winget install Microsoft.VCRedist.2015+.${process.arch}`
   console.error(`Orvanel needs Microsoft's Visual C++ runtime on this PC: ${how}`)
@@ -37,15 +38,16 @@ if (read('node_modules/.installed') !== lock) {
   console.log('Installing packages …')
   // Windows can't delete a running program, but can move it; npm scripts run on the Node in node_modules.
   if (windows && process.execPath.startsWith(resolve('node_modules'))) renameSync(process.execPath, SET_ASIDE)
-  // The database driver ships its binaries, and its install script would compile it all the same: only `node` runs one.
+  // The database driver includes its binaries, but its install script would compile it again: only the script
+  // of `node` runs.
   npm('ci --ignore-scripts --no-audit --no-fund')
   if (!ownNode) npm('rebuild node')
-  // That leaves a second link to the same binary here, which couldn't be deleted while it runs either.
+  // This leaves a second hard link to the running binary, which couldn't be deleted either.
   rmSync('node_modules/node/node_modules', { recursive: true, force: true })
   writeFileSync('node_modules/.installed', lock)
 }
 
-// On Linux the app's windows are Chromium's; on macOS and Windows Electron brings its own.
+// On Linux, Chromium shows the app's windows; on macOS and Windows, Electron has its own.
 if (process.platform === 'linux') {
   const missing = [
     ...(process.env.CHROMIUM || isThere('chromium', 'chromium-browser', 'google-chrome') ? [] : ['chromium']),
@@ -62,7 +64,7 @@ if (process.platform === 'linux') {
   }
 }
 
-/** npm, on the Node that the user started it with. */
+/** Runs npm with the Node with which the user started it. */
 function npm(command) {
   const { npm_node_execpath: node, npm_execpath: script } = process.env
   run(`${node && script ? `"${node}" "${script}"` : 'npm'} ${command} --loglevel=error`)

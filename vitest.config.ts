@@ -22,14 +22,14 @@ export default defineConfig({
           name: 'unit',
           globalSetup: 'tests/support/clean.ts',
           include: ['{shared,main,window-api,renderer,local}/**/*.test.{ts,tsx}'],
-          // All limits are there to catch a hang, not a busy machine.
+          // The time-outs only catch tests that hang, so that a busy machine doesn't fail them.
           expect: { poll: { timeout: 60_000 } },
           testTimeout: 300_000,
           hookTimeout: 300_000,
         },
       },
       {
-        // Stories told through the real app: each starts processes of its own, so few run at once.
+        // End-to-end tests of the real app: each starts its own processes, so few run at once.
         test: {
           name: 'stories',
           include: ['tests/**/*.test.ts'],

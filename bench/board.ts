@@ -9,15 +9,15 @@ import { bareFloor, scrollThrough } from './task-list.ts'
 const CARDS = 300
 
 /**
- * A board of 300 cards in the real window: from the click on its vesk to the first cards on the screen, when the window
- * has never shown it and when it has; from one frame to the next while the other cards follow, while it scrolls and
- * while a card is dragged across it; and from the drop to the new order. The floors are a board of four cards, and a
- * page of bare lines.
+ * A board of 300 cards in the real window. Measures the time from the click on its vesk to the first visible
+ * cards, when the window shows it for the first time and when it doesn't; the longest frame while the other
+ * cards are added, while it scrolls and while a card is dragged; and the time from the drop to the new order.
+ * The floors are a board of four cards, and a page with plain lines.
  */
 export async function benchBoard(): Promise<BenchRow[]> {
   const runs = await measureBoth()
 
-  // The fastest is the least disturbed.
+  // The fastest run is the least disturbed one.
   const least = (vesk: Vesk, figure: keyof Figures) => Math.min(...runs[vesk].map(run => run[figure]))
   const row = (name: string, figure: keyof Figures, budget?: 'frame', floor = least('small', figure)) => ({
     name,
@@ -39,7 +39,7 @@ export async function benchBoard(): Promise<BenchRow[]> {
 type Vesk = 'small' | 'large'
 type Figures = Awaited<ReturnType<typeof measure>>
 
-/** What the page notes while it is watched. */
+/** Set in the page by `watch`. */
 declare const watched: { time: Promise<number>; frames: number[]; targets: Set<Element> }
 
 async function measureBoth() {
@@ -56,7 +56,7 @@ async function measureBoth() {
 
 async function measure(app: App, vesk: Vesk) {
   const cards = vesk === 'large' ? CARDS : 4
-  // A window remembers the boards that it has shown.
+  // A window caches the boards that it has shown.
   await enterOther(await app.window())
   await app.restart()
   const page = await app.window()
@@ -68,7 +68,7 @@ async function measure(app: App, vesk: Vesk) {
   return { first: first.time, again: again.time, following: first.frame, scrolling, ...(await drag(page)) }
 }
 
-/** A large vesk of sections with five tasks each and four times as many notes, and a small one. */
+/** Creates a large vesk with sections of five tasks each and four times as many notes, and a small one. */
 async function furnish(cards: number): Promise<void> {
   const { items, workspaces } = orvanel
   for (const [name, count] of [
@@ -126,7 +126,10 @@ async function drag(page: Page) {
   return { dragging: worst(frames), dropping: await page.evaluate(() => watched.time) }
 }
 
-/** Notes every frame from now on, and the time from an event to the end of the first frame with another first card. */
+/**
+ * Records every frame from now on, and the time from an event to the end of the first frame with a different
+ * first card.
+ */
 function watch(event: string): void {
   const firstCard = () => document.querySelector('[data-card]')
   const before = firstCard()

@@ -5,7 +5,9 @@ import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { openEditorPage } from '#tests/support/editor-page.ts'
 import type { BenchRow } from './row.ts'
 
-/** Reading a body of 200 KB, which a window does while it draws, against parsing its envelope as JSON. */
+/**
+ * Reading a body of 200 KB, as a window does while it renders, compared with parsing its envelope as JSON.
+ */
 export function benchBody(): BenchRow[] {
   const { body, bodyDoc } = encodeBody(longDoc())
   const floor = fastest(() => JSON.parse(bodyDoc!))
@@ -31,7 +33,7 @@ export function benchBody(): BenchRow[] {
   ]
 }
 
-/** All that a window does for one typed letter, layout included, against the same in an empty body. */
+/** All work of a window for one typed letter, layout included, compared with the same in an empty body. */
 export async function benchTyping(): Promise<BenchRow[]> {
   const { page, close } = await openEditorPage()
   async function typing(key: string) {
@@ -42,7 +44,7 @@ export async function benchTyping(): Promise<BenchRow[]> {
       for (let letter = 0; letter < 60; letter++) {
         const started = performance.now()
         document.execCommand('insertText', false, 'a')
-        // The editor and the page around it follow in tasks of their own.
+        // The editor and the page around it continue their work in later tasks.
         for (let task = 0; task < 3; task++) {
           await new Promise<void>(done => {
             const { port1, port2 } = new MessageChannel()

@@ -20,8 +20,9 @@ const KB = 1000
 const monday = mondayOf(dateKey(new Date()))
 
 /**
- * A week of 500 events in the real window: from one frame to the next while it scrolls and during each gesture, against
- * a page of bare lines; and from the click to the painted snapshot with no request answered, against an empty week.
+ * A week of 500 events in the real window: the longest frame while it scrolls and during each gesture,
+ * compared with a page of plain lines; and the time from the click to the painted snapshot without any
+ * answer, compared with an empty week.
  */
 export async function benchCrowdedWeek(): Promise<BenchRow[]> {
   using folder = tempFolder()
@@ -46,7 +47,7 @@ export async function benchCrowdedWeek(): Promise<BenchRow[]> {
     floor,
     budget: 'frame',
   })
-  // At 10:00 on Wednesday.
+  // The event at 10:00 on Wednesday.
   const moved = page.locator('.cal-ev[aria-label^="회의 212,"]')
   return [
     { name: 'the stored week of 500 events, nothing answered', measured: snapshot, floor: emptyWeek },
@@ -64,7 +65,7 @@ export async function benchCrowdedWeek(): Promise<BenchRow[]> {
   ]
 }
 
-/** What the task layer sends to the window after three years. All 17,400 tasks would be 25 MB. */
+/** The size of the task layer's data for the window after three years. All 17,400 tasks would be 25 MB. */
 export async function benchTaskLayer(): Promise<BenchRow[]> {
   using folder = tempFolder()
   await livedInProfile(folder.path)
@@ -91,7 +92,9 @@ export async function benchTaskLayer(): Promise<BenchRow[]> {
   ]
 }
 
-/** One begins every twenty minutes of each day and lasts up to an hour, so that most of them overlap. */
+/**
+ * One event begins every twenty minutes of each day and lasts up to an hour, so that most of them overlap.
+ */
 function crowdedEvent(at: number) {
   const start = Date.parse(`${addDays(monday, at % 7)}T00:00:00Z`) + Math.floor(at / 7) * 20 * 60_000
   const length = at >= EVENTS - 21 ? 15 : 30 + (at % 3) * 15
@@ -99,17 +102,20 @@ function crowdedEvent(at: number) {
   return { summary: `회의 ${at}`, start: edge(start), end: edge(start + length * 60_000) }
 }
 
-/** The fastest round is the least disturbed. */
+/** The fastest round is the least disturbed one. */
 async function fastest(measure: () => Promise<number>): Promise<number> {
   const times: number[] = []
   while (times.length < ROUNDS) times.push(await measure())
   return Math.min(...times)
 }
 
-/** Inside the main process. */
+/** Set in the main process. */
 declare const answerAgain: () => void
 
-/** From the click on the calendar to the end of the first frame with that many blocks, while no request is answered. */
+/**
+ * The time from the click on the calendar to the end of the first frame with that many blocks, while no
+ * request is answered.
+ */
 async function timeSnapshot(app: App, page: Page, blocks: number): Promise<number> {
   await button(page, '노트').click()
   await untilQuiet(app)
@@ -139,7 +145,7 @@ async function timeSnapshot(app: App, page: Page, blocks: number): Promise<numbe
   return time
 }
 
-/** Inside the page. */
+/** Set in the page. */
 declare const frameTimes: number[]
 
 async function worstFrame(page: Page, during: () => Promise<void>): Promise<number> {
@@ -165,7 +171,10 @@ async function scrollDownAndUp(grid: HTMLElement): Promise<void> {
   }
 }
 
-/** Moves the pressed pointer to another quarter hour in each frame, checks that the gesture shows, and cancels it. */
+/**
+ * Moves the pressed pointer by a quarter of an hour in each frame, checks that the drag is visible, and
+ * cancels it.
+ */
 async function sweep(page: Page, shown: string, sideways: number): Promise<void> {
   for (let step = 0; step < 80; step++) await page.mouse.move(400 + step * sideways, 400 + (step % 16) * 15)
   await page.locator(shown).waitFor()

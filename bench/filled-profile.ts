@@ -4,7 +4,7 @@ import { profilePaths } from '#main/account/profile-paths.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { authOrigin, rememberAccount } from '#tests/support/signed-in.ts'
 
-/** Fills the data folder `userData` with someone's tasks, dated from a week ago on, every third without a date. */
+/** Fills the data folder `userData` with tasks, dated from a week ago on, every third without a date. */
 export async function filledProfile(
   userData: string,
   tasks: number,

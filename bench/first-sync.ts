@@ -13,7 +13,10 @@ const ME = 'haneul@example.com'
 const TASK = { kind: 'task', body: 'x'.repeat(200), created_at: '2026-01-01', updated_at: '2026-01-01' }
 const id = (n: number) => `${String(n).padStart(8, '0')}-0000-4000-8000-000000000000`
 
-/** 20,000 tasks arriving on a new device, against inserting the same rows into its database one by one. */
+/**
+ * Downloading 20,000 tasks to a new device, compared with inserting the same rows into its database one by
+ * one.
+ */
 export async function benchFirstSync(): Promise<BenchRow[]> {
   process.env.NO_PROXY = '127.0.0.1'
   using folder = tempFolder()
@@ -26,7 +29,7 @@ export async function benchFirstSync(): Promise<BenchRow[]> {
     await new Promise(done => setTimeout(done, 1000))
     const downloads: number[] = []
     const inserts: number[] = []
-    // In turns, so that both meet the same machine; the least disturbed of each counts.
+    // Alternating, so that both run under the same conditions; the fastest run of each counts.
     for (let round = 0; round < ROUNDS; round++) {
       downloads.push(await onNewDevice(account => firstSync(account, powersyncUrl, token)))
       inserts.push(await onNewDevice(insert))
@@ -61,13 +64,13 @@ async function firstSync({ db, sync, numbers }: Account, endpoint: string, token
   return took
 }
 
-/** The driver alone, with nothing between it and the file. */
+/** Uses only the SQLite driver. */
 async function insert({ file }: Account): Promise<number> {
   const { kind, body, created_at, updated_at } = TASK
   const db = new Database(file)
-  // What is inserted here would queue itself for upload, which a download doesn't.
+  // This trigger would queue the inserted rows for upload, which a download doesn't do.
   db.exec('DROP TRIGGER ps_items_insert')
-  // These are the app's own cost, so they don't belong in the floor.
+  // These triggers are the app's own cost, so they don't belong in the floor.
   db.exec('DROP TRIGGER items_log_insert; DROP TRIGGER items_trash_insert')
   const statement = db.prepare(
     'INSERT INTO items (id, kind, title, body, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?)',

@@ -3,14 +3,14 @@ import { BODY_DOC_MAX_BYTES, encodeBody } from '#shared/body/envelope.ts'
 import { openEditorPage } from '#tests/support/editor-page.ts'
 import type { BenchRow } from './row.ts'
 
-/** The longest that a body may hold a process. */
+/** The longest time that a body may block a process. */
 const LIMIT_MS = 200
-/** Leaves room for the envelope around the text. */
+/** Leaves space for the envelope around the text. */
 const SIZE = BODY_DOC_MAX_BYTES - 80_000
 
 const MINIFIED = 'f(a,b){x=a*b_c[1]};'
 const oneLine = (unit: string, size: number) => unit.repeat(size / unit.length)
-/** All different, so that none is read from a cache. */
+/** All lines differ, so that none is read from a cache. */
 const lines = (unit: string, length: number) =>
   Array.from({ length: SIZE / length }, (_, n) => oneLine(unit, length) + n).join('\n')
 
@@ -25,7 +25,10 @@ const TEXTS: [name: string, text: string][] = [
   ['430 KB of code in lines', lines(MINIFIED, 2000)],
 ]
 
-/** Text that is slow to parse, in either process: pasted and saved, synced without an envelope, edited elsewhere. */
+/**
+ * Text that is slow to parse, in either process: pasted and saved, synced without an envelope, edited
+ * elsewhere.
+ */
 export function benchHostileBody(): BenchRow[] {
   return TEXTS.flatMap(([name, text]) => {
     const content = text
@@ -47,7 +50,7 @@ export function benchHostileBody(): BenchRow[] {
   })
 }
 
-/** The editor's own part, against pasting as many letters. */
+/** The editor's own part, compared with pasting as many plain letters. */
 export async function benchHostilePaste(): Promise<BenchRow[]> {
   const { page, close } = await openEditorPage()
   async function pasting(text: string) {

@@ -3,7 +3,10 @@ import { ItemService } from '#main/items/item-service.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { type BenchRow, median } from './row.ts'
 
-/** The tasks page's first read of 10,000 items, against a bare SELECT of the same rows on the same connection. */
+/**
+ * The tasks page's first read of 10,000 items, compared with a plain SELECT of the same rows on the same
+ * connection.
+ */
 export async function benchItemsList(): Promise<BenchRow[]> {
   const { db, end } = await openTestAccount()
   try {
@@ -23,7 +26,7 @@ export async function benchItemsList(): Promise<BenchRow[]> {
       clock: { now: () => new Date() },
       transaction: work => db.transaction(work),
     })
-    // By turns, so that whatever else the machine does meets both alike.
+    // Alternating, so that both run under the same conditions.
     const [listed, bare]: [number[], number[]] = [[], []]
     for (let round = 0; round < 21; round++) {
       listed.push(await timed(() => items.listChanges({ of: 'current' }, null)))

@@ -3,16 +3,20 @@ import type { Page } from 'playwright-core'
 
 const TYPED = '보고서 내일 오후 3시 draft by friday '
 
-/** Each key counts with its fastest round, which is the least disturbed. */
+/** For each key, the fastest round counts, which is the least disturbed one. */
 const ROUNDS = 4
 
-/** Between two keys of a fast typist: a few frames, and whatever the page has put off until after them. */
+/**
+ * The time between two keys of a fast typist: a few frames, and any work that the page delays until after
+ * them.
+ */
 const BETWEEN_MS = 80
 
 /**
- * How long the page works for one key: its handlers, the layout and painting of the frame, and all that follows until
- * the next key. One in twenty takes longer. The wait for the screen's next frame is left out, since it is up to 16 ms
- * for any page; so is what the browser's other threads do to bring the painted frame to the screen.
+ * How long the page works for one key: its handlers, the layout and painting of the frame, and all later work
+ * until the next key. One key in twenty takes longer than the result. The wait for the screen's next frame
+ * isn't included, since it is up to 16 ms for any page; nor is the work of the browser's other threads for
+ * showing the painted frame.
  */
 export async function keyPress(page: Page): Promise<number> {
   const browser = await page.context().newCDPSession(page)
@@ -36,6 +40,6 @@ export async function keyPress(page: Page): Promise<number> {
   return worst(times)
 }
 
-/** One in twenty is slower. */
+/** The 95th percentile. */
 export const worst = (times: number[]): number =>
   times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!

@@ -9,8 +9,8 @@ const empty = join(import.meta.dirname, 'empty/main.ts')
 const built = join(import.meta.dirname, '../dist/main/main.js')
 
 /**
- * From the start of the process to the first text on the screen, and with a profile of three years to the first cards
- * of its board. The floor is an app that is one empty window.
+ * The time from the start of the process to the first visible text and, with a profile of three years, to the
+ * first cards of its board. The floor is an app with one empty window.
  */
 export async function benchLaunch(): Promise<BenchRow[]> {
   using folder = tempFolder()
@@ -20,7 +20,7 @@ export async function benchLaunch(): Promise<BenchRow[]> {
     entry: () => launch(built),
     profile: () => launch(built, folder.path),
   }
-  // The first start of each writes caches that later ones read, and the fastest is the least disturbed.
+  // The first start of each writes caches for later ones, and the fastest start is the least disturbed one.
   for (const start of Object.values(apps)) await start()
   const fastest = { floor: Infinity, entry: Infinity, profile: Infinity }
   for (let round = 0; round < 3; round++) {

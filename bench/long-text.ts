@@ -10,8 +10,8 @@ const LINE = '겨울을 난 화분 이야기에서 사람 이야기로 넘어간
 const LINES = Math.ceil(200_000 / new TextEncoder().encode(`${LINE}\n`).length)
 
 /**
- * Writing in a note of 200 KB, and the pause after it, in which it is saved: a key pressed then has to wait. The floor
- * is a bare editable page of the same text.
+ * Typing in a note of 200 KB, and the pause afterwards, in which the note is saved and a key press has to
+ * wait. The floor is a plain editable page with the same text.
  */
 export async function benchLongText(): Promise<BenchRow[]> {
   const [note, bare] = [await inNote(), await inBarePage()]
@@ -45,7 +45,7 @@ async function inBarePage() {
 
 async function write(page: Page) {
   const typing = await keyPress(page)
-  // The fastest is the least disturbed.
+  // The fastest is the least disturbed one.
   let pausing = Infinity
   for (let pause = 0; pause < 5; pause++) {
     await page.keyboard.press('a')

@@ -8,7 +8,10 @@ import { tempFolder } from '#tests/support/temp-folder.ts'
 import { filledProfile } from './filled-profile.ts'
 import type { BenchRow } from './row.ts'
 
-/** What the app holds while it rests on a list of 10,000 tasks, against an app that is one empty window. */
+/**
+ * The app's memory while it shows a list of 10,000 tasks without doing anything, compared with an app with
+ * one empty window.
+ */
 export async function benchMemory(): Promise<BenchRow[]> {
   const [list, floor] = [await onList(), await onEmptyWindow()]
   return [
@@ -32,7 +35,10 @@ export async function onEmptyWindow() {
   return await resident(app, await app.window())
 }
 
-/** Megabytes in memory. Chromium doesn't say which process draws which page: the main window's is the largest. */
+/**
+ * The resident memory in megabytes. Chromium doesn't say which process renders which page: the main window's
+ * is the largest.
+ */
 export async function resident(app: App, page: Page) {
   await pause(3000)
   await page.requestGC()

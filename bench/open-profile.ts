@@ -4,7 +4,10 @@ import { openTestAccount, syncFiles } from '#main/sync/testing.ts'
 import { tempFolder } from '#tests/support/temp-folder.ts'
 import { type BenchRow, median } from './row.ts'
 
-/** Opening an account of 20,000 items as each launch does, against the sync client's bare opening of the file. */
+/**
+ * Opening an account of 20,000 items as each launch does, compared with the sync client alone opening the
+ * file.
+ */
 export async function benchOpenProfile(): Promise<BenchRow[]> {
   using folder = tempFolder()
   const file = join(folder.path, 'orvanel.sqlite')
@@ -31,7 +34,7 @@ async function fill(file: string) {
   await end()
 }
 
-/** The time that `open` takes, without the closing it answers. */
+/** The time that `open` takes; it answers a function that closes the database, which isn't measured. */
 async function timeOpening(open: () => Promise<() => Promise<void>>): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < 7; round++) {

@@ -18,7 +18,10 @@ const STAMPS = { created_at: '2026-01-01T00:00:00.000Z', updated_at: '2026-01-01
 const PHOTOS = 20
 const PICTURES = 200
 
-/** Typing in a note while twenty photos are prepared and sent. The floor is the same typing before they are added. */
+/**
+ * Typing in a note while twenty photos are prepared and uploaded. The floor is the same typing before they
+ * are added.
+ */
 export async function benchUploads(): Promise<BenchRow[]> {
   await using world = await openBoard()
   const { page, folder } = world
@@ -44,7 +47,9 @@ export async function benchUploads(): Promise<BenchRow[]> {
   ]
 }
 
-/** A board of pictures that another device has added. The floor of the download is the pictures that are in view. */
+/**
+ * A board with pictures from another device. The floor of the download is the size of the visible pictures.
+ */
 export async function benchPictureBoard(): Promise<BenchRow[]> {
   await using world = await openBoard()
   const { page, cloud, folder } = world
@@ -112,8 +117,9 @@ async function openBoard() {
 }
 
 /**
- * Types until `isDone`, and answers for each key how long it waited for the page, plus the work of its handlers and
- * of its frame. Every key counts: taking the best of several rounds would hide the ones that met an upload.
+ * Types until `isDone`, and answers for each key how long it waited for the page, plus the time of its
+ * handlers and its frame. Every key counts: the best of several rounds would hide those that waited for an
+ * upload.
  */
 async function typeInNote(page: Page, isDone: (typed: number) => Promise<boolean>): Promise<number[]> {
   await page.getByRole('button', { name: 'Note', exact: true }).click()

@@ -1,7 +1,7 @@
 import { parseQuickAdd } from '#shared/dates/quick-add.ts'
 import type { RatioRow } from './row.ts'
 
-/** Reading a typed line as its preview does at each keystroke, against merely splitting it into words. */
+/** Parsing a typed line, as its preview does at each key press, compared with splitting it into words. */
 export function benchQuickAdd(): RatioRow[] {
   const typed = [
     '보고서 내일 오후 3시~5시',
@@ -24,7 +24,7 @@ export function benchQuickAdd(): RatioRow[] {
 const long = (start: string, middle: string, end: string) =>
   start + middle.repeat(100_000 / middle.length) + end
 
-/** Lines that have to be read through again and again: endless lists and gaps, with phrases behind them. */
+/** Lines that take long to parse: very long lists and gaps, followed by phrases. */
 const HARD_LINES = [
   long('x 매주 월', '월', ' 내일 3pm'),
   long('x 매주 월', '월요일, ', '월 내일 3pm'),

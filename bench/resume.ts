@@ -5,7 +5,10 @@ import { SqliteTaskStateRepo } from '#main/task-states/task-state-repository.ts'
 import { type Amounts, fillLivedIn } from '#tests/support/lived-in.ts'
 import { type BenchRow, median } from './row.ts'
 
-/** The resume panel's read for a vesk that holds all of three years, against one with just enough to fill it. */
+/**
+ * The resume panel's read for a vesk with all data of three years, compared with one that has just enough to
+ * fill the panel.
+ */
 export async function benchResume(): Promise<BenchRow[]> {
   await using lived = await openVesk({})
   await using young = await openVesk({ open: 10, finished: 1, sessions: 3 })

@@ -1,22 +1,25 @@
 export type BenchRow = RatioRow | BytesRow
 
-/** A measured figure beside its floor: the least that the same machine needs for the same work. */
+/** A measured value and its floor: the least that the same machine needs for the same work. */
 export interface RatioRow {
   name: string
   measured: number
   floor: number
-  /** Of both figures; milliseconds unless given. */
+  /** The unit of both values; milliseconds by default. */
   unit?: 'MB'
-  /** The most that we allow: so many times the floor, one frame of the screen, or so many milliseconds. */
+  /** The allowed maximum: a multiple of the floor, one frame of the screen, or milliseconds. */
   budget?: number | 'frame' | { ms: number } | undefined
 }
 
-/** What travels between the main process and the windows. It is the same on any machine, so a miss fails the run. */
+/**
+ * The data sent between the main process and the windows. It is the same on any machine, so exceeding the
+ * budget fails the run.
+ */
 export interface BytesRow {
   name: string
   bytes: number
   maxBytes: number
-  /** Shown when the budget is missed. */
+  /** Shown when the budget is exceeded. */
   byChannel: Record<string, number>
 }
 

@@ -1,9 +1,10 @@
-// npm run bench [file …]: every `bench…` function of the files beside this one, each figure as a ratio to its floor.
-// Exits non-zero when a budget in bytes is missed; times depend too much on the machine for that.
+// npm run bench [file …]: runs every `bench…` function of the files beside this one, and shows each value as
+// a ratio to its floor. Exits non-zero when a budget in bytes is exceeded; times depend too much on the
+// machine for that.
 import { readdirSync } from 'node:fs'
 import type { BenchRow, BytesRow, RatioRow } from './row.ts'
 
-/** At 60 a second, and as a page's clock rounds it. */
+/** One frame at 60 Hz, as a page's clock rounds it. */
 const FRAME_MS = 17
 
 const wanted = process.argv.slice(2)

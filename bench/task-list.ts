@@ -8,9 +8,9 @@ import { keyPress, worst } from './key-press.ts'
 import type { BenchRow } from './row.ts'
 
 /**
- * A list of 5,000 tasks in the real window, beside a sidebar that counts them for 20 vesks and 50 tags: from one frame
- * to the next while it scrolls, and the work for a key press after that. The floors are a page of bare lines and a
- * bare field.
+ * A list of 5,000 tasks in the real window, beside a sidebar with counts for 20 vesks and 50 tags: the
+ * longest frame while it scrolls, and the work for a key press afterwards. The floors are a page with plain
+ * lines and a plain text field.
  */
 export async function benchTaskList(): Promise<BenchRow[]> {
   using folder = tempFolder()
@@ -50,7 +50,10 @@ export async function bareFloor() {
   return { typing: await keyPress(page), scrolling: await scrollThrough(page, 'div') }
 }
 
-/** Scrolls to the end by 300 px a frame. A frame counts once it shows its rows, not the space kept for them. */
+/**
+ * Scrolls to the end by 300 px a frame. A frame counts only once its rows are rendered, not just their
+ * placeholder.
+ */
 export async function scrollThrough(page: Page, selector: string): Promise<number> {
   const frames = await page.locator(selector).evaluate(async scrolled => {
     const frame = () => new Promise<number>(requestAnimationFrame)

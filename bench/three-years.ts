@@ -10,7 +10,10 @@ import { countBytes, untilQuiet } from './traffic.ts'
 const KB = 1000
 const TICK = 1600 * KB
 
-/** Everyday actions on a profile with three years of history: what they send to the windows, and how long a tick takes. */
+/**
+ * Everyday actions on a profile with three years of data: how much is sent to the windows, and how long
+ * checking off a task takes.
+ */
 export async function benchThreeYears(): Promise<BenchRow[]> {
   using folder = tempFolder()
   await livedInProfile(folder.path)
@@ -74,7 +77,7 @@ export async function benchThreeYears(): Promise<BenchRow[]> {
   return rows
 }
 
-/** The fastest of five ticks, which is the least disturbed. The floor is the write alone. */
+/** The fastest of five, which is the least disturbed one. The floor is the write alone. */
 async function tickTime(name: string, app: App, page: Page): Promise<BenchRow> {
   const ticks: number[] = []
   const writes: number[] = []
@@ -89,7 +92,10 @@ async function tickTime(name: string, app: App, page: Page): Promise<BenchRow> {
 
 const FINISHED_LONG_AGO = 'b0000000-0000-4000-8000-000000000002'
 
-/** From a click on the first open task's box to the end of the frame that no longer shows it as open. */
+/**
+ * The time from a click on the first open task's checkbox to the end of the frame that no longer shows it as
+ * open.
+ */
 async function timeTick(): Promise<number> {
   const box = document.querySelector<HTMLElement>('.row .check[aria-checked=false]')!
   const started = performance.now()

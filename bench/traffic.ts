@@ -7,13 +7,13 @@ interface Traffic {
   lastAt: number
 }
 
-/** Inside the main process. */
+/** Set in the main process. */
 declare const traffic: Traffic
 
 /** Longer than the longest delay between a change and a read that follows from it. */
 const QUIET_MS = 2000
 
-/** The bytes, as JSON, of all requests and answers of all windows from an action until they are quiet again. */
+/** The size, as JSON, of all requests and answers of all windows from an action until there are no more. */
 export async function countBytes(app: App, action: () => Promise<unknown>) {
   await untilQuiet(app)
   await app.run(() => {

@@ -6,7 +6,10 @@ import type { BenchRow } from './row.ts'
 
 const BINNED = 200
 
-/** A trash of 200 tasks and notes after three years of use. The floor is the same trash in a profile without a past. */
+/**
+ * A trash of 200 tasks and notes after three years of use. The floor is the same trash in a profile without
+ * other data.
+ */
 export async function benchTrash(): Promise<BenchRow[]> {
   const floor = await measure({ open: BINNED, finished: 1, sessions: 1 })
   const measured = await measure({})
@@ -41,7 +44,7 @@ async function measure(amounts: Amounts) {
   return { opening: Math.min(...opening), restoring: Math.min(...restoring), emptying }
 }
 
-/** From the click on a button to the first frame with another first row, or with none. */
+/** The time from the click on a button to the first frame with a different first row, or with none. */
 const untilListChanges = (page: Page, name: string, toNone = false) =>
   page
     .getByRole('button', { name, exact: true })

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 
-/** An Electron that only knows how to quit. */
+/** A fake Electron that can only quit. */
 const ELECTRON = `
   const { Module } = require('node:module')
   const load = Module._load
@@ -26,7 +26,7 @@ test.each<[string, (app: ChildProcess) => void]>([
   expect(await once(app, 'exit')).toEqual([7, null])
 })
 
-test('a relaunch is left to the process that holds the local cloud', async () => {
+test('a relaunch is done by the process that runs the local cloud', async () => {
   const app = start('relaunch')
   expect((await once(app, 'message'))[0]).toBe('relaunch')
   app.kill()

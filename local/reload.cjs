@@ -1,4 +1,4 @@
-// Loaded before the app by `npm run dev`: reloads the windows once their bundle has been built again.
+// Loaded before the app by `npm run dev`: reloads the windows after their bundle has been rebuilt.
 process.on('message', async message => {
   if (message !== 'reload') return
   const { BrowserWindow } = await import('electron')

@@ -12,7 +12,7 @@ const asOnWindows = `
   import(${JSON.stringify(pathToFileURL('setup.mjs').href)})`
 
 test('a PC without the Visual C++ runtime is told what to install, before anything fails', async () => {
-  // A folder of its own, where every package is installed: the set-up works in the one it is started in.
+  // A temporary folder in which every package counts as installed: the set-up works in its current folder.
   const cwd = folderForTest()
   mkdirSync(join(cwd, 'node_modules'))
   for (const file of ['package-lock.json', 'node_modules/.installed']) writeFileSync(join(cwd, file), '{}')

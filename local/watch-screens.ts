@@ -6,7 +6,10 @@ import { join } from 'node:path'
 /** Editors write a file in several steps. */
 const SETTLE_MS = 100
 
-/** Bundles the windows again whenever one of their sources is saved; `onBuilt` follows a build that succeeded. */
+/**
+ * Rebuilds the windows' bundle whenever one of their sources is saved; `onBuilt` is called after a successful
+ * build.
+ */
 export function watchScreens(root: string, onBuilt: () => void): void {
   let timer: NodeJS.Timeout | undefined
   let building = false

@@ -5,15 +5,18 @@ import { seedGoogle } from './google/seed.ts'
 
 export interface WorldOptions {
   folder: string
-  /** The first of four ports in a row: three for the cloud, one for Google. */
+  /** The first of four consecutive ports: three for the cloud, one for Google. */
   port?: number
-  /** A client of the real Google, which is then used in place of the stand-in. */
+  /** A client of the real Google, which is then used instead of the stand-in. */
   ownClient?: { clientId: string; clientSecret: string }
 }
 
 export type World = Awaited<ReturnType<typeof startWorld>>
 
-/** Everything that `npm start` runs beside the app: the local cloud, and the stand-in for Google with examples. */
+/**
+ * Everything that `npm start` runs in addition to the app: the local cloud, and the stand-in for Google with
+ * examples.
+ */
 export async function startWorld({ folder, port = 0, ownClient }: WorldOptions) {
   const google = ownClient
     ? undefined

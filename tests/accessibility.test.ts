@@ -14,12 +14,12 @@ import { tour } from './support/tour.ts'
 declare const axe: typeof Axe
 const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-/** Refused too, though axe rates them only moderate. */
+/** Treated as errors too, though axe rates them only as moderate. */
 const STRUCTURE_RULES = ['region', 'page-has-heading-one', 'landmark-one-main']
 
 /**
- * Deliberately named otherwise than they read: by a long form ("Today, 3 open", a full date), by a note's first line,
- * or by their purpose where they show a value.
+ * Elements whose accessible name differs from their text on purpose: a longer form ("Today, 3 open", a full
+ * date), a note's first line, or their purpose if they show a value.
  */
 const NAMED_OTHERWISE = [
   '.nav-row > .side-row',
@@ -36,7 +36,7 @@ async function violations(page: Page): Promise<string[]> {
   if (await page.evaluate(() => typeof axe === 'undefined')) await page.evaluate(axeSource)
   return page.evaluate(
     async ([structureRules, namedOtherwise]) => {
-      // A colour halfway through its transition has a contrast that nobody has to read.
+      // An animated colour can have a low contrast for a moment, which doesn't matter.
       for (const animation of document.getAnimations()) {
         if (Number.isFinite(animation.effect?.getComputedTiming().endTime)) animation.finish()
       }

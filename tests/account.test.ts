@@ -16,21 +16,21 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-test('one signs in through the browser, works, takes the data along and deletes the account', async () => {
+test('a user signs in through the browser, works, exports the data and deletes the account', async () => {
   const userData = join(folder, 'device')
   await using app = await startApp({ userData, env: cloud.environment })
 
   const entry = await app.window()
   const google = entry.getByRole('button', { name: 'Google로 계속' })
   const opened = () => app.run(({ desktop }) => desktop.opened)
-  /** Answers the address that the browser opens. */
+  /** Answers the address that the app opens in the browser. */
   async function begin(): Promise<string> {
     const seen = (await opened()).length
     await google.press('Enter')
     return vi.waitUntil(
       async () => {
         const address = (await opened())[seen]
-        // There is one port for all sign-ins of a machine, and another story may hold it: one asks again.
+        // All sign-ins on a machine use the same port, and another story may have taken it: try again.
         if (!address && (await entry.getByRole('alert').isVisible())) await google.press('Enter')
         return address
       },
@@ -47,7 +47,7 @@ test('one signs in through the browser, works, takes the data along and deletes 
   await app.relaunched()
 
   const main = await app.window()
-  // Refused until the account's task states have arrived once.
+  // Refused until the account's task states have first been downloaded.
   await vi.waitFor(() => main.evaluate(() => orvanel.items.create({ title: '우산 챙기기' })), 15_000)
   await expect.poll(() => cloud.rows(email, 'items')).toMatchObject([{ title: '우산 챙기기' }])
 
@@ -70,7 +70,7 @@ test('one signs in through the browser, works, takes the data along and deletes 
   expect(await remove.isEnabled()).toBe(false)
   await settings.getByLabel('확인 문구').fill('계정 삭제')
   await remove.click()
-  // The launch that follows finishes the deletion by itself, and starts once more.
+  // The next launch finishes the deletion by itself, and restarts once more.
   await app.relaunched()
   await app.relaunched()
   await (await app.window()).getByRole('button', { name: 'Google로 계속' }).waitFor()

@@ -32,7 +32,7 @@ const bringToFront = (app: App, appName: string, title: string, url: string | nu
     { appId: `com.example.${appName}`, appName, title, url, browser: appName === 'browser' },
   )
 
-test('one allows recording, works, sees the intervals, and deletes an hour', async () => {
+test('a user allows recording, works, sees the intervals, and deletes an hour', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   const panel = await openActivityPanel(page)
@@ -60,7 +60,7 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
     .poll(() => app.run(({ desktop }) => desktop.opened))
     .toContain(encodeURI('https://example.com/여는-글'))
 
-  // Switching off also ends a pause.
+  // Disabling the recording also ends a pause.
   await press(panel, '수집 일시 중지')
   await status('일시 중지됨')
   await page.evaluate(id => orvanel.sessions.stop(id, ''), sessionId)
@@ -69,7 +69,7 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
   expect(await settings()).toMatchObject({ paused: false })
   const today = await stored(page)
 
-  // One hour of this interval lies in the chosen day.
+  // One hour of this interval is on the chosen day.
   recordPast(app, [{ title: '밤샘 교정', startedAt: daysAgo(3, 23, 30), endedAt: daysAgo(2, 1) }])
   await panel.getByLabel('시작일').fill(day(2))
   await panel.getByLabel('종료일').fill(day(2))
@@ -84,7 +84,7 @@ test('one allows recording, works, sees the intervals, and deletes an hour', asy
   await expect.poll(() => stored(page)).toEqual([...today, '밤샘 교정'])
 })
 
-test('a half-filled range deletes nothing, and a late read brings nothing back', async () => {
+test('an incomplete range deletes nothing, and a late answer doesn’t bring deleted intervals back', async () => {
   await using app = await startSignedIn({ userData: folderForTest(), os: 'windows' })
   const page = await app.window()
   const panel = await openActivityPanel(page)
@@ -95,7 +95,7 @@ test('a half-filled range deletes nothing, and a late read brings nothing back',
   await panel.getByLabel('시작일').fill(day(1))
   await expect.poll(() => titles(panel)).toEqual(['어제'])
 
-  // An excerpt is compared only with a captured one just before it.
+  // An excerpt is compared only with a captured one immediately before it.
   await press(panel, '발췌 보기')
   await panel.getByText('본문 접근이 허용되지 않았습니다.').waitFor()
   const changed = panel.locator('li section', { hasText: '이전 관찰과 다릅니다' })
@@ -130,7 +130,7 @@ test('a half-filled range deletes nothing, and a late read brings nothing back',
   await expect.poll(() => titles(panel)).toEqual([])
 })
 
-test('a browser pairs by the code, and its text is kept only from a permitted site', async () => {
+test('a browser is paired by the code, and its text is stored only from a permitted site', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   const panel = await openActivityPanel(page)
@@ -171,7 +171,7 @@ test('a browser pairs by the code, and its text is kept only from a permitted si
   await panel.getByLabel('본문 수집을 허용할 사이트').fill('https://docs.example.com')
   await press(panel, '허용 사이트 저장')
   await expect.poll(settings).toMatchObject({ contentOrigins: ['https://docs.example.com'] })
-  // The entry with the text is a new one, and a busy machine may begin others.
+  // The text belongs to a new entry, and on a busy machine there may be more.
   const rowWithText = () =>
     page.evaluate(async () => {
       const all = await orvanel.activity.list({ from: 0, to: Date.now() + 1 })

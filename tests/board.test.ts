@@ -14,7 +14,7 @@ afterAll(async () => {
   await cloud?.stop()
 })
 
-/** A vesk with one card for its tasks and one for each note. */
+/** Creates a vesk with one card for its tasks and one for each note. */
 const furnish = (page: Page, notes: string[]) =>
   page.evaluate(async notes => {
     const { id } = await orvanel.workspaces.create('봄호')
@@ -40,7 +40,9 @@ async function chooseInMenu(page: Page, name: string, entry: string) {
   await page.getByRole('menuitem', { name: entry, exact: true }).click()
 }
 
-/** While another device arranges the board, too: its change can close the menu, or leave the card nothing to pass. */
+/**
+ * Retries while another device moves cards too: its change can close the menu, or leave no card to move past.
+ */
 async function arrange(page: Page, name: string, entry: string) {
   const item = page.getByRole('menuitem', { name: entry, exact: true })
   await vi.waitFor(
@@ -56,7 +58,7 @@ async function arrange(page: Page, name: string, entry: string) {
   )
 }
 
-test('cards move by mouse, by keys and by menu, follow another window, and stay where they were put', async () => {
+test('cards move by mouse, keyboard and menu, are updated from another window, and keep their places', async () => {
   const userData = join(folder, 'one')
   rememberAccount(userData)
   await using app = await startApp({ userData })
@@ -92,7 +94,7 @@ test('cards move by mouse, by keys and by menu, follow another window, and stay 
   await expect.poll(() => order(page)).toEqual(['다', '할 일', '가', '나'])
 })
 
-test('a task is finished by a double click as by a click; what is written in a card moves no other column', async () => {
+test('a double click finishes a task like a single one; typing in a card moves no other column', async () => {
   const userData = join(folder, 'two')
   rememberAccount(userData)
   await using app = await startApp({ userData })
@@ -134,7 +136,7 @@ test('a task is finished by a double click as by a click; what is written in a c
   }
 })
 
-test('on a board, one types task after task and then clicks another card', async () => {
+test('on a board, the user types one task after another and then clicks another card', async () => {
   const userData = join(folder, 'typing')
   rememberAccount(userData)
   await using app = await startApp({ userData })
@@ -152,7 +154,7 @@ test('on a board, one types task after task and then clicks another card', async
   await page.getByRole('checkbox', { name: 'Choose tiles' }).waitFor()
   const field = page.getByRole('textbox', { name: '새 할 일' })
   await expect.poll(() => field.inputValue()).toBe('')
-  // The card below moves up when the field goes.
+  // The card below moves up when the field is closed.
   const { x } = (await card(page, '할 일').boundingBox())!
   const boxes = await Promise.all(notes.map(name => card(page, name).boundingBox()))
   const below = notes[boxes.findIndex(box => box!.x === x)]!
@@ -199,7 +201,7 @@ test('two devices that arrange the same board at once end with one order', async
   expect((await order(desk.page)).sort()).toEqual(['가', '나', '다', '할 일'])
 })
 
-test('an item opens over the board, beside it, as a page or in its card, and gives the focus back', async () => {
+test('an item opens over the board, beside it, as a page or in its card, and returns the focus', async () => {
   const userData = join(folder, 'three')
   rememberAccount(userData)
   await using app = await startApp({ userData })
@@ -244,7 +246,7 @@ test('an item opens over the board, beside it, as a page or in its card, and giv
   await page.keyboard.press('Enter')
   await expect.poll(inEditor).toBe(true)
 
-  // Beside the board, too, the keyboard follows into the item and back.
+  // Beside the board, too, the focus moves into the item and back.
   await placement.selectOption({ label: '옆에서 열기' })
   await detail.getByRole('button', { name: '닫기' }).click()
   await detail.waitFor({ state: 'detached' })
@@ -255,13 +257,13 @@ test('an item opens over the board, beside it, as a page or in its card, and giv
   await expect.poll(focused).toBe(true)
 })
 
-test('on a long board, what one works on stays in sight', async () => {
+test('on a long board, the card in use stays in view', async () => {
   const userData = join(folder, 'four')
   rememberAccount(userData)
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.setViewportSize({ width: 560, height: 540 })
-  // With the list of tasks, just as many cards as a window of this height draws at first.
+  // With the list of tasks, exactly as many cards as a window of this height renders at first.
   await page.evaluate(() => orvanel.workspaces.create('봄호').then(() => {}))
   await card(page, '할 일').waitFor()
   await page.evaluate(async () => {
@@ -283,7 +285,7 @@ test('on a long board, what one works on stays in sight', async () => {
   await page.keyboard.press('Control+Enter')
   await expect.poll(inSight(page.locator('.card.is-note', { hasText: '끝' }))).toBe(true)
 
-  // An item as a page leaves the board where it was.
+  // After an item was open as a page, the board has the same scroll position.
   const body = page.locator('.vesk-body')
   const placement = page.getByRole('combobox', { name: '편집기 보기' })
   await page.getByRole('button', { name: '카', exact: true }).click()
@@ -296,7 +298,8 @@ test('on a long board, what one works on stays in sight', async () => {
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await placement.waitFor({ state: 'detached' })
 
-  // A card that keys carry along, also by a write so slow that the board stands still for it.
+  // A card that is moved by keyboard stays in view, even if the write is slow and the board is disabled
+  // meanwhile.
   await app.run(({ ipcMain }) => {
     const answer = ipcMain.answer.bind(ipcMain)
     ipcMain.answer = async (channel, ...rest) => {

@@ -18,7 +18,7 @@ const press = (app: App) => app.run(({ desktop }, keys) => desktop.press(keys), 
 const line = (panel: Page) => panel.getByRole('textbox', { name: '빠른 추가' })
 const titles = (page: Page) => page.evaluate(async () => (await orvanel.items.list()).map(i => i.title))
 
-/** Whether the panel is in sight. */
+/** Whether the quick-add window is visible. */
 const shown = (app: App) =>
   app.run(({ BrowserWindow }) =>
     BrowserWindow.getAllWindows()
@@ -26,7 +26,7 @@ const shown = (app: App) =>
       .isVisible(),
   )
 
-test('a thought is taken over another app, and waits while one looks elsewhere', async () => {
+test('the quick-add window opens over another app, and keeps its text while the user looks elsewhere', async () => {
   await using app = await startApp({ userData })
   const main = await app.window()
   const panel = await app.window('capture')
@@ -58,7 +58,7 @@ test('a thought is taken over another app, and waits while one looks elsewhere',
   await expect.poll(() => titles(main)).toEqual(['우산 챙기기', '표지는 흰 바탕에'])
 })
 
-test('the next thought can be typed while the last one is being stored', async () => {
+test('the next line can be typed while the last one is being stored', async () => {
   await using app = await startApp({ userData })
   const main = await app.window()
   const panel = await app.window('capture')
@@ -79,7 +79,7 @@ test('the next thought can be typed while the last one is being stored', async (
   expect(await titles(main)).toEqual(['우산 챙기기', '인쇄소에 전화'])
 })
 
-test('a thought that is refused, or whose panel crashes, stays', async () => {
+test('a line stays if it is refused or its window crashes', async () => {
   await using app = await startApp({ userData })
   const main = await app.window()
   const panel = await app.window('capture')
@@ -91,7 +91,7 @@ test('a thought that is refused, or whose panel crashes, stays', async () => {
   await panel.getByRole('alert').getByText('database or disk is full', { exact: true }).waitFor()
   await expect.poll(() => line(panel).inputValue()).toBe('인쇄소에 전화')
 
-  // Nor does the app go while the line is unsaved: the panel says so, and comes forward.
+  // The app doesn't quit while the line is unsaved: the quick-add window comes forward and says so.
   await app.run(({ app }) => app.quit())
   await panel.getByRole('alert').getByText('수집한 내용을 저장하거나 취소하세요').waitFor()
   await expect.poll(() => focused(panel)).toBe('빠른 추가')
@@ -111,7 +111,7 @@ test('a thought that is refused, or whose panel crashes, stays', async () => {
   repair()
 })
 
-test('drafts that cannot be written hold the app back until one lets them go, window by window', async () => {
+test('drafts that can’t be stored prevent quitting until the user discards them, window by window', async () => {
   await using app = await startApp({ userData })
   const main = await app.window()
   const panel = await app.window('capture')
@@ -127,7 +127,7 @@ test('drafts that cannot be written hold the app back until one lets them go, wi
   const refusal = '초안을 저장하지 못해 닫지 않았습니다: database or disk is full'
   await app.run(({ app }) => app.quit())
   await panel.getByText(refusal).waitFor()
-  // The question lies over the settings, which hold the draft.
+  // The question is shown over the settings, which have the draft.
   await main.getByRole('button', { name: '초안 없이 나가기' }).click()
   await main.locator('main:not([inert])').waitFor()
   await line(panel).fill('인쇄소에 다시 전화')

@@ -12,7 +12,7 @@ const names = Object.entries(methods).flatMap(([space, list]) =>
 )
 const lasting = (name: string) => /^(account|updates|appearance|language):/.test(name)
 
-/** Makes each request without arguments; the answers, and the sentences of the refusals. */
+/** Sends each request without arguments; returns the answers and the messages of the refusals. */
 const askAll = (page: Page, names: string[]) =>
   page.evaluate(async names => {
     const api = orvanel as unknown as Record<string, Record<string, () => Promise<unknown>>>
@@ -27,7 +27,7 @@ const askAll = (page: Page, names: string[]) =>
 const unserved = (outcomes: Record<string, unknown>) =>
   Object.keys(outcomes).filter(name => String(outcomes[name]).includes('No handler registered'))
 
-test('before the sign-in a window reaches nothing but the account and the device', async () => {
+test('before the sign-in, a window can only use the requests for the account and the device', async () => {
   await using app = await startApp()
   const asked = names.filter(name => name !== 'account:signOut')
   expect(unserved(await askAll(await app.window(), asked))).toEqual(names.filter(name => !lasting(name)))
@@ -45,7 +45,7 @@ const withoutServices: [string | object | null, RegExp][] = [
   ['오르바넬에 다시 로그인하세요', /^images:usage/],
 ]
 
-test('an open profile serves every request, and says so where its service is not connected', async () => {
+test('an open profile answers every request, or says which service is not connected', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.getByRole('button', { name: '설정', exact: true }).waitFor()
@@ -57,7 +57,7 @@ test('an open profile serves every request, and says so where its service is not
     expect(meant).not.toEqual([])
     expect(outcomes).toMatchObject(Object.fromEntries(meant.map(name => [name, outcome])))
   }
-  // None of these careless requests has left anything behind.
+  // None of these requests without arguments has stored anything.
   expect(await main.evaluate(() => Promise.all([orvanel.items.list(), orvanel.workspaces.list()]))).toEqual([
     [],
     [],

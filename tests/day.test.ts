@@ -22,14 +22,14 @@ afterAll(async () => {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const clock = (page: Page) => page.getByRole('timer', { name: '세션 경과 시간' })
 
-/** A device on which someone signed in earlier. */
+/** A device on which the user signed in earlier. */
 function device(name: string, email: string, os?: 'windows'): Promise<App> {
   const userData = join(folder, name)
   rememberSession(userData, cloud, email)
   return startApp({ userData, os, env: cloud.environment })
 }
 
-test('a working day: a vesk, its session through a crash and on a second device, and the record that stays', async () => {
+test('a working day: a vesk, its session across a crash and on a second device, and its record', async () => {
   await using app = await startApp({ userData: join(folder, 'desk'), env: cloud.environment })
   await signIn(app, cloud, email, '김하늘')
   let page = await app.window()
@@ -86,7 +86,7 @@ test('a working day: a vesk, its session through a crash and on a second device,
   await button(page, '타이머 플로팅').click()
   const floating = await app.window('floating')
   await button(floating, '다음').waitFor()
-  // The device slept for three hours: no timer has run, the clock has.
+  // The device slept for three hours: the clock has advanced, but no timer has run.
   await setClock(app, Date.parse(session.startedAt) + 3 * 3_600_000 + 5000)
   for (const window of [page, floating]) {
     await expect.poll(() => clock(window).textContent()).toBe('3:00:05')
@@ -96,7 +96,7 @@ test('a working day: a vesk, its session through a crash and on a second device,
   await button(floating, '다음').click()
   await button(page, '리듬 · 쉼 · 5:00 남음').waitFor()
   await expect.poll(() => bells(app)).toEqual(['작업 25분 끝'])
-  // The second device should find the day as it is.
+  // The second device uses the real time again.
   await setClock(app, null)
 
   await using laptop = await device('laptop', email, 'windows')
@@ -137,11 +137,11 @@ test('a working day: a vesk, its session through a crash and on a second device,
     })
 })
 
-test('a group session counts for the vesk that is worked on, and its division can be corrected at the end', async () => {
+test('a group session counts for the chosen vesk, and its division can be corrected at the end', async () => {
   await using app = await device('group', 'group@example.com')
   const page = await app.window()
   await button(page, '+ 새 베스크').waitFor()
-  // Written in another window, so that this one hears of it.
+  // Created in another window, so that this one gets a change event.
   await (await app.window('capture')).evaluate(async () => {
     const group = await orvanel.groups.create('잡지 일')
     for (const name of ['봄호 편집', '인터뷰 정리']) {
@@ -162,7 +162,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
 
   await button(page, '종료').click()
   await button(page, '시간 배분 수정').click()
-  // The menu bar changes the division meanwhile: the correction no longer fits, and can only be begun anew.
+  // The menu bar changes the division meanwhile: the correction no longer fits, and has to be started again.
   const [session, other] = await page.evaluate(async () => {
     const session = (await orvanel.sessions.active())!
     return [session, (await orvanel.workspaces.list())[1]!.id] as const
@@ -184,7 +184,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
   await expect.poll(() => clock(page).textContent()).toBe('5:00:00')
   const start = page.getByLabel('구간 2 시작')
   const typed = Math.floor(begun / 60_000) * 60_000 + 3_630_000
-  // The browser forgets a half-typed number whenever one of the field's attributes is set.
+  // The browser discards a half-typed number when any attribute of the field changes.
   await start.focus()
   const before = await start.evaluate(field => field.outerHTML)
   await start.fill(localTime(new Date(typed).toISOString()))
@@ -205,7 +205,7 @@ test('a group session counts for the vesk that is worked on, and its division ca
     })
 })
 
-test('a vesk keeps its page until what is being typed in its settings is settled', async () => {
+test('a vesk’s page can’t be left until unsaved input in its settings is saved or cancelled', async () => {
   await using app = await device('settings', 'settings@example.com')
   const page = await app.window()
   await page.getByRole('button', { name: '+ 새 베스크' }).click()

@@ -14,7 +14,7 @@ afterAll(async () => {
   await app?.close()
 })
 
-test('work begins: the other apps go, the vesk opens, the menu bar counts, and nobody is watched', async () => {
+test('a session start hides the other apps, opens the vesk and counts in the menu bar, without recording activity', async () => {
   const main = await app.window()
   const { results, session } = await main.evaluate(async () => {
     const { id } = await orvanel.workspaces.create('집필')
@@ -31,7 +31,7 @@ test('work begins: the other apps go, the vesk opens, the menu bar counts, and n
   ])
   const title = () => app.run(({ desktop }) => [...desktop.trays][0]?.getTitle())
   expect(await title()).toMatch(/^집필 0:\d\d$/)
-  // Long enough for a sample of activity to be due, which nobody has asked for.
+  // Long enough for an activity sample, which the user hasn't allowed.
   await expect.poll(title).not.toMatch(/ 0:0[0-2]$/)
   await main.evaluate(id => orvanel.sessions.stop(id, ''), session.id)
   expect(await title()).toBe('오르바넬')
@@ -41,7 +41,7 @@ test('work begins: the other apps go, the vesk opens, the menu bar counts, and n
   expect(await app.run(({ desktop }) => desktop.probes)).toBe(0)
 })
 
-test('a task floats above the other apps, folds to its header and leads back', async () => {
+test('a task floats above the other apps, folds to its header and leads back to the main window', async () => {
   const main = await app.window()
   const item = await main.evaluate(async () => {
     const item = await orvanel.items.create({ title: '우산 챙기기' })
@@ -72,7 +72,7 @@ test('a task floats above the other apps, folds to its header and leads back', a
   expect(await height()).toEqual([44])
   await onLeave(window, { ok: false, reason: '항목을 저장하거나 취소하세요' })
   await window.evaluate(() => orvanel.floating.close())
-  // It refuses to go, and shows why.
+  // The window refuses to close, and shows the reason.
   await expect.poll(height).toEqual([440])
 
   await onLeave(window)
@@ -80,7 +80,7 @@ test('a task floats above the other apps, folds to its header and leads back', a
   await expect.poll(() => close().then(height)).toEqual([])
 })
 
-test('the timer of a session grows for a rhythm, and stays so', async () => {
+test('the floating timer gets larger for a rhythm, and stays so', async () => {
   const main = await app.window()
   const sessionId = await main.evaluate(async () => {
     const { session } = await orvanel.sessions.start((await orvanel.workspaces.create('공부')).id)
@@ -102,7 +102,7 @@ test('the timer of a session grows for a rhythm, and stays so', async () => {
   expect(await bounds()).toEqual(grown)
 })
 
-test('what is not there does not float', async () => {
+test('a missing target can’t be opened in a floating window', async () => {
   const refusal = (await app.window()).evaluate(() =>
     orvanel.floating.open({ kind: 'timer', sessionId: 'gone' }),
   )

@@ -26,7 +26,7 @@ beforeEach(async () => {
 const body = (window = page) => window.getByRole('textbox', { name: '본문' })
 const stored = (id: string) => page.evaluate(id => orvanel.items.get(id), id)
 
-/** Makes an item and opens it beside the list. */
+/** Creates an item and opens it beside the list. */
 async function open(input: ItemInput): Promise<string> {
   const { id } = await page.evaluate(input => orvanel.items.create(input), input)
   await page.getByRole('button', { name: input.title, exact: true }).click()
@@ -34,12 +34,12 @@ async function open(input: ItemInput): Promise<string> {
   return id
 }
 
-/** The same item in a window of its own. */
+/** Opens the same item in a floating window. */
 async function float(id: string): Promise<Page> {
   await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), id)
   const window = await app.window('floating')
   await body(window).waitFor()
-  // Nothing in it is one key away from being pressed.
+  // No button has the focus, so that a key press can't trigger one by accident.
   await expect.poll(() => window.locator('.item-detail button:focus').count()).toBe(0)
   return window
 }
@@ -53,14 +53,14 @@ async function keyboard(window = page) {
   }
 }
 
-test('a body that two windows changed waits for the user, who can’t leave before', async () => {
+test('when two windows change a body, the user has to choose a version before leaving', async () => {
   const id = await open({ title: '표지 문구', body: '느리게 오는 봄' })
   await body().click()
   await page.keyboard.press('End')
   await page.keyboard.insertText('?')
   await page.evaluate(id => orvanel.items.setBody(id, '다시 피는 것들'), id)
   await page.getByText('다른 창·기기의 편집', { exact: true }).waitFor()
-  // What keeps the item open comes into view, however far down it stands.
+  // The input that keeps the item open is scrolled into view, however far down it is.
   const size = page.viewportSize()!
   await page.setViewportSize({ ...size, height: 285 })
   await page.locator('.item-detail .in').evaluate(content => content.scrollTo(0, 0))
@@ -82,14 +82,14 @@ test('a body that two windows changed waits for the user, who can’t leave befo
   await body().waitFor({ state: 'detached' })
 })
 
-test('a double click finishes a task, and tabbing through its fields past midnight moves nothing', async () => {
+test('a double click finishes a task, and tabbing through its fields past midnight changes nothing', async () => {
   const dueDate = new Intl.DateTimeFormat('sv-SE').format(Date.now() + 3 * 86_400_000)
   const id = await open({ title: '표지 인쇄 맡기기', dueDate })
   const detail = page.getByRole('article')
   await detail.getByRole('checkbox').click()
   await detail.getByRole('checkbox', { name: '완료 취소' }).waitFor()
   await secondClick(page)
-  // Changes take turns: when this one is stored, none of the click's is left to come.
+  // Changes are stored one after another: once this one is stored, so are those of the double click.
   const moved = await page.evaluate(() => orvanel.workspaces.create('봄호'))
   await detail.getByRole('combobox', { name: '베스크' }).selectOption(moved.id)
   await expect.poll(() => stored(id)).toMatchObject({ workspaceId: moved.id, done: true })
@@ -109,7 +109,7 @@ test('a double click finishes a task, and tabbing through its fields past midnig
   await page.clock.setSystemTime(Date.now())
 })
 
-test('planned blocks are added and deleted one at a time, and an open form keeps the detail open', async () => {
+test('timeboxes are added and deleted one at a time, and an open form keeps the detail open', async () => {
   const id = await open({ title: '교정 보기' })
   const blocks = page.getByRole('region', { name: '작업 계획 블록' })
   const add = blocks.getByRole('button', { name: '블록 추가' })
@@ -130,7 +130,7 @@ test('planned blocks are added and deleted one at a time, and an open form keeps
   await plan(13)
   await expect.poll(() => rows.count()).toBe(2)
 
-  // The next block moves up under the pointer.
+  // The next timebox moves up under the pointer.
   await rows.first().hover()
   await rows.first().getByRole('button', { name: '계획 삭제' }).click()
   await expect.poll(() => rows.count()).toBe(1)
@@ -140,7 +140,7 @@ test('planned blocks are added and deleted one at a time, and an open form keeps
   await expect.poll(() => page.evaluate(id => orvanel.items.listTimeboxes(id), id)).toHaveLength(1)
 })
 
-test('tags are typed one after the other, and one goes on to the next task, without any waiting', async () => {
+test('tags are typed one after another, and the user opens the next task without waiting', async () => {
   await page.evaluate(() => orvanel.items.create({ title: '종이 고르기' }))
   const id = await open({ title: '색 고르기' })
   await page
@@ -191,7 +191,7 @@ test('a link opens as soon as it is typed', async () => {
   await expect.poll(() => app.run(({ desktop }) => desktop.opened)).toEqual(['https://example.com/paper'])
 })
 
-test('what a vesk hides shows on request, and so does a form that holds the detail open', async () => {
+test('fields that a vesk hides are shown on request, and so is a form that keeps the detail open', async () => {
   const { id: workspaceId } = await page.evaluate(() => orvanel.workspaces.create('여름호'))
   await page.evaluate(id => orvanel.taskStates.setHiddenFields(id, ['schedule'], null), workspaceId)
   await open({ title: '주제 모으기', workspaceId, dueDate: '2026-03-12' })
@@ -207,7 +207,7 @@ test('what a vesk hides shows on request, and so does a form that holds the deta
   await page.getByRole('button', { name: '취소', exact: true }).click()
 })
 
-test('a date that is typed counts after a pause, and Escape takes it back', async () => {
+test('a typed date is saved after a pause, and Escape restores the old one', async () => {
   const id = await open({ title: '차례 정하기', dueDate: '2026-03-12' })
   await page.evaluate(id => orvanel.items.setTime(id, '14:00', null), id)
   const date = page.getByLabel('날짜', { exact: true })
@@ -216,7 +216,7 @@ test('a date that is typed counts after a pause, and Escape takes it back', asyn
   await expect.poll(() => date.inputValue()).not.toBe('2026-03-12')
   await page.keyboard.press('Escape')
   await expect.poll(() => date.inputValue()).toBe('2026-03-12')
-  // A date that lacks a part on the way is none, but no wish to lose the date and its time either.
+  // An incomplete date isn't saved, and doesn't delete the stored date and its time either.
   await page.keyboard.press('Backspace')
   await page.getByRole('textbox', { name: '제목' }).focus()
   await expect.poll(() => date.inputValue()).toBe('2026-03-12')
@@ -232,7 +232,7 @@ const title = () => page.getByRole('textbox', { name: '제목' })
 const renameElsewhere = (id: string, name: string) =>
   page.evaluate(([id, name]) => orvanel.items.rename(id, name), [id, name] as const)
 
-test('a title that changes elsewhere leaves a syllable that is being composed whole', async () => {
+test('a title that changes on another device doesn’t interrupt a syllable that is being composed', async () => {
   const id = await open({ title: '초고' })
   await title().click()
   await page.keyboard.press('End')
@@ -252,7 +252,7 @@ test('a title that changes elsewhere leaves a syllable that is being composed wh
   await expect.poll(() => title().inputValue()).toBe('초고한')
   await expect.poll(async () => (await stored(id))?.title).toBe('초고한')
 
-  // A syllable that is only left open doesn't hold the new title back.
+  // A syllable that is open but unchanged doesn't delay the new title.
   await page.keyboard.press('End')
   await compose('ㄱ')
   await expect.poll(async () => (await stored(id))?.title).toBe('초고한ㄱ')
@@ -262,7 +262,7 @@ test('a title that changes elsewhere leaves a syllable that is being composed wh
   await expect.poll(() => title().inputValue()).toBe('세 번째')
 })
 
-test('a version from elsewhere that was chosen can be undone', async () => {
+test('choosing another device’s version can be undone', async () => {
   const id = await open({ title: '소개', body: '하나\n둘' })
   await body().click()
   await page.keyboard.press('ControlOrMeta+End')
@@ -278,7 +278,7 @@ test('a version from elsewhere that was chosen can be undone', async () => {
   await expect.poll(async () => (await stored(id))?.body).toBe('완전히 다른 글\n하나')
 })
 
-test('the edit menu undoes and redoes what was pasted into a text, and what was typed into a field', async () => {
+test('the edit menu undoes and redoes pasting into a text and typing into a field', async () => {
   const id = await open({ title: '인용', body: '하나' })
   const choose = (name: string) =>
     app.run(({ Menu }, name) => {
@@ -306,7 +306,7 @@ test('the edit menu undoes and redoes what was pasted into a text, and what was 
   await expect.poll(() => title().inputValue()).toBe('인용')
 })
 
-test('a line or a word that was just begun stays when something else changes elsewhere', async () => {
+test('a line or a word that was just begun stays when something else changes on another device', async () => {
   const id = await open({ title: '차례', body: '하나\n둘' })
   await body().click()
   await page.keyboard.press('ControlOrMeta+End')
@@ -331,8 +331,9 @@ test('a line or a word that was just begun stays when something else changes els
   await expect.poll(async () => (await stored(id))?.title).toBe('새 차례 끝')
 })
 
-// The last of them: once a floating window was open, Chromium without a screen draws the main one only once a second.
-test('a syllable that is being composed survives its own saving and what is written elsewhere', async () => {
+// Must be the last test: after a floating window was open, headless Chromium draws the main one only once a
+// second.
+test('a syllable that is being composed survives its own save and changes from another window', async () => {
   const id = await open({ title: '여는 글', body: '겨울\n화분' })
   const other = await float(id)
   await page.evaluate(() => {
@@ -347,7 +348,7 @@ test('a syllable that is being composed survives its own saving and what is writ
   await compose('이')
   await expect.poll(async () => (await stored(id))?.body).toBe('겨울이\n화분')
 
-  // In the line that is being written, and in another one.
+  // In the line that is being edited, and in another one.
   await other.evaluate(async id => {
     const seen = (await orvanel.items.get(id))!
     const doc = JSON.parse(seen.bodyDoc!).doc
@@ -364,7 +365,7 @@ test('a syllable that is being composed survives its own saving and what is writ
   await expect.poll(() => body(other).innerText()).toContain('겨울인데')
   await other.getByRole('button', { name: '플로팅 닫기' }).click()
 
-  // Undo takes back what was typed here, and not what came from there.
+  // Undo reverts what was typed here, not the changes from the other window.
   await page.keyboard.press('ControlOrMeta+z')
   await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울\n수선화')
 })

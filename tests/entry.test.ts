@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startApp } from './support/app.ts'
 
-test('the language chosen before the sign-in holds from the next start', async () => {
+test('a language chosen before the sign-in is used from the next start', async () => {
   await using app = await startApp()
   const entry = await app.window()
   await entry.getByRole('combobox').selectOption('en-US')
@@ -11,7 +11,7 @@ test('the language chosen before the sign-in holds from the next start', async (
   await (await app.window()).getByText('A place for your ideas,').waitFor()
 })
 
-test('without a back end the sign-in says so', async () => {
+test('without a back end, the sign-in screen says so', async () => {
   await using app = await startApp()
   const entry = await app.window()
   await entry.getByRole('alert').getByText('이 앱에 로그인 서버가 설정되지 않았습니다.').waitFor()

@@ -8,7 +8,7 @@ beforeEach(() => {
   userData = folderForTest()
 })
 
-test('the timer floats, folds to its head, counts on and leads to the end of the session', async () => {
+test('the floating timer folds to its header, continues to count and leads to the end of the session', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.getByRole('button', { name: '+ 새 베스크' }).press('Enter')
@@ -42,7 +42,7 @@ test('the timer floats, folds to its head, counts on and leads to the end of the
   await expect.poll(() => app.windows('floating')).toEqual([])
 })
 
-test('small windows keep a long name from breaking the time, and planned blocks within their width', async () => {
+test('in small windows, a long name doesn’t wrap the time, and timeboxes fit the width', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.evaluate(async () => {
@@ -54,7 +54,7 @@ test('small windows keep a long name from breaking the time, and planned blocks 
   await timer.getByRole('button', { name: '플로팅 접기' }).click()
   await timer.setViewportSize({ width: 280, height: 44 })
   const time = timer.getByText(/^\d+:\d\d$/).and(timer.locator(':visible'))
-  // As long as after some hours.
+  // As long as the time after some hours.
   await time.evaluate(element => element.append(' 12:34'))
   expect((await time.boundingBox())!.height).toBeLessThan(24)
 
@@ -73,7 +73,7 @@ test('small windows keep a long name from breaking the time, and planned blocks 
   expect(await tooWide()).toBe(0)
 })
 
-test('a floating task is saved before it folds, and stays open while it cannot be', async () => {
+test('a floating task is saved before it folds, and stays open if it can’t be saved', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.evaluate(async () => {

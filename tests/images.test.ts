@@ -29,7 +29,7 @@ async function newBoard(page: Page): Promise<string> {
   return id
 }
 
-test('chosen, dropped and pasted pictures reach the other device, upright and with their tags', async () => {
+test('chosen, dropped and pasted pictures appear on the other device, upright and with their tags', async () => {
   await using account = await startAccount()
   const [{ app, page }, other] = [await account.device(), await account.device()]
   await newBoard(page)
@@ -54,7 +54,7 @@ test('chosen, dropped and pasted pictures reach the other device, upright and wi
   await button(page, '골목.jpg 미리보기').click()
   const preview = page.getByRole('dialog', { name: '골목.jpg 미리보기' })
   await preview.getByText('1000 × 3000픽셀').waitFor()
-  // With a dialog open, a paste is not the board's.
+  // While a dialog is open, a paste doesn't add a picture to the board.
   await pastePicture(page, pasted)
   await preview.getByPlaceholder('태그').fill('답사')
   await button(page, '닫기').click()
@@ -77,13 +77,13 @@ test('chosen, dropped and pasted pictures reach the other device, upright and wi
     const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data
     return [image.naturalWidth, image.naturalHeight, red > blue ? 'red' : 'blue']
   })
-  // The left half has become the upper one.
+  // Rotated: the left half is now the upper one.
   expect(drawn).toEqual([341, 1024, 'red'])
   await expect.poll(() => pictures(other.page).count()).toBe(3)
   expect([account.cloud.rows(ME, 'images').length, account.cloud.rows(ME, 'conflicts')]).toEqual([3, []])
 })
 
-test('an upload that fails says why and is stored once; leaving asks first; a kill loses no stored picture', async () => {
+test('a failed upload says why and is stored once; leaving asks first; killing the app loses no stored picture', async () => {
   await using account = await startAccount()
   const { cloud } = account
   const { app, page } = await account.device()
@@ -112,7 +112,7 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   await upload.waitFor({ state: 'detached' })
   await expect.poll(() => pictures(page).count()).toBe(1)
 
-  // What was already sent finishes in the background.
+  // A request that was already sent finishes in the background.
   const held = cloud.faults.hold(UPLOAD)
   await choosePictures(page, [file])
   const release = await held
@@ -124,7 +124,7 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   await enter(page)
   await expect.poll(() => pictures(page).count()).toBe(2)
 
-  // The server has stored it, and the device never hears so.
+  // The server has stored the picture, but the device gets no answer.
   const dropped = cloud.faults.dropAnswer(UPLOAD)
   await choosePictures(page, [file])
   await dropped
@@ -141,10 +141,10 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   const quitting = app.quit()
   const warning = again.getByText('붙여 넣은 이미지는 원본 파일이 없을 수 있어요')
   await warning.waitFor()
-  // No window stands still for the answer, which starts the leave anew.
+  // The windows aren't disabled while the question is open; its answer starts the leave again.
   await again.locator('main:not([inert])').waitFor()
   expect(await warning.isVisible()).toBe(true)
-  // The window may be gone before the click is confirmed.
+  // The window may close before the click is confirmed.
   await button(again, '그만 올리기')
     .dispatchEvent('click')
     .catch(() => {})
@@ -152,7 +152,7 @@ test('an upload that fails says why and is stored once; leaving asks first; a ki
   expect(cloud.rows(ME, 'images')).toHaveLength(3)
 })
 
-test('on a long board, an upload, its picture and a notice are brought into view', async () => {
+test('on a long board, an upload, its picture and a message are scrolled into view', async () => {
   await using account = await startAccount()
   const { page } = await account.device()
   await page.evaluate(
@@ -170,7 +170,7 @@ test('on a long board, an upload, its picture and a notice are brought into view
     })
   const broken = { name: '원고.png', mimeType: 'image/png', buffer: Buffer.from('text') }
 
-  // Taller than its upload's card was when that came into view.
+  // Taller than the upload's card when that was scrolled into view.
   await pastePicture(page, await drawPicture(page, '표지.png', { width: 300, height: 500 }))
   await expect.poll(() => isInView(pictures(page))).toBe(true)
 
@@ -183,7 +183,7 @@ test('on a long board, an upload, its picture and a notice are brought into view
   await expect.poll(() => isInView(page.getByText('앞의 20장만 추가했어요'))).toBe(true)
 })
 
-test('a picture file is previewed and floated, and says so when it is missing', async () => {
+test('a picture file has a preview and a floating window, and a message when it is missing', async () => {
   await using account = await startAccount()
   const { app, page } = await account.device()
   const id = await newBoard(page)

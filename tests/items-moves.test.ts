@@ -13,7 +13,7 @@ beforeEach(() => {
   userData = folderForTest()
 })
 
-/** The kanban of a vesk with one task, and another window to change things in. */
+/** The kanban of a vesk with one task, and another window for making changes. */
 async function openKanban(app: App) {
   const page = await app.window()
   await page.setViewportSize({ width: 1280, height: 800 })
@@ -35,7 +35,7 @@ async function openKanban(app: App) {
 const grip = (page: Page, title: string) =>
   page.getByRole('button', { name: new RegExp(`^${title} .* 끌어 옮기기$`) })
 
-test('a task is carried to a state, unless it was changed elsewhere on the way', async () => {
+test('a task is dragged to a state, unless it was changed in another window meanwhile', async () => {
   await using app = await startSignedIn({ userData })
   const { page, elsewhere, task } = await openKanban(app)
   await carry(page, grip(page, '서론 쓰기'), '답 기다림')
@@ -48,7 +48,7 @@ test('a task is carried to a state, unless it was changed elsewhere on the way',
   await page.getByText('작업 상태가 변경되었습니다. 다시 확인하세요').waitFor()
   await expect.poll(() => titles(page, '완료')).toEqual(['서론 쓰기'])
 
-  // Let go beside the board, after its row has moved: nothing stays faded.
+  // Dropped beside the board, after its row has moved: the row isn't left faded.
   await hold(page, grip(page, '서론 쓰기'), '답 기다림')
   await elsewhere.evaluate(id => orvanel.items.toggle(id), task.id)
   await tasks(page, '완료').waitFor({ state: 'detached' })
@@ -58,7 +58,7 @@ test('a task is carried to a state, unless it was changed elsewhere on the way',
   await page.locator('.is-dragged').waitFor({ state: 'detached' })
 })
 
-test('a task is filed by the mouse and by its menu, only within its vesk; a deleted section leaves it there', async () => {
+test('a task is moved to a section by mouse and menu, only within its vesk; a deleted section leaves it there', async () => {
   await using app = await startSignedIn({ userData })
   const { page, elsewhere } = await openKanban(app)
   await elsewhere.evaluate(() => orvanel.items.create({ title: '산책' }))
@@ -89,7 +89,7 @@ test('a task is filed by the mouse and by its menu, only within its vesk; a dele
   await expect.poll(() => titles(page, '논문 · 미분류')).toEqual(['서론 쓰기'])
 })
 
-test('a line stays in sight when its column is deleted elsewhere', async () => {
+test('a text field stays visible when its column is deleted on another device', async () => {
   await using app = await startSignedIn({ userData })
   const { page, elsewhere, section } = await openKanban(app)
   await choose(page, ['묶기', '섹션별'])

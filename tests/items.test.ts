@@ -21,7 +21,7 @@ beforeEach(() => {
   rememberAccount(userData)
 })
 
-test('by mouse: a line is typed and carried to another day; midnight and a new week move what they should', async () => {
+test('by mouse: a task is typed and dragged to another day; at midnight and in a new week, tasks move to their new columns', async () => {
   await using app = await startApp({ userData })
   const page = await windowAt(app, '2026-09-16T23:50')
   await button(page, '작업').click()
@@ -36,7 +36,7 @@ test('by mouse: a line is typed and carried to another day; midnight and a new w
   await page.keyboard.press('Enter')
   await expect.poll(() => rows(page, '이번 주')).toEqual(['우산 챙기기\n이번 주', '보고서\n내일 15:00'])
 
-  // The first press only closes the line; rows stay under the pointer until it is let go.
+  // The first press only closes the text field; rows don't move until the button is released.
   await carry(page, button(page, '우산 챙기기'), '오늘')
   await expect.poll(() => rows(page, '오늘')).toEqual(['우산 챙기기\n오늘'])
 
@@ -57,7 +57,7 @@ test('by mouse: a line is typed and carried to another day; midnight and a new w
     ])
 })
 
-test('by keyboard: a task is written just after midnight and moved to another column in its detail', async () => {
+test('by keyboard: a task is added just after midnight and moved to another column in its detail', async () => {
   await using app = await startApp({ userData })
   const page = await windowAt(app, '2026-09-20T23:50')
   for (const name of ['작업', '보기', '기간 보드']) await button(page, name).press('Enter')
@@ -87,7 +87,7 @@ test('by keyboard: a task is written just after midnight and moved to another co
     ])
 })
 
-test('by keyboard: tasks are written one after the other, moved to a state, filed and checked off', async () => {
+test('by keyboard: tasks are added one after another, moved to a state and a section, and checked off', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await (await app.window('capture')).evaluate(async () => {
@@ -124,7 +124,7 @@ test('by keyboard: tasks are written one after the other, moved to a state, file
   await expect.poll(() => rows(page, '본문')).toEqual(['그림 고르기'])
   await page.keyboard.press('Escape')
 
-  // The rows move, and the keyboard keeps its place among them.
+  // The rows move, and the focus stays on the same row.
   const focused = () =>
     page.evaluate(() => document.activeElement?.closest('li')?.querySelector('.title')?.textContent)
   const unfiled = tasks(page, '미분류').filter({ hasText: '서론 쓰기' })
@@ -139,7 +139,7 @@ test('by keyboard: tasks are written one after the other, moved to a state, file
   await expect.poll(focused).toBe('서론 쓰기')
 })
 
-test('a double click checks off one task and deletes one; so does a key that is held', async () => {
+test('a double click checks off or deletes only one task, and so does a key that is held down', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -147,12 +147,12 @@ test('a double click checks off one task and deletes one; so does a key that is 
   })
   await button(page, '작업').click()
   const unchecked = page.getByRole('checkbox', { name: '완료', exact: true })
-  // The first press moves the row away, and another one comes to stand in its place for the second.
+  // The first press removes the row, so that another row is in its place at the second press.
   const twice = async (first: () => Promise<void>, second: () => Promise<void>, left: number) => {
     await first()
     await expect.poll(() => unchecked.count()).toBe(left)
     await second()
-    // Writes keep their order: this one ends after whatever the second press has sent.
+    // Requests are handled in order: this one ends after any request of the second press.
     await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '메모' }))
     const items = await page.evaluate(() => orvanel.items.list())
     expect(items.filter(({ kind, done }) => kind === 'task' && !done)).toHaveLength(left)
@@ -168,7 +168,7 @@ test('a double click checks off one task and deletes one; so does a key that is 
   await twice(enter, enter, 3)
 })
 
-test('a half-typed task waits while one works in another window, whose own task arrives beside it', async () => {
+test('a half-typed task stays while the user works in another window, whose own task appears beside it', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await button(page, '작업').click()
@@ -183,7 +183,7 @@ test('a half-typed task waits while one works in another window, whose own task 
   await expect.poll(() => page.getByRole('textbox', { name: '작업 추가' }).inputValue()).toBe('반쯤 적은')
 })
 
-test('a view is kept under a name, and a filter follows its tag; what is deleted elsewhere says so', async () => {
+test('a view is saved under a name; a deleted view or tag is reported, and a filter follows a renamed tag', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const elsewhere = await app.window('capture')
@@ -236,7 +236,7 @@ test('a view is kept under a name, and a filter follows its tag; what is deleted
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
 })
 
-test('a name that changed elsewhere while it was edited is refused once, and saved the second time', async () => {
+test('if a name changed elsewhere during its edit, saving is refused once and works the second time', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const elsewhere = await app.window('capture')
@@ -246,7 +246,7 @@ test('a name that changed elsewhere while it was edited is refused once, and sav
     const { id } = await orvanel.items.create({ title: '표지 고르기' })
     await orvanel.items.setTags(id, { keep: [], names: ['표지'], seen: [] })
   })
-  /** Writes the name that is being edited, while another window gives it `theirs`. */
+  /** Saves the name that is being edited, while another window gives it `theirs`. */
   async function insist(field: string, theirs: string, renameElsewhere: () => Promise<unknown>) {
     const input = page.getByRole('textbox', { name: field, exact: true })
     await input.fill(`내 ${theirs}`)
@@ -280,7 +280,7 @@ test('a name that changed elsewhere while it was edited is refused once, and sav
   )
 })
 
-test('many notes keep to their columns as cards, and the tasks are read after them', async () => {
+test('many notes stay in their columns as cards, and the tasks are read after them', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -297,7 +297,7 @@ test('many notes keep to their columns as cards, and the tasks are read after th
   await button(page, '산책').waitFor()
 })
 
-test('a view on a vesk’s board shows its tasks to be opened and checked off, not to be deleted', async () => {
+test('in a view on a vesk’s board, tasks can be opened and checked off, but not deleted', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -316,7 +316,7 @@ test('a view on a vesk’s board shows its tasks to be opened and checked off, n
   await expect.poll(() => card.getByRole('button', { name: '삭제' }).count()).toBe(0)
 })
 
-test('the line stays in sight while one task after the other pushes it down', async () => {
+test('the text field stays in view while new tasks push it down', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.setViewportSize({ width: 900, height: 400 })
@@ -328,11 +328,11 @@ test('the line stays in sight while one task after the other pushes it down', as
     await page.keyboard.press('Enter')
     await button(page, `${n}장 교정`).waitFor()
   }
-  // Still the first field: another one would have broken off a syllable.
+  // It must still be the same field: a new one would interrupt the composition of a syllable.
   await expect.poll(() => field.boundingBox().then(box => box!.y + box!.height)).toBeLessThan(400)
 })
 
-test('tasks typed at any speed are all stored, and the first click after them hits its row', async () => {
+test('tasks typed at any speed are all stored, and the first click afterwards hits the intended row', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(() => orvanel.items.create({ title: '묵은 일' }))
@@ -343,7 +343,7 @@ test('tasks typed at any speed are all stored, and the first click after them hi
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
   }
-  // The syllables of the next one are composed while the last one is stored.
+  // The next task's syllables are composed while the last one is being stored.
   for (const steps of [
     ['ㅇ', '우', '웅'],
     ['ㅃ', '빠', '빵'],
@@ -362,7 +362,7 @@ test('tasks typed at any speed are all stored, and the first click after them hi
   await expect.poll(() => page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('묵은 일')
 })
 
-test('the keyboard goes on from where it was when a line, a menu, a form or a row is gone', async () => {
+test('the focus stays nearby when a text field, a menu, a form or a row is removed', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -390,7 +390,7 @@ test('the keyboard goes on from where it was when a line, a menu, a form or a ro
   await page.getByRole('button', { name: /^모두, / }).waitFor()
   await expect.poll(focused).toBe('보기')
 
-  // A key that is still held down deletes no second task.
+  // A key that is still held down doesn't delete a second task.
   await button(page, '삭제').first().press('Enter')
   await expect.poll(focused).toBe('둘')
   await button(page, '되돌리기').press('Enter')
@@ -401,7 +401,7 @@ test('the keyboard goes on from where it was when a line, a menu, a form or a ro
   await expect.poll(focused).toBe('논문')
   await goesBackTo('종료', 'Escape')
 
-  // Held a little too long, the key that asks for the end doesn't also answer what was done.
+  // If the key that opens the end form is held too long, it must not submit that form.
   const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
   await button(page, '종료').focus()
   await page.keyboard.down('Enter')

@@ -3,11 +3,11 @@ import { button, choose } from './support/items-page.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
 
-test('a long list comes back at the same row: after another page, another view, and a change above', async () => {
+test('a long list returns to the same row: after another page, another view, and a change above', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await page.evaluate(async () => {
-    // Of very different heights, which can't be guessed before they are drawn.
+    // Notes of very different heights, which can't be estimated before they are rendered.
     for (let at = 0; at < 300; at++)
       await orvanel.items.create({ kind: 'note', title: `${at}쪽`, body: at % 3 ? '' : '첫 줄\n\n둘째 줄' })
   })
@@ -45,7 +45,7 @@ test('a long list comes back at the same row: after another page, another view, 
   await expect.poll(top).toEqual(seen)
 })
 
-test('the lowest task of a kanban is moved by keyboard, and a group takes in the vesk that was chosen', async () => {
+test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is added to a group', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await page.evaluate(async () => {

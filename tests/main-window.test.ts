@@ -11,7 +11,7 @@ beforeEach(() => {
   rememberAccount(userData)
 })
 
-test('a vesk is named in Hangul, and the way to the tasks and back goes by keyboard', async () => {
+test('a vesk gets a Hangul name, and the keyboard leads to the tasks and back', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.getByRole('button', { name: '+ 새 베스크' }).press('Enter')
@@ -43,7 +43,7 @@ test('a vesk is named in Hangul, and the way to the tasks and back goes by keybo
   expect(await trash.isVisible()).toBe(true)
 })
 
-test('a first read that fails says so, and is tried again', async () => {
+test('a failed first read shows an error, and can be repeated', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const settings = page.getByRole('button', { name: '설정', exact: true })
@@ -56,7 +56,7 @@ test('a first read that fails says so, and is tried again', async () => {
   await settings.waitFor()
 })
 
-test('the sidebar is as wide as it was pulled, and over a narrow window hands the keyboard back', async () => {
+test('the sidebar keeps its width, and in a narrow window returns the focus when it closes', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const seam = page.getByRole('separator', { name: '사이드바 너비' })
@@ -78,7 +78,7 @@ test('the sidebar is as wide as it was pulled, and over a narrow window hands th
   await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
 })
 
-test('while tags are read again, a list keeps its place and its line, and a write waits for them', async () => {
+test('while tags are being read again, a list keeps its scroll position and text field, and a write waits for them', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const id = await page.evaluate(async () => {
@@ -98,7 +98,7 @@ test('while tags are read again, a list keeps its place and its line, and a writ
     await orvanel.items.setTags(id, { keep: [], names: ['표지'], seen: [] })
     await orvanel.items.setDeadline(id, '2031-03-12', null)
   }, id)
-  // The item has arrived with its new tag, which the window doesn't know yet.
+  // The item already has its new tag, which the window hasn't read yet.
   await page.locator('.detail').getByText('2031').waitFor()
   expect(await top()).toBe(before)
   await page.keyboard.insertText(' 걸기')
@@ -110,7 +110,7 @@ test('while tags are read again, a list keeps its place and its line, and a writ
   expect(await top()).toBe(before)
 })
 
-test('a menu and the one inside it are walked by keys, which end where they began', async () => {
+test('the keyboard moves through a menu and its submenu, and the focus then returns', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -136,7 +136,7 @@ test('a menu and the one inside it are walked by keys, which end where they bega
   }
 })
 
-test('what went to the trash is offered back', async () => {
+test('deleting a task can be undone', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(() => orvanel.items.create({ title: '화분 물 주기', kind: 'task' }))
@@ -150,7 +150,7 @@ test('what went to the trash is offered back', async () => {
   expect(await page.getByRole('button', { name: '되돌리기' }).count()).toBe(0)
 })
 
-test('what was typed before a crash is kept as a draft', async () => {
+test('text typed before a crash is kept as a draft', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.getByRole('button', { name: '새 그룹' }).click()
@@ -165,7 +165,7 @@ test('what was typed before a crash is kept as a draft', async () => {
   expect(await drafts(reopened)).toEqual([JSON.stringify({ name: '책방 준비', addingGroup: true })])
 })
 
-test('a vesk is carried into a group and out of it again', async () => {
+test('a vesk is dragged into a group and out of it again', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   for (const [add, name] of [
@@ -191,7 +191,7 @@ test('a vesk is carried into a group and out of it again', async () => {
   await expect.poll(grouped).toBe(false)
 })
 
-test('every page fits the smallest window and a large screen, and names its controls', async () => {
+test('every page fits the smallest window and a large screen, and its controls have names', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -227,7 +227,7 @@ test('every page fits the smallest window and a large screen, and names its cont
   }
 })
 
-test('the first page leads to the name of a new vesk, also where the sidebar is folded away', async () => {
+test('the first page leads to naming a new vesk, even if the sidebar is closed', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   for (const width of [1180, 560]) {
@@ -238,7 +238,7 @@ test('the first page leads to the name of a new vesk, also where the sidebar is 
   }
 })
 
-test('a menu that has space neither above nor below its button stays within a low window', async () => {
+test('in a low window, a menu without enough space above or below its button stays visible', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -252,14 +252,14 @@ test('a menu that has space neither above nor below its button stays within a lo
   await opener.evaluate(button =>
     button.closest('.vesk-body')!.scrollBy(0, button.getBoundingClientRect().top - 168),
   )
-  // As long as a menu with many entries.
+  // As high as a menu with many entries.
   await page.addStyleTag({ content: '[role=menu] button { min-height: 90px }' })
   await opener.press('Enter')
   const { y, height } = (await page.getByRole('menu').boundingBox())!
   expect([y >= 0, y + height <= 360]).toEqual([true, true])
 })
 
-test('a list stays where it was scrolled to while an item takes its place in a narrow window', async () => {
+test('a list keeps its scroll position while an item replaces it in a narrow window', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
@@ -278,7 +278,7 @@ test('a list stays where it was scrolled to while an item takes its place in a n
   expect(await top()).toBe(300)
 })
 
-/** Holds the answers of a channel back, or lets them fail, until the answer is called. */
+/** Delays a channel's answers, or makes them fail, until the returned function is called. */
 async function disturb(app: App, channel: string, failure = ''): Promise<() => Promise<unknown>> {
   await app.run(
     ({ ipcMain }, { channel, failure }) => {
@@ -306,7 +306,7 @@ async function reload(app: App, page: Page): Promise<void> {
   ])
 }
 
-/** The controls that stand outside the window or are cut by an edge over which nothing scrolls. */
+/** The controls outside the window, or cut off by an element that doesn't scroll. */
 function outside(): string[] {
   const reachable = (element: Element) => {
     const box = element.getBoundingClientRect()
@@ -336,7 +336,7 @@ function nameless(): string[] {
     .map(control => control.outerHTML)
 }
 
-test('a right click offers what fits the text, in the app’s language', async () => {
+test('a right click shows a menu that fits the text, in the app’s language', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const offered = () =>
@@ -373,7 +373,7 @@ test('a right click offers what fits the text, in the app’s language', async (
   expect(await app.run(({ desktop }) => desktop.copied)).toBe('https://example.com/a')
 })
 
-test('starting the app again brings its window back, even once that was closed', async () => {
+test('starting the app again shows its window, even if that was closed', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.getByRole('button', { name: '휴지통' }).waitFor()

@@ -1,4 +1,4 @@
-// The only story that takes no shortcut: it begins with `npm start`, and never calls the app's API or its cloud.
+// The only story without shortcuts: it begins with `npm start`, and never calls the app's API or its cloud.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Locator, type Page } from 'playwright-core'
@@ -17,7 +17,7 @@ const NOTE = '표지는 파란색으로 정했다.'
 const PICTURE = '표지.png'
 const LOG = '여는 글 절반'
 
-// On macOS and Windows `npm start` runs Electron, whose windows a story can't reach.
+// On macOS and Windows `npm start` runs Electron, whose windows a story can't control.
 test.runIf(process.platform === 'linux')(
   'a day that begins with npm start is there after a restart, and on a second device',
   async () => {
@@ -48,7 +48,7 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-/** From `npm start` to Ctrl+C. Whatever the app logs as a failure would be among the printed lines. */
+/** Runs the app from `npm start` to Ctrl+C. Errors that the app logs would be among the printed lines. */
 async function duringRun(options: StartOptions, use: (terminal: Terminal) => Promise<void>) {
   await using terminal = npmStart(options)
   await use(terminal)
@@ -85,7 +85,7 @@ async function connectCalendar(page: Page, terminal: Terminal, tab: Page) {
   await button(page, 'Google Calendar 연결').click()
   const settings = page.getByRole('dialog', { name: '설정' })
   await settings.getByRole('button', { name: /Calendar 연결$/ }).click()
-  // Once for this device, and once for the server that takes over from it.
+  // One consent for this device, and one for the server that takes over from it.
   await allow()
   await allow()
   await settings.getByText('같은 계정의 기기에서 기록한 작업을 서버가').waitFor()
@@ -168,7 +168,7 @@ async function binAndRestore(page: Page) {
 }
 
 async function findEverything(page: Page) {
-  // Changes that the quit left unsent go up once the device is connected again.
+  // Changes that weren't uploaded before quitting are uploaded once the device is connected again.
   await button(page, '설정').click()
   await page.getByText(/^동기화됨/).waitFor()
   await page.keyboard.press('Escape')
@@ -177,7 +177,7 @@ async function findEverything(page: Page) {
   for (const task of [PLANNED, SUGGESTED]) await card(page, '할 일').getByText(task).waitFor()
   await card(page, NOTE).getByText(SUGGESTED).waitFor()
   await expect.poll(() => picture(page).evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(600)
-  // Today's plan is read from Google, so the task's event has been written there.
+  // Today's plan is read from Google, so the task's event must have been written there.
   await page.locator('.side-region').getByText('14:00').waitFor()
 
   await button(page, '휴지통').click()
@@ -192,7 +192,7 @@ async function findEverything(page: Page) {
 
 const card = (page: Page, text: string) => page.locator('.card', { hasText: text })
 const picture = (page: Page) => button(page, `${PICTURE} 미리보기`).locator('img')
-/** An event or a task in the calendar. A second one of that title fails the story. */
+/** An event or a task in the calendar. The story fails if there are two with this title. */
 const entry = (page: Page, title: string) => page.locator('.cal-ev', { hasText: title })
 const plannedTask = (page: Page) =>
   entry(page, PLANNED).and(page.locator('.is-today > *')).and(page.getByTitle('14:00'))
@@ -208,7 +208,7 @@ async function enter(page: Page, text: string) {
   await page.keyboard.press('Enter')
 }
 
-/** A zone in which it is noon now, so that the day never ends during the story. */
+/** A time zone in which it is noon now, so that the day doesn't end during the story. */
 function zoneAtNoon(): string {
   const behind = new Date().getUTCHours() - 12
   return `Etc/GMT${behind < 0 ? '' : '+'}${behind}`

@@ -1,5 +1,5 @@
-// Electron's binary isn't needed: electron-builder packs the app, by the release's own configuration, into an empty
-// shell, and local/desktop starts what it packed.
+// Electron's binary isn't needed: electron-builder packs the app, with the release's own configuration, into
+// an empty shell, and local/desktop starts the packed app.
 import {
   cpSync,
   existsSync,
@@ -39,7 +39,7 @@ test.each([
   expect(() => readReleaseSettings({ ...ENV, [name]: value }, 'mac')).toThrow(name)
 })
 
-test('the app packed for macOS starts away from the checkout, signs in by its own settings and syncs', async () => {
+test('the app packed for macOS starts outside the checkout, signs in with its built-in settings and syncs', async () => {
   const folder = folderForTest()
   const cloud = await startCloud({ folder: join(folder, 'cloud') })
   try {
@@ -59,7 +59,7 @@ test('the app packed for macOS starts away from the checkout, signs in by its ow
     await using app = await App.launch(join(unpackForThisMachine(resources), 'dist/main/main.js'), {
       env: { DESKTOP_PACKAGED: resources, NO_PROXY: '127.0.0.1', no_proxy: '127.0.0.1' },
     })
-    // Task states are there only once the sync extension has downloaded them.
+    // The screen needs the task states, which the sync extension has to download first.
     const page = await signIn(app, cloud, 'mina@example.com')
     await page.getByRole('button', { name: '설정' }).waitFor()
     expect((await page.evaluate(() => orvanel.updates.status())).status).not.toBe('disabled')
@@ -84,7 +84,8 @@ test('the app packed for Windows has its own binaries, and no updates without a 
   const beside = readdirSync(join(resources, '..')).filter(name => name.endsWith('.dll'))
   expect(beside).toEqual(['vcruntime140.dll'])
   expect(existsSync(join(resources, 'app-update.yml'))).toBe(false)
-  // Off: running as Node, NODE_OPTIONS and --inspect. On: only the archive is loaded, and it is checked.
+  // Disabled: running as Node, NODE_OPTIONS and --inspect. Enabled: the app is loaded only from the archive,
+  // whose integrity is checked.
   const program = readFileSync(join(resources, '../Orvanel.exe'), 'latin1')
   expect(program.slice(-8)).toBe('01001111')
   expect(readReleaseSettings({ ...ENV, WIN_CSC_LINK: 'certificate.pfx' }, 'win').signed).toBe(true)
@@ -110,7 +111,7 @@ function expectPacked(resources: string, unpacked: string[]): void {
   expect([...shipped, ...bundled].filter(name => !hasText(name))).toEqual([])
 }
 
-/** Answers the packed app's resources folder. */
+/** Packs the app, and answers its resources folder. */
 async function packed(system: System, settings: ReleaseSettings, folder: string): Promise<string> {
   const electronDist = join(folder, 'shell')
   for (const file of SHELLS[system]) {
@@ -138,7 +139,7 @@ async function packed(system: System, settings: ReleaseSettings, folder: string)
   return resources
 }
 
-/** As Electron's binary has them: a mark, a version, their number, and the state of each. */
+/** Fuses in the format of Electron's binary: a marker, a version, their number, and the state of each. */
 const FUSES = `dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\x01\x08${'1'.repeat(8)}`
 
 const SHELLS = {
@@ -153,7 +154,9 @@ const SHELLS = {
   win: ['electron.exe', 'resources/empty', 'locales/ko.pak'],
 }
 
-/** Node reads no archive: it becomes a folder of the same name, and this machine's binaries are added. */
+/**
+ * Node can't read the archive, so it is unpacked to a folder of the same name, with this machine's binaries.
+ */
 function unpackForThisMachine(resources: string): string {
   const archive = join(resources, 'app.asar')
   extractAll(archive, `${archive}.folder`)

@@ -11,7 +11,7 @@ beforeEach(() => {
   userData = folderForTest()
 })
 
-/** The tables of which a page hears from now on. */
+/** Records the tables in the change events of a page. */
 const listen = (page: Page) =>
   page.evaluate(() => {
     const heard: string[] = []
@@ -21,7 +21,7 @@ const listen = (page: Page) =>
 const heard = (page: Page) => page.evaluate(() => (window as unknown as { heard: string[] }).heard)
 const windows = async (app: App) => [await app.window(), await app.window('capture')] as const
 
-test('a thought written in one window reaches the others, and is there after a restart', async () => {
+test('a task added in one window appears in the others, and is there after a restart', async () => {
   await using app = await startSignedIn({ userData })
   const [main, capture] = await windows(app)
   await listen(main)
@@ -36,7 +36,7 @@ test('a thought written in one window reaches the others, and is there after a r
   for (const page of again) await onLeave(page)
 })
 
-test('a quit that a window refuses leaves everything running', async () => {
+test('if a window refuses a quit, everything keeps running', async () => {
   await using app = await startSignedIn({ userData })
   const [main, capture] = await windows(app)
   await onLeave(capture)
@@ -46,20 +46,20 @@ test('a quit that a window refuses leaves everything running', async () => {
   )
   await app.run(({ app }) => app.quit())
   expect(await status).toBe('idle')
-  // A window hears of its own writes through the change feed alone.
+  // A window is told of its own writes only by the database's change events.
   await listen(main)
   await main.evaluate(() => orvanel.items.create({ title: '아직 열려 있어요' }))
   await expect.poll(() => heard(main)).toContain('items')
   await onLeave(main)
 })
 
-test('one may quit before the windows have loaded', async () => {
+test('the user can quit before the windows have loaded', async () => {
   await using app = await startSignedIn({ userData })
   await app.window()
   expect(await app.quit()).toBe(0)
 })
 
-test('one may quit at the moment a window has loaded, before its screen stands', async () => {
+test('the user can quit when a window has loaded but its screen hasn’t rendered yet', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.getByRole('button', { name: '설정', exact: true }).waitFor()
@@ -73,7 +73,7 @@ test('one may quit at the moment a window has loaded, before its screen stands',
   expect(await app.ended()).toBe(0)
 })
 
-test('the app goes on without its main window, which the menu brings back with the settings', async () => {
+test('the app keeps running without its main window, which the settings menu opens again', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
   await main.getByRole('button', { name: '설정', exact: true }).waitFor()
@@ -93,7 +93,7 @@ test('the app goes on without its main window, which the menu brings back with t
   )
 })
 
-test('closing the capture panel only puts it away', async () => {
+test('closing the quick-add window only hides it', async () => {
   await using app = await startSignedIn({ userData })
   const [main, capture] = await windows(app)
   await onLeave(main)
@@ -114,7 +114,7 @@ test('closing the capture panel only puts it away', async () => {
   expect(await panel()).toBe(true)
 })
 
-test('a page that crashed comes back, and meanwhile keeps nobody from leaving', async () => {
+test('a crashed page is reloaded, and meanwhile doesn’t prevent leaving', async () => {
   await using app = await startSignedIn({ userData })
   const [main, capture] = await windows(app)
   await onLeave(capture)
@@ -125,15 +125,15 @@ test('a page that crashed comes back, and meanwhile keeps nobody from leaving', 
   await crash(main)
   const revived = () => app.windows().find(page => page !== main)
   await expect.poll(() => revived()?.evaluate(() => orvanel.items.list())).toEqual([])
-  // The second time within a minute it stays away; the app still quits.
+  // A second crash within a minute isn't followed by a reload; the app can still quit.
   await Promise.all([revived()!.waitForEvent('crash'), crash(revived()!)])
   expect(await app.quit()).toBe(0)
 })
 
-test('a screen that fails while it is drawn says so, can be tried again, and lets the app quit', async () => {
+test('a screen that fails to render shows an error, can be retried, and doesn’t prevent quitting', async () => {
   await using app = await startSignedIn({ userData })
   const main = await app.window()
-  // Without days of the week there is no board of dates.
+  // Without the days of the week, the board of dates can't render.
   const tasks = main.getByRole('button', { name: '작업', exact: true })
   await tasks.waitFor()
   await main.evaluate(() => Reflect.deleteProperty(Date.prototype, 'getUTCDay'))
@@ -145,7 +145,7 @@ test('a screen that fails while it is drawn says so, can be tried again, and let
   expect(await app.quit()).toBe(0)
 })
 
-test('a session runs on across an update', async () => {
+test('a session continues across an update', async () => {
   const packaged = join(userData, 'resources')
   mkdirSync(packaged)
   writeFileSync(join(packaged, 'app-update.yml'), '')
@@ -180,7 +180,7 @@ test('a session runs on across an update', async () => {
   await onLeave(await app.window('capture'))
 })
 
-test('on Windows the session stands behind the icon, and the panel has a shortcut of its own', async () => {
+test('on Windows, the session is shown behind the tray icon, and quick add has a different shortcut', async () => {
   await using app = await startSignedIn({ userData, os: 'windows' })
   const [main, capture] = await windows(app)
   await onLeave(main)
@@ -200,6 +200,6 @@ test('on Windows the session stands behind the icon, and the panel has a shortcu
   expect(opened).toEqual(['https://example.com/'])
   expect(pressed).toBe(true)
   expect(await main.evaluate(() => orvanel.platform)).toBe('windows')
-  // The apps of other tests may hold the bridge's ports.
+  // Apps of other tests may have taken the bridge's ports.
   expect(app.output).not.toMatch(/\[orvanel\](?! bridge)/)
 })

@@ -1,4 +1,4 @@
-// One can always leave, or is told what stands in the way.
+// Checks that the user can always leave, or is told what prevents it.
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startAccount } from './support/account.ts'
@@ -7,7 +7,7 @@ import { folderForTest } from './support/test-folder.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-test('while the server takes requests and answers none, one can close a note, sign out and quit', async () => {
+test('while the server answers no requests, the user can close a note, sign out and quit', async () => {
   await using account = await startAccount()
   const [{ app, page, uploaded }, other] = [await account.device(), await account.device()]
   const { id: itemId } = await page.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
@@ -25,7 +25,7 @@ test('while the server takes requests and answers none, one can close a note, si
   const note = await app.window('floating')
   await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
 
-  // Nor does a sign-in that waits in the browser hold the app.
+  // A sign-in that waits for the browser doesn't prevent quitting, either.
   page.evaluate(() => orvanel.account.signIn()).catch(() => {})
   await expect
     .poll(() => page.evaluate(async () => (await orvanel.account.status()).phase))
@@ -35,7 +35,7 @@ test('while the server takes requests and answers none, one can close a note, si
   await button(await other.app.window(), 'Google로 계속').waitFor()
 })
 
-test('an input that keeps the app says so, and one whose subject is gone keeps nothing', async () => {
+test('unsaved input that prevents quitting says so, and one whose subject is deleted doesn’t prevent it', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const [page, other] = [await app.window(), await app.window('capture')]
   const quit = () => app.run(({ app }) => app.quit())
@@ -50,14 +50,14 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
     return { id: vesk.id, groupId: group.id, itemId, section }
   })
 
-  // A half-typed name keeps the app, but not another window.
+  // A half-typed name prevents quitting, but not closing another window.
   await button(page, '잡지').click()
   await button(page, '이름 변경').click()
   await page.getByLabel('그룹 이름').fill('계간지')
   const note = await app.window('floating')
   await note.getByLabel('제목', { exact: true }).waitFor()
   await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
-  // A page that stands still for a leave takes the focus, but the field hasn't been left.
+  // Disabling the page for a leave blurs the field, but must not count as leaving it.
   await page.locator('main').evaluate(async main => {
     main.toggleAttribute('inert')
     for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
@@ -67,14 +67,14 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await refusal('그룹 이름을 저장하거나 취소하세요').waitFor()
   expect(await page.getByText('계정 전환 중입니다').count()).toBe(0)
 
-  // The group is removed elsewhere: the page can be left, and the name stays as a draft.
+  // The group is deleted elsewhere: the page can be left, and the name is kept as a draft.
   await other.evaluate(id => orvanel.groups.delete(id), vesk.groupId)
   await page.getByLabel('그룹 이름').waitFor({ state: 'detached' })
   await button(page, '봄호').click()
   const drafts = () => other.evaluate(async () => JSON.stringify(await orvanel.drafts.list()))
   expect(await drafts()).toContain('계간지')
 
-  // Renaming a vesk holds nobody up.
+  // A vesk's unsaved name doesn't prevent quitting.
   await page.getByRole('heading', { name: '봄호' }).dblclick()
   await page.getByLabel('베스크 이름').fill('여름호')
   await button(page, '작업').click()
@@ -82,7 +82,7 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await button(page, '베스크').click()
   await page.getByRole('heading', { name: '여름호' }).waitFor()
 
-  // What was typed and folded away comes back into sight.
+  // Unsaved input in a closed section is shown again.
   await button(page, '초고').click()
   await button(page, '일수로 지정').click()
   await page.getByLabel('오늘부터 일수').fill('3일')
@@ -93,7 +93,7 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await expect.poll(() => page.getByText('날짜 입력을 적용하거나 되돌리세요').count()).toBe(0)
   await page.locator('.item-detail').getByRole('button', { name: '닫기', exact: true }).click()
 
-  // A read that falls into a refused quit leaves no error in the running session.
+  // A read during a refused quit leaves no error message in the running session.
   await button(page, '시작').click()
   await button(page, '종료').waitFor()
   await other.getByRole('textbox').fill('인쇄소에 전화')
@@ -107,7 +107,7 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await expect.poll(() => page.getByText('계정 전환 중입니다').count()).toBe(0)
   await other.getByRole('textbox').fill('')
 
-  // The vesk is deleted elsewhere during the rename of a section: its session can still be ended.
+  // The vesk is deleted elsewhere while a section is being renamed: its session can still be ended.
   await button(page, '교정 배치 메뉴').click()
   await page.getByRole('menuitem', { name: '이름 변경' }).click()
   await page.getByLabel('섹션 이름').fill('교열')
@@ -115,7 +115,7 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await page.getByLabel('섹션 이름').waitFor({ state: 'detached' })
   await button(page, '종료').click()
 
-  // A reason goes with what it was about.
+  // The message about unsaved input disappears with that input.
   const log = page.locator('.slip').getByRole('textbox')
   await log.fill('교정지 받음')
   await quit()
@@ -127,7 +127,7 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   await page.locator('.items').waitFor()
   expect(await drafts()).toContain('교열')
 
-  // A note that closes right after the last key leaves no draft of what it has saved.
+  // A note that closes right after the last key press leaves no draft of saved text.
   await other.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), vesk.itemId)
   const again = await app.window('floating')
   await again.getByLabel('제목', { exact: true }).fill('재고')
@@ -137,7 +137,7 @@ test('an input that keeps the app says so, and one whose subject is gone keeps n
   expect(await app.quit()).toBe(0)
 })
 
-test('a page that hangs can be left all the same', async () => {
+test('the user can leave although a page hangs', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await button(page, '설정').waitFor()

@@ -4,7 +4,7 @@ import { startApp } from './support/app.ts'
 import { livedInProfile } from './support/lived-in.ts'
 import { folderForTest } from './support/test-folder.ts'
 
-test('a record is rewritten only from its latest log, and comes back from the trash', async () => {
+test('a record can be edited only from its latest log, and restored from the trash', async () => {
   const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 2, finished: 20, sessions: 20 })
   await using app = await startApp({ userData })
@@ -28,7 +28,8 @@ test('a record is rewritten only from its latest log, and comes back from the tr
 
   await button('기록 수정').click()
   await field.fill('본론')
-  // The user folds the panel, and wants to open another page and to quit: the edit stays, and comes back into sight.
+  // The user closes the panel, and tries to open another page and to quit: the edit stays, and is shown
+  // again.
   const refused = panel.getByRole('alert').getByText('고치던 세션 기록이 있습니다')
   await button('지난 기록과 자료 3개').click()
   await button('최근 기록과 자료').click()
@@ -45,7 +46,7 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   await field.press('Enter')
   await panel.getByRole('alert').getByText('다른 곳에서 기록이 바뀌었습니다').waitFor()
   expect(await field.inputValue()).toBe('본론')
-  // Now the user has seen what it says by now.
+  // Now the user has seen its current text.
   await field.press('Enter')
   await panel.getByText('본론').waitFor()
   await button('기록 수정').click()
@@ -54,7 +55,7 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   const emptied = panel.getByText('남긴 글이 없습니다.')
   await emptied.waitFor()
 
-  // The notice's seconds pass only when the story says so.
+  // Stops the clock, so that the notice doesn't disappear too early.
   await page.clock.install()
   await page.clock.pauseAt(Date.now() + 120_000)
   await button('삭제').click()
@@ -103,7 +104,7 @@ test('a record is rewritten only from its latest log, and comes back from the tr
   await expect.poll(() => panel.getByRole('button', { name: '기록 수정' }).count()).toBe(3)
 })
 
-test('an item opened from a long panel is in sight beside the board', async () => {
+test('an item opened from a long panel is visible beside the board', async () => {
   const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 10, finished: 1, sessions: 1 })
   await using app = await startApp({ userData })
@@ -124,14 +125,14 @@ test('an item opened from a long panel is in sight beside the board', async () =
     .toBe(true)
 })
 
-test('the panel reads only while it is open, holds back guidance during a slow read, and recovers from a failed one', async () => {
+test('the panel reads only while it is open, offers nothing during a slow read, and recovers from a failed one', async () => {
   const userData = folderForTest()
   await livedInProfile(userData, { vesks: 1, open: 2, finished: 1, sessions: 1 })
   await using app = await startApp({ userData })
   const page = await app.window()
   const panel = page.getByRole('region', { name: '최근 기록과 자료' })
   const button = (name: string) => panel.getByRole('button', { name })
-  // Each read waits until the story lets it answer or fail.
+  // Each read waits until the test lets it answer or fail.
   await app.run(({ ipcMain }) => {
     const answer = ipcMain.answer.bind(ipcMain)
     ipcMain.answer = async (...request) => {
@@ -149,7 +150,7 @@ test('the panel reads only while it is open, holds back guidance during a slow r
   }
   await page.getByRole('button', { name: '베스크 0' }).click()
   await panel.waitFor()
-  // The clock is installed in every window, so none may still be loading.
+  // The fake clock is installed in every window, so none may still be loading.
   const elsewhere = await app.window('capture')
   await page.clock.install()
   await page.clock.fastForward(60_000)

@@ -14,7 +14,7 @@ beforeEach(() => {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const onWindows = () => startSignedIn({ userData, os: 'windows', args: ['--lang=en-US'] })
 
-/** Starts a group's session, on a vesk and a task with long names. */
+/** Starts a group session on a vesk and a task with long names. */
 async function work(app: App): Promise<Page> {
   const page = await app.window()
   await button(page, 'Settings').waitFor()
@@ -36,7 +36,7 @@ async function work(app: App): Promise<Page> {
   return page
 }
 
-test('a rhythm of one’s own rings by the clock, also one that was set back, but never during recovery', async () => {
+test('the user’s own rhythm rings on time, also with a clock that was set back, but never during recovery', async () => {
   await using app = await onWindows()
   let page = await work(app)
   await button(page, 'Rhythm list').click()
@@ -49,14 +49,14 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
   await page.getByRole('button', { name: /^Short Work 25 min · Rest 5 min · Work 25 min/ }).waitFor()
   await page.getByLabel('Rhythm name').waitFor({ state: 'detached' })
   await button(page, 'New rhythm').and(page.locator(':focus')).waitFor()
-  // The dialog stays until the saving is quite over.
+  // The dialog can't be closed before saving has finished.
   const closed = async () => {
     await page.keyboard.press('Escape')
     return page.getByRole('dialog').isHidden()
   }
   await expect.poll(closed).toBe(true)
 
-  // Two hours before the session began, its own time stands still.
+  // With a clock two hours before the session's start, the session's time doesn't advance.
   const start = Date.now() - 120 * MINUTE
   await setClock(app, start)
   await button(page, 'Rhythm list').click()
@@ -64,7 +64,7 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
   await button(page, 'Rhythm · Work · 25:00 left').and(page.locator(':focus')).waitFor()
   await expect.poll(() => page.getByRole('timer').textContent()).toBe('0:00')
 
-  // The beat ends in the moment in which the session's head moves to another page.
+  // The beat ends at the moment when the session's header moves to another page.
   await page.evaluate(() => {
     new MutationObserver(() => {
       if (/Rhythm · Loading|previous task/.test(document.body.textContent))
@@ -93,10 +93,10 @@ test('a rhythm of one’s own rings by the clock, also one that was set back, bu
   await expect.poll(() => menuBar(app)).toMatch(/ 0:00 · Work finished$/)
 })
 
-test('long names leave every control of the session in reach, in each width and in the floating timer', async () => {
+test('with long names, all controls of a session stay usable, at each width and in the floating timer', async () => {
   await using app = await onWindows()
   const page = await work(app)
-  /** What lies under something else, or outside the window. */
+  /** The controls that are covered or outside the window. */
   const outOfReach = (window: Page, controls: string) =>
     window.locator(controls).evaluateAll(all =>
       all.flatMap(control => {
@@ -117,7 +117,7 @@ test('long names leave every control of the session in reach, in each width and 
   await expect.poll(() => outOfReach(floating, '[role=menuitem]')).toEqual([])
 })
 
-test('a rhythm that changed elsewhere is overwritten only after one has seen it', async () => {
+test('a rhythm that changed elsewhere is overwritten only after the user has seen the change', async () => {
   await using app = await onWindows()
   const page = await app.window()
   await button(page, 'Settings').click()

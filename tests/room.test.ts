@@ -27,7 +27,7 @@ async function openPicker(page: Page) {
   await picker(page).waitFor()
 }
 
-test('a vesk gets the background its user likes, by day and by night, and keeps it', async () => {
+test('the user chooses a vesk’s background for light and dark mode, and it is kept', async () => {
   rememberAccount(userData)
   await using app = await startApp({ userData })
   let page = await app.window()
@@ -51,7 +51,7 @@ test('a vesk gets the background its user likes, by day and by night, and keeps 
   await picker(page).getByRole('slider').press('ArrowRight')
   await picker(page).getByText('17%').waitFor()
 
-  // Cancelled at first, then a file that is none of a picture's.
+  // The dialog is cancelled at first, then a file is chosen that isn't a picture.
   const choose = tile(page, '+ 내 이미지 선택')
   await choose.click()
   await choose.click({ trial: true })

@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 
-test('no page has Node, and the bridge is all it has of the app', async () => {
+test('pages have no access to Node, and only the bridge connects them to the app', async () => {
   const preferences = await app.run(({ BrowserWindow }) =>
     BrowserWindow.getAllWindows().map(window => window.options.webPreferences ?? {}),
   )
@@ -30,7 +30,7 @@ test('no page has Node, and the bridge is all it has of the app', async () => {
   ])
 })
 
-test('the content policy refuses foreign scripts, text run as code, frames and every connection', async () => {
+test('the content security policy refuses foreign scripts, eval, frames and all connections', async () => {
   const refused = await page.evaluate(async () => {
     const directives = new Set<string>()
     addEventListener('securitypolicyviolation', event => directives.add(event.effectiveDirective))
@@ -38,7 +38,7 @@ test('the content policy refuses foreign scripts, text run as code, frames and e
     add('<script>window.injected = 1</script><script src="https://example.com/a.js"></script>')
     add('<img src="https://example.com/a.png"><iframe src="https://example.com/"></iframe>')
     await fetch('https://example.com/').catch(() => {})
-    // In a turn of its own: what a test runs directly is free of the policy.
+    // In a task of its own: code that a test runs directly isn't subject to the policy.
     const evaluated = await new Promise(done =>
       setTimeout(() => {
         try {
@@ -58,7 +58,7 @@ test('the content policy refuses foreign scripts, text run as code, frames and e
   })
 })
 
-test('a page leads nowhere else and opens nothing', async () => {
+test('a page can’t navigate elsewhere or open anything', async () => {
   const before = page.url()
   const windows = app.context.pages().length
   expect(await page.evaluate(() => window.open('https://example.com/'))).toBe(null)
@@ -75,7 +75,7 @@ test('a page leads nowhere else and opens nothing', async () => {
   expect(await app.run(({ desktop }) => desktop.opened)).toEqual([])
 })
 
-test('a page may notify, and is refused everything else that needs leave', async () => {
+test('a page may show notifications, and gets no other permission', async () => {
   const states = await page.evaluate(() =>
     Promise.all(
       (['notifications', 'geolocation', 'camera', 'microphone'] as PermissionName[]).map(

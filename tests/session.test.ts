@@ -5,7 +5,7 @@ import { folderForFile } from './support/test-folder.ts'
 
 const userData = folderForFile()
 
-test('a session opens what its vesk needs and remembers what was in front', async () => {
+test('a session opens its vesk’s resources and records what was in front', async () => {
   rememberAccount(userData)
   await using app = await startApp({ userData })
   const page = await app.window()
@@ -33,7 +33,7 @@ test('a session opens what its vesk needs and remembers what was in front', asyn
   await expect.poll(() => page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('waiting')
 })
 
-test('a session that ends elsewhere leaves the window, and the log being typed stays as a draft', async () => {
+test('a session that ends elsewhere is closed in the window, and its unsaved log is kept as a draft', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const other = await app.window('capture')

@@ -11,7 +11,7 @@ beforeEach(() => {
 
 const settingsOf = (page: Page) => page.getByRole('dialog', { name: '설정' })
 
-test('the settings are opened, changed and left by keyboard', async () => {
+test('the settings can be opened, changed and closed by keyboard', async () => {
   await using app = await startSignedIn({ userData })
   const page = await app.window()
   const entry = page.getByRole('button', { name: '설정', exact: true })
@@ -28,7 +28,7 @@ test('the settings are opened, changed and left by keyboard', async () => {
   }
   await settings.getByRole('combobox').focus()
   await settings.getByRole('combobox').selectOption('English (United States)')
-  // Read by someone who may not know the language that the window still speaks.
+  // In the new language, since the user may not understand the window's current one.
   await settings.getByText('Restart Orvanel to apply this language').waitFor()
   await settings.locator('select:focus').waitFor()
   await expect.poll(() => settings.getByRole('heading', { name: '화면 모드' }).isVisible()).toBe(true)
@@ -40,7 +40,7 @@ test('the settings are opened, changed and left by keyboard', async () => {
   await (await app.window()).getByRole('button', { name: 'Settings', exact: true }).waitFor()
 })
 
-test('a rhythm that is being edited is left neither by a key nor for another section', async () => {
+test('neither a key nor another section closes a rhythm with unsaved changes', async () => {
   await using app = await startSignedIn({ userData })
   const page = await app.window()
   await page.getByRole('button', { name: '설정', exact: true }).click()
@@ -55,7 +55,7 @@ test('a rhythm that is being edited is left neither by a key nor for another sec
   await page.keyboard.insertText('밤')
   expect([await settings.getByLabel('리듬 이름').inputValue(), await refusal.count()]).toEqual(['밤', 0])
 
-  // The browser itself would close a dialog at the second press.
+  // The browser itself would close a dialog at the second Escape.
   for (const _ of [1, 2, 3]) await page.keyboard.press('Escape')
   await refusal.waitFor()
   await settings.getByRole('button', { name: '연결', exact: true }).click()

@@ -1,4 +1,5 @@
-// The stand-in for Electron keeps Electron's promises: what the app relies on, tried with a small app of its own.
+// Checks that the stand-in behaves like Electron, as far as the app relies on it, with a small app of its
+// own.
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
@@ -27,7 +28,7 @@ const invoke = async (channel: string, ...args: unknown[]) =>
     args,
   ] as const)
 
-test('a person clicks and types; the page knows its language and its size', async () => {
+test('a user can click and type; the page knows its language and its size', async () => {
   const page = await app.window('main')
   await page.getByRole('button').click()
   expect(await page.getByRole('button').textContent()).toBe('1')
@@ -41,7 +42,7 @@ test('a person clicks and types; the page knows its language and its size', asyn
   expect(await page.evaluate(() => (window as Page).api.platform)).toBe('darwin')
 })
 
-test('requests keep types and argument count, and word errors as Electron does', async () => {
+test('requests keep types and argument count, and errors have the same messages as in Electron', async () => {
   const page = await app.window('main')
   const kept = await page.evaluate(async () => {
     const { api } = window as Page
@@ -101,7 +102,7 @@ test('messages to a page keep their order', async () => {
   expect(got).toEqual(Array.from({ length: 1000 }, (_, i) => i))
 })
 
-test('a shortcut shows the hidden window, and focus moves in pages and main process alike', async () => {
+test('a shortcut shows the hidden window, and pages and main process agree about the focus', async () => {
   const main = await app.window('main')
   const panel = await app.window('panel')
   expect(await app.run(({ BrowserWindow }) => BrowserWindow.getAllWindows().map(w => w.isVisible()))).toEqual(
@@ -118,7 +119,7 @@ test('a shortcut shows the hidden window, and focus moves in pages and main proc
     .toEqual(['main blur', 'panel focus', 'panel blur', 'main focus'])
 })
 
-test('what happens outside: lock screen, dialogs, menus by keys and by hand, the system going dark', async () => {
+test('events outside the app: lock screen, dialogs, menus by keyboard and mouse, and the system’s dark mode', async () => {
   const page = await app.window('main')
   const locked = page.evaluate(() => new Promise(done => (window as Page).api.on('locked', () => done(true))))
   await expect.poll(() => invoke('echo')).toEqual([])
@@ -161,7 +162,7 @@ test('what happens outside: lock screen, dialogs, menus by keys and by hand, the
   await expect.poll(dark).toBe(false)
 })
 
-test('windows answer at once, and a refused close keeps the window', async () => {
+test('windows answer synchronously, and a refused close keeps the window open', async () => {
   const told = await app.run(({ BrowserWindow }) => {
     const window = new BrowserWindow({ width: 300, height: 200, minHeight: 44, show: false })
     const seen: string[] = []
@@ -186,7 +187,7 @@ test('windows answer at once, and a refused close keeps the window', async () =>
   })
 })
 
-test('a window that closes while its page loads takes nothing else along', async () => {
+test('a window that closes while its page loads affects no other', async () => {
   const reached = Promise.withResolvers<void>()
   await using server = createServer(() => reached.resolve()).listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -203,7 +204,7 @@ test('a window that closes while its page loads takes nothing else along', async
   expect(await invoke('echo', 1)).toEqual([1])
 })
 
-test('pictures are measured, scaled and written in either format', async () => {
+test('pictures are measured, scaled and encoded in either format', async () => {
   const sizes = await app.run(async ({ nativeImage, app }) => {
     const { writeFileSync } = process.getBuiltinModule('node:fs')
     const dot =
@@ -224,7 +225,7 @@ test('pictures are measured, scaled and written in either format', async () => {
   expect(sizes).toEqual([2, 2, 2, 0, 20, 1])
 })
 
-test('a page can neither leave nor open windows nor reach out; a crashed one is loaded again', async () => {
+test('a page can’t navigate away, open windows or use the network; a crashed one is reloaded', async () => {
   let page = await app.window('main')
   await app.run(({ BrowserWindow }) => {
     const { webContents } = BrowserWindow.getAllWindows()[0]!
@@ -268,7 +269,7 @@ test('a page can neither leave nor open windows nor reach out; a crashed one is 
   expect(await page.getByRole('button').textContent()).toBe('1')
 })
 
-test('a second launch wakes the first and ends', async () => {
+test('a second launch notifies the first and ends', async () => {
   const second = spawn(
     process.execPath,
     [
@@ -287,7 +288,7 @@ test('a second launch wakes the first and ends', async () => {
   await expect.poll(() => invoke('seen')).toContain('second hello')
 })
 
-/** Processes of this test's own app: their command line names its folder. */
+/** The processes of this test's own app: their command line contains its folder. */
 function processes(): string[] {
   const [program, ...args] =
     process.platform === 'win32'
@@ -297,7 +298,7 @@ function processes(): string[] {
   return lines.filter(line => line.includes(app.userData))
 }
 
-test('a window can refuse to quit; what pages stored survives relaunch and kill, and no process is left', async () => {
+test('a window can refuse to quit; stored data survives relaunch and kill, and no process is left', async () => {
   await (await app.window('main')).getByLabel('메모').fill('장보기')
   await invoke('unsaved', true)
   await app.run(({ app }) => app.quit())
@@ -320,7 +321,7 @@ test('a window can refuse to quit; what pages stored survives relaunch and kill,
   expect(processes()).toEqual([])
 })
 
-test('a partition without "persist:" forgets, and each has its own storage', async () => {
+test('a partition without "persist:" isn’t stored, and each has its own storage', async () => {
   const seen: string[] = []
   for (const PARTITION of ['login', 'login', 'persist:b']) {
     await using other = await App.launch(main, { userData: app.userData, env: { PARTITION } })

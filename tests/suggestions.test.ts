@@ -9,7 +9,7 @@ const LOST = 'AI 서버의 응답을 받지 못했습니다'
 let account: Awaited<ReturnType<typeof startAccount>>
 let app: App
 let page: Page
-/** Another window, from which things are changed behind the screen's back. */
+/** Another window, for changes that the screen under test doesn't make. */
 let elsewhere: Page
 let vesk: string
 let vesks = 0
@@ -39,7 +39,7 @@ const charged = (feature: string) =>
 const addTask = (title: string) =>
   elsewhere.evaluate(input => orvanel.items.create(input), { title, workspaceId: vesk })
 
-/** Has the server refuse the next paid request. The result says whether one has arrived. */
+/** Makes the server refuse the next paid request. The returned function says whether one has arrived. */
 function refuseNext(path: string, error: string): () => boolean {
   let arrived = false
   account.cloud.faults.refuse(path, 429, { error }).then(() => {
@@ -48,7 +48,7 @@ function refuseNext(path: string, error: string): () => boolean {
   return () => arrived
 }
 
-test('a task is recommended after consent, for one charge, and never for records that have changed', async () => {
+test('a task is recommended after consent and charged once, and never for records that have changed', async () => {
   const SELECT = '/ai/resume/select'
   const { cloud } = account
   const guidance = page.getByRole('region', { name: 'AI 재개 안내' })
@@ -111,7 +111,7 @@ async function openNote(title: string): Promise<string> {
   return id
 }
 
-test('a note’s sentences become tasks, and consent shows the address that would be sent', async () => {
+test('a note’s sentences become tasks, and the consent shows the address that would be sent', async () => {
   const NOTES = '/ai/note-tasks'
   const panel = extraction()
   await openNote('편집 회의')
@@ -149,7 +149,7 @@ test('a note’s sentences become tasks, and consent shows the address that woul
   await expect.poll(() => ticks().nth(1).isDisabled()).toBe(false)
 })
 
-test('a selected passage is offered alone, and its title outlasts the note’s deletion', async () => {
+test('only the selected passage is offered, and its edited title is kept when the note is deleted', async () => {
   const panel = extraction()
   const id = await openNote('종이 회의')
   await page.getByRole('textbox', { name: '본문' }).getByText('종이를 골라야 한다').click({ clickCount: 3 })
@@ -167,7 +167,7 @@ test('a selected passage is offered alone, and its title outlasts the note’s d
   await expect.poll(drafts).toContain('견본 비교')
 })
 
-test('a background survives a refusal and a lost answer, is charged once and becomes the room', async () => {
+test('a background is generated despite a refusal and a lost answer, is charged once and can be applied', async () => {
   const BACKGROUNDS = '/ai/backgrounds'
   const picker = page.getByRole('dialog', { name: '베스크 배경' })
   const arrived = refuseNext(BACKGROUNDS, '요청이 너무 잦습니다')
@@ -196,7 +196,7 @@ test('a background survives a refusal and a lost answer, is charged once and bec
     settings: { background: 'custom' },
   })
 
-  // In a low window, the reason for a failure is brought into view.
+  // In a low window, the error message is scrolled into view.
   await page.setViewportSize({ width: 1280, height: 500 })
   account.cloud.setCredits(ME, { used: 50 })
   await button(picker, '다시 만들기 · 10 크레딧').evaluate((create: HTMLElement) => create.click())
@@ -207,7 +207,7 @@ test('a background survives a refusal and a lost answer, is charged once and bec
   await button(picker, '닫기').click()
 })
 
-test('a captured line is filed where the user confirms it', async () => {
+test('a line in the quick-add window is stored in the suggested vesk once the user confirms it', async () => {
   const CAPTURE = '/ai/capture-classification'
   const capture = elsewhere
   const panel = capture.getByRole('region', { name: '베스크 추천' })
@@ -236,7 +236,7 @@ test('a captured line is filed where the user confirms it', async () => {
   await alert(panel, LOST)
   await agree()
   await panel.locator('button:focus', { hasText: '이 위치 적용' }).waitFor()
-  // This button has taken the place of the agree button: a double click must not confirm the suggestion unread.
+  // This button replaces the agree button: a double click must not confirm the suggestion unread.
   await button(panel, '이 위치 적용').hover()
   await secondClick(capture)
   await expect.poll(() => panel.count()).toBe(1)

@@ -18,7 +18,7 @@ async function confirm(page: Page, label: string, within = page.locator('.trash'
   await page.keyboard.press('Enter')
 }
 
-test('what is binned, restored and purged agrees on two devices', async () => {
+test('after deleting, restoring and purging, two devices have the same trash', async () => {
   await using account = await startAccount()
   const [{ page, uploaded }, other] = [await account.device(), await account.device()]
   const vesks = await page.evaluate(async () => {
@@ -72,7 +72,7 @@ test('what is binned, restored and purged agrees on two devices', async () => {
   expect(account.cloud.rows(ME, 'conflicts')).toEqual([])
 })
 
-test('a long trash is worked through by keyboard', async () => {
+test('a long trash can be emptied by keyboard', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await page.evaluate(async () => {

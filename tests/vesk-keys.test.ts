@@ -4,7 +4,7 @@ import { folderForFile } from './support/test-folder.ts'
 
 const userData = folderForFile()
 
-test('tasks are added and task states arranged by keyboard alone, which never loses its place', async () => {
+test('tasks are added and task states arranged by keyboard alone, without losing the focus', async () => {
   await using app = await startSignedIn({ userData })
   const page = await app.window()
   const { keyboard } = page
@@ -69,7 +69,8 @@ test('tasks are added and task states arranged by keyboard alone, which never lo
   const [vesk] = await page.evaluate(() => orvanel.workspaces.list())
   expect(vesk!.resources).toMatchObject([{ args: '--kept', openOnStart: false }])
 
-  // No click has closed the settings: they go with the head, and must not keep the page's error line.
+  // The settings are still open: they close together with the header, and must not keep the page's error
+  // message.
   await page.getByRole('button', { name: '시작', exact: true }).press('Enter')
   await page.getByRole('timer').waitFor()
   await page.getByRole('button', { name: '베스크 설정', expanded: false }).waitFor()

@@ -1,4 +1,4 @@
-// The least an app can do: one window with one line, the floor for a launch.
+// The smallest possible app, one window with one line: the floor for a launch.
 import { join } from 'node:path'
 import { app, BrowserWindow } from 'electron'
 

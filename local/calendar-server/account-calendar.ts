@@ -32,12 +32,15 @@ export interface AccountCalendarDeps {
   fetch: Fetch
 }
 
-/** What a device hands over with its calendars. */
+/** The data that a device sends to move its calendars. */
 export interface Handover extends CalendarIds {
   legacyAccessToken: string
 }
 
-/** One Orvanel account's calendar on the server: the app's own clients over the server's grants, and the move here. */
+/**
+ * One Orvanel account's calendar on the server: the app's own clients with the server's grants, and the move
+ * to the server.
+ */
 export class AccountCalendar {
   readonly plan = new SwitchablePlanClient()
   readonly accounts: LocalCalendarAccounts
@@ -50,7 +53,10 @@ export class AccountCalendar {
   readonly #consents = new Consents()
   readonly #queue = new SerialQueue()
   readonly #stopped = new AbortController()
-  /** From then on the device may have fenced itself, and a cancelled consent no longer undoes the move. */
+  /**
+   * Once true, the device may have stopped its own work, and cancelling the consent no longer undoes the
+   * move.
+   */
   #isHandedOver = false
 
   constructor(userId: string, { store, clock, client, fetch }: AccountCalendarDeps) {
@@ -121,12 +127,15 @@ export class AccountCalendar {
     }
   }
 
-  /** A device has moved to another zone: what is written from now on is written in it. */
+  /** A device has changed its time zone: from now on, events are written in the new one. */
   followZone(timeZone: string) {
     this.#settings.write('timeZone', timeZone)
   }
 
-  /** Begins a consent for the primary account and answers its address. The first has to be for the device's account. */
+  /**
+   * Begins a consent for the primary account and answers its address. The first one must be for the device's
+   * Google account.
+   */
   connect(timeZone: string, eventsAccess: boolean, handover?: Handover): Promise<string> {
     const manager = this.#manager
     return this.#consents.begin(async signal => {
@@ -138,7 +147,7 @@ export class AccountCalendar {
         this.#settings.write(KV_PLAN_CALENDAR_ID, handover.planId)
       }
       await manager.connect(eventsAccess, signal).catch(error => {
-        // The grant that was held turned out to be revoked, and is dropped now.
+        // The stored grant turned out to be revoked, and has now been deleted.
         if (errorMessage(error) !== RECONNECT_NEEDED) throw error
         return manager.connect(eventsAccess, signal)
       })
@@ -157,7 +166,10 @@ export class AccountCalendar {
     return { url, id: pending.id, grantVersion: pending.grantVersion }
   }
 
-  /** A first consent that was given just before it is cancelled must not leave the devices paused. */
+  /**
+   * Also deletes the grant of a first consent that was given just before the cancellation: devices would
+   * otherwise stay paused.
+   */
   async cancelConnect(state: unknown) {
     const isLatest = await this.#consents.cancel(state)
     if (isLatest && !this.isEnabled && !this.#isHandedOver) this.#manager.dropGrant()
@@ -169,7 +181,7 @@ export class AccountCalendar {
       throw new Refused(403, { error: 'Another Google account' })
     if (this.isEnabled) return
     if (!this.#hasGrant) throw conflict('No consent has been given')
-    // The device may have made its calendars while the consent page was open.
+    // The device may have created its calendars while the consent page was open.
     if (handover.ledgerId) this.#settings.write(KV_CALENDAR_ID, handover.ledgerId)
     if (handover.planId) this.#settings.write(KV_PLAN_CALENDAR_ID, handover.planId)
     this.#manager.installClient()
@@ -177,14 +189,14 @@ export class AccountCalendar {
     this.#isHandedOver = true
   }
 
-  /** Makes the server the account's writer; after a restart, takes its work up again. */
+  /** Makes the server write the account's calendar; after a restart, continues its work. */
   activate() {
     if (!this.isEnabled && !this.#hasGrant) throw conflict('No consent has been given')
     this.#outbox.open()
     this.writer.wake()
   }
 
-  /** The same request again answers the first one's rule. */
+  /** Repeating a request answers the rule that it created the first time. */
   createRule(requestId: string, spec: PlanRuleSpec): Promise<string> {
     const key = `rule.${requestId}`
     return this.#queue.run(async () => {

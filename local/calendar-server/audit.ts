@@ -6,8 +6,8 @@ import type { Outbox, Source } from './outbox.ts'
 import type { WriterClients } from './writer.ts'
 
 /**
- * Lists the ledger and the plan calendar and compares them with the outbox. Events that devices wrote are taken over
- * without a request each, and of two events for one source, one is deleted.
+ * Lists the events of the ledger and the plan calendar and compares them with the outbox. Events written by
+ * devices are taken over without a request for each, and of two events for one source, one is deleted.
  */
 export async function audit(outbox: Outbox, { ledger, plan, http, timeZone }: WriterClients) {
   const kept = []
@@ -15,7 +15,7 @@ export async function audit(outbox: Outbox, { ledger, plan, http, timeZone }: Wr
     const calendarId = await client.ensureCalendar()
     const query = { maxResults: 2500 } satisfies EventsQuery
     const events = await http.list<GoogleEvent>(pathFor(calendarId), { query }).catch(error => {
-      // The user has deleted the calendar; the next write makes a new one.
+      // The user has deleted the calendar; the next write creates a new one.
       if (hasStatus(error, 404)) return []
       throw error
     })

@@ -6,13 +6,13 @@ import { AccountCalendar, type AccountCalendarDeps } from './account-calendar.ts
 import { answer } from './routes.ts'
 import { CALENDAR_SCHEMA } from './schema.ts'
 
-/** The Google that the server talks to: the real one, unless the origin of a stand-in is given. */
+/** The Google service to use: the real one, unless the origin of a stand-in is given. */
 export interface ServerGoogle {
   client: GoogleClient
   origin?: string
 }
 
-/** The calendar part of the API server, to be handed to `startCloud`. */
+/** The calendar part of the API server, to be passed to `startCloud`. */
 export const calendarServer =
   ({ client, origin }: ServerGoogle): MakeCalendarService =>
   (store, clock) =>
@@ -38,7 +38,7 @@ class CalendarServer implements CalendarService {
     return answer(this.#of(accountId), call)
   }
 
-  /** Drops the account's grants. Its events stay in Google. */
+  /** Deletes the account's grants. Its events stay in Google. */
   forget(accountId: string) {
     void this.#calendars.get(accountId)?.stop()
     this.#calendars.delete(accountId)

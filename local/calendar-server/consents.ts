@@ -5,27 +5,27 @@ interface Consent {
   abort: AbortController
   opened: PromiseWithResolvers<string>
   ended: Promise<void>
-  /** From its address, once that is known. */
+  /** The `state` in its address, once that is known. */
   state?: string | null
 }
 
 /**
- * One account's consent in progress. The server runs the app's own flow, which listens for Google's redirect on a
- * port of this process; only the address isn't opened here, but answered to the device.
+ * One account's running consent. The server uses the app's own flow, which listens for Google's redirect on a
+ * port of this process; the consent page's address is sent to the device instead of being opened here.
  */
 export class Consents {
-  /** Why the last consent failed; a new one clears it. */
+  /** The error of the last consent; a new one clears it. */
   lastError: string | undefined
   readonly #queue = new SerialQueue()
   #latest: Consent | undefined
 
-  /** What the flows get in place of a browser. */
+  /** Replaces the function that opens the browser. */
   readonly openUrl = async (address: string) => {
     this.#latest!.state = new URL(address).searchParams.get('state')
     this.#latest!.opened.resolve(address)
   }
 
-  /** Starts a flow in place of the running one, and answers its address. */
+  /** Starts a flow, cancels the running one, and answers the new one's address. */
   begin(flow: (signal: AbortSignal) => Promise<unknown>): Promise<string> {
     return this.#queue.run(async () => {
       await this.stop()
@@ -46,7 +46,10 @@ export class Consents {
     })
   }
 
-  /** Answers whether the state is that of the latest consent, which may have been given already. */
+  /**
+   * Cancels the latest consent if it has this state, and answers whether it had. The consent may already have
+   * been given.
+   */
   async cancel(state: unknown): Promise<boolean> {
     if (!state || this.#latest?.state !== state) return false
     await this.stop()

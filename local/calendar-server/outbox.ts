@@ -24,7 +24,10 @@ const ENTRY = 'SELECT kind, id, event_id AS eventId, wanted, written FROM calend
 const ONE = 'user_id = ? AND google = ? AND kind = ? AND id = ?'
 const OWED = 'user_id = ? AND google = ? AND owed_since IS NOT NULL'
 
-/** One account's events, and which of them the server still owes. An upload costs only the rows that it changed. */
+/**
+ * One account's events, and which of them the server still has to write. An upload causes work only for the
+ * rows that it changed.
+ */
 export class Outbox {
   readonly #store: Store
   readonly #owner: Owner
@@ -41,7 +44,10 @@ export class Outbox {
     )
   }
 
-  /** Follows the account's uploads from now on. The whole history is compared once, and after a change of Google. */
+  /**
+   * Follows the account's uploads from now on. All rows are compared once, and again after a change of
+   * Google.
+   */
   open() {
     const { userId, google } = this.#owner
     this.#store.transaction(() => {
@@ -68,14 +74,16 @@ export class Outbox {
     })
   }
 
-  /** Notes the events that a device has written. */
+  /** Stores the events that a device has written. */
   takeOver(mappings: CalendarMapping[]) {
     this.#store.transaction(() => {
       for (const mapping of mappings) this.#setEvent(mapping, mapping.eventId)
     })
   }
 
-  /** Turns the rows uploaded since the last call into owed events, where they change what an event shows. */
+  /**
+   * Marks events to be written, for the rows uploaded since the last call that change what an event shows.
+   */
   collect() {
     const { userId } = this.#owner
     if (!this.#store.get('SELECT 1 FROM calendar_changes WHERE user_id = ?', userId)) return
@@ -110,7 +118,9 @@ export class Outbox {
     )
   }
 
-  /** The latest change goes first, so that it never waits behind a backlog or behind an event that Google refuses. */
+  /**
+   * The latest change comes first, so that it never waits for a backlog or for an event that Google refuses.
+   */
   next(): Entry | undefined {
     this.collect()
     const { userId, google } = this.#owner
@@ -126,8 +136,8 @@ export class Outbox {
   }
 
   /**
-   * Before a write, whose answer may be lost: the fields that it changes are unknown from here on, and an event that
-   * is being deleted has to be looked up again. The attempt counts as a failure until it is settled.
+   * Called before a write, whose answer may be lost: the fields that it changes are unknown from now on, and
+   * the id of an event to be deleted is looked up again. The attempt counts as failed until it is settled.
    */
   begin(entry: Entry) {
     const eventId = entry.wanted === NO_EVENT ? null : entry.eventId
@@ -142,7 +152,7 @@ export class Outbox {
     this.#update(source, 'event_id = NULL')
   }
 
-  /** After a write. A change that arrived meanwhile stays owed. */
+  /** Called after a write. If the row has changed meanwhile, the event stays marked. */
   settle(entry: Entry, eventId: string | null) {
     const { wanted } = entry
     const change = 'event_id = ?, written = ?, failures = 0, owed_since = iif(wanted = ?, NULL, owed_since)'
@@ -152,7 +162,7 @@ export class Outbox {
     }
   }
 
-  /** Takes over the events that Google has listed, and owes those that are outdated or missing. */
+  /** Takes over the events that Google has listed, and marks those that are outdated or missing. */
   found(listed: (Source & { event: GoogleEvent })[], timeZone: string) {
     this.#store.transaction(() => {
       this.collect()
@@ -172,7 +182,7 @@ export class Outbox {
     })
   }
 
-  /** After the last audit, no event is compared with earlier values any more. */
+  /** After the last audit, events are no longer compared with earlier values. */
   forgetFormers() {
     this.#store.run('DELETE FROM calendar_former WHERE user_id = ?', this.#owner.userId)
   }
@@ -180,7 +190,7 @@ export class Outbox {
   #compare(source: Source, event: GoogleEvent, timeZone: string) {
     const entry = this.get(source)
     this.#setEvent(source, event.id!)
-    // A change since the server's own last write is owed, whatever the event shows.
+    // If the row changed after the server's own last write, the event is already marked, whatever it shows.
     if (entry?.written && entry.written !== entry.wanted) return
     const wanted: Wanted | undefined = entry?.wanted ? JSON.parse(entry.wanted) : this.#wanted(source)
     if (wanted === undefined) return
@@ -195,7 +205,10 @@ export class Outbox {
     this.#update(source, 'wanted = ?, written = ?, owed_since = ?', json, written, owedSince)
   }
 
-  /** A ledger event that the user deleted does. If its session was in the trash, a device may have deleted it. */
+  /**
+   * A ledger event that the user deleted stays deleted. If its session was in the trash, a device may have
+   * deleted it instead.
+   */
   #staysDeleted(source: Source): boolean {
     return source.kind === 'session' && !this.#formers(source).some(({ status }) => status === 'discarded')
   }

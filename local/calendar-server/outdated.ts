@@ -4,7 +4,7 @@ import type { ProjectionSpec } from '#main/calendar/plan/projection-spec.ts'
 import { localInput } from '#shared/dates/wall-clock.ts'
 import type { Wanted } from './wanted.ts'
 
-/** Values that a row had before an upload changed them. */
+/** A row's values before an upload changed them. */
 export type Former = Partial<
   Record<
     'title' | 'description' | 'status' | 'date' | 'startTime' | 'endTime' | 'start' | 'end',
@@ -13,8 +13,9 @@ export type Former = Partial<
 >
 
 /**
- * What a device last wrote to an event, or null when all of it has to be written again. A field is outdated only if it
- * shows an earlier value of its row. Any other difference is the user's own edit in Google, and stays.
+ * The spec that a device last wrote to an event, or null if the whole event has to be written again. A field
+ * is outdated only if it shows an earlier value of its row. Any other difference is the user's own edit in
+ * Google, and is kept.
  */
 export function lastWritten(
   event: GoogleEvent,
@@ -43,7 +44,7 @@ export function lastWritten(
 }
 
 function showsTime(event: GoogleEvent, spec: ProjectionSpec, timeZone: string): boolean {
-  // The device that wrote the event may have been in another zone.
+  // The device that wrote the event may have had another time zone.
   const when = itemWhen(spec, event.start?.timeZone ?? timeZone, false)
   return (['start', 'end'] as const).every(side => {
     const { date, dateTime, timeZone: zone } = when[side]

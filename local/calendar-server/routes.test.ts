@@ -41,7 +41,7 @@ test.each<[ConsentChoices, string]>([
   expect([status.state, status.enabled, status.lastError]).toEqual(['prepared', false, undefined])
 })
 
-test('cancelling undoes a consent, until the device has handed its calendars over', async () => {
+test('a consent can be cancelled until the device has handed over its calendars', async () => {
   const { consent, remote, google, handover } = await openServer()
   const { url } = await remote.connect('Asia/Seoul', { ...handover(), events: [] })
   await remote.cancelConnect(new URL(url).searchParams.get('state')!)
@@ -58,7 +58,7 @@ test('cancelling undoes a consent, until the device has handed its calendars ove
   expect(await remote.activate()).toMatchObject({ enabled: true, state: 'connected', timeZone: 'Asia/Seoul' })
 })
 
-test('plan rules are kept, and a repeated request makes no second one', async () => {
+test('plan rules are stored, and a repeated request creates no second one', async () => {
   const server = await openServer()
   const { remote } = server
   await server.move()
@@ -81,7 +81,7 @@ test('plan rules are kept, and a repeated request makes no second one', async ()
   expect(await remote.listRules()).toEqual([])
 })
 
-test('events and series are read, written and answered through the server', async () => {
+test('events, series and replies work through the server', async () => {
   const { remote, me, move } = await openServer()
   await move()
   const event = await remote.create(ME, randomUUID(), MEETING)
@@ -114,7 +114,7 @@ test('events and series are read, written and answered through the server', asyn
   expect(me.event(ME, invitation.id!).attendees).toMatchObject([{ responseStatus: 'accepted' }])
 })
 
-test('a second account outlives a restart, and a batch search covers both', async () => {
+test('a second account is kept across a restart, and a batch search covers both', async () => {
   const { remote, google, move, restart } = await openServer()
   await move()
   const { url, id, grantVersion } = await remote.beginAccount()
@@ -146,7 +146,7 @@ test('a second account outlives a restart, and a batch search covers both', asyn
   await expect(remote.calendars(id)).rejects.toThrow()
 })
 
-test('only the owner can read the grants; deleting the account drops them and leaves the events', async () => {
+test('only the owner can read the grants; deleting the account deletes them and keeps the events', async () => {
   const server = await openServer()
   server.cloud.changeRows(ME, 'sessions', [sessionRow()])
   await server.move()

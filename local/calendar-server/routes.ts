@@ -20,7 +20,7 @@ import { isZone } from '../google/zones.ts'
 import type { AccountCalendar, Handover } from './account-calendar.ts'
 import { TABLE_OF_KIND } from './schema.ts'
 
-/** The values of a call. Those that go to the app's clients are checked there, as they are for a window. */
+/** The parameters of a call. The app's clients check those passed to them, as they do for a window. */
 interface Values extends PlanRuleInput, Partial<Record<'accountId' | 'pageToken', string>> {
   calendarId: string
   id: string
@@ -38,7 +38,7 @@ interface Values extends PlanRuleInput, Partial<Record<'accountId' | 'pageToken'
 
 type Route = (calendar: AccountCalendar, values: Values) => unknown
 
-/** The routes of the move, which are open before it. */
+/** The routes for the move, which can be called before it. */
 const MOVE: Record<string, Route> = {
   'GET /status': (calendar, { timeZone }) => {
     if (timeZone !== undefined && !isZone(timeZone)) throw invalid('timeZone')
@@ -96,7 +96,7 @@ const WORK: Record<string, Route> = {
   'GET /blocks': ({ plan }, { start, end }) => plan.listBlocks(start, end),
 }
 
-/** Failures after which Google has to be connected again. */
+/** Errors after which the user has to connect Google again. */
 const NEEDS_CONSENT = [
   RECONNECT_NEEDED,
   NOT_CONNECTED,
@@ -104,7 +104,7 @@ const NEEDS_CONSENT = [
   refusalText('reconnectThisGoogleAccount'),
 ]
 
-/** Answers a call under /calendar/. Every success carries JSON. */
+/** Answers a call under /calendar/. Every successful answer is JSON. */
 export async function answer(calendar: AccountCalendar, call: Call): Promise<Answer | 'streaming'> {
   try {
     const { name, values } = readCall(call)
@@ -121,7 +121,10 @@ export async function answer(calendar: AccountCalendar, call: Call): Promise<Ans
   }
 }
 
-/** Google's own statuses aren't passed on: from here, 401 and 410 speak of the Orvanel account. */
+/**
+ * Google's own statuses aren't passed on: in this server's answers, 401 and 410 are about the Orvanel
+ * account.
+ */
 function statusOf(error: unknown): number {
   if (!(error instanceof HttpError)) return NEEDS_CONSENT.includes(errorMessage(error)) ? 403 : 422
   if (error.status === 401) return 403
@@ -131,7 +134,7 @@ function statusOf(error: unknown): number {
 async function streamSearches({ schedule }: AccountCalendar, { targets, input }: Values, { response }: Call) {
   const left = new AbortController()
   response.on('close', () => left.abort())
-  // Begun with the first result, so that a batch that is refused still gets a status.
+  // The stream begins with the first result, so that a refused batch still gets an error status.
   let stream: LineStream | undefined
   const lines = () => {
     stream ??= new LineStream(response)
@@ -155,7 +158,7 @@ function readCall(call: Call): { name: string; values: Values } {
   return { name: `${call.method} /rules/:id`, values: { ...values, id: decodeURIComponent(ruleId) } }
 }
 
-/** The vesk is taken as sent: its row may not have been uploaded yet. */
+/** The vesk isn't checked, since its row may not have been uploaded yet. */
 function readRule(values: Values) {
   const { title, workspaceId } = values
   if (!isText(title) || !isText(workspaceId)) throw invalid('rule')

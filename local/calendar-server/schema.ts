@@ -3,7 +3,7 @@ export const TABLE_OF_KIND = { session: 'sessions', item: 'items', timebox: 'tas
 
 export type Kind = keyof typeof TABLE_OF_KIND
 
-// Not OR IGNORE: the statement that fires a trigger overrides that.
+// Not OR IGNORE: the statement that fires a trigger overrides its conflict policy.
 const noteChange = (kind: string, table: string, event: string, row: string) => `
   CREATE TRIGGER IF NOT EXISTS ${table}_calendar_${event.toLowerCase()} AFTER ${event} ON ${table}
   WHEN ${row}.user_id IN (SELECT user_id FROM calendar_accounts) BEGIN
@@ -34,11 +34,11 @@ function noteFormer(kind: Kind, table: string): string {
 }
 
 /**
- * What the calendar server adds to the cloud's store. `google` is the id of the OAuth client: the stand-in and the
- * real Google each have their own grants and event ids.
+ * The tables that the calendar server adds to the cloud's database. `google` is the id of the OAuth client:
+ * the stand-in and the real Google have separate grants and event ids.
  */
 export const CALENDAR_SCHEMA = `
-  -- The accounts whose calendar has moved here, and the Google that their changes were last collected for.
+  -- The accounts whose calendar has moved here, and the Google for which their changes were last collected.
   CREATE TABLE IF NOT EXISTS calendar_accounts (user_id TEXT PRIMARY KEY, google TEXT NOT NULL) STRICT;
 
   CREATE TABLE IF NOT EXISTS calendar_settings (
@@ -49,7 +49,7 @@ export const CALENDAR_SCHEMA = `
     PRIMARY KEY (user_id, google, key)
   ) STRICT;
 
-  -- Rows that were uploaded and not yet compared with their events.
+  -- Uploaded rows that haven't been compared with their events yet.
   CREATE TABLE IF NOT EXISTS calendar_changes (
     user_id TEXT NOT NULL,
     kind TEXT NOT NULL,
@@ -57,7 +57,8 @@ export const CALENDAR_SCHEMA = `
     UNIQUE (user_id, kind, id)
   ) STRICT;
 
-  -- Earlier values of rows, kept until the last audit. They tell an outdated event from one that was edited in Google.
+  -- Earlier values of rows, kept until the last audit. They distinguish outdated events from those edited in
+  -- Google.
   CREATE TABLE IF NOT EXISTS calendar_former (
     user_id TEXT NOT NULL,
     kind TEXT NOT NULL,

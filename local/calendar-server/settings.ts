@@ -2,13 +2,16 @@ import type { TokenStore } from '#main/calendar/google/auth.ts'
 import type { KeyValueStore } from '#main/calendar/google/types.ts'
 import type { Store } from '../cloud/store.ts'
 
-/** An Orvanel account, and the Google that it is served by. */
+/** An Orvanel account, and the id of the Google client that serves it. */
 export interface Owner {
   userId: string
   google: string
 }
 
-/** What a device keeps in its key-value table and its token files. Only the owner can read the store's file. */
+/**
+ * The settings that a device stores in its key-value table and its token files. Only the owner can read the
+ * database file.
+ */
 export class Settings {
   readonly #store: Store
   readonly #owner: [string, string]
@@ -41,7 +44,7 @@ export class Settings {
     }
   }
 
-  /** The same, as the app's clients use it. */
+  /** The same as a key-value store, for the app's clients. */
   readonly kv: KeyValueStore = {
     get: async key => this.read(key),
     set: async (key, value) => this.write(key, value),

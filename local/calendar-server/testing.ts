@@ -1,4 +1,5 @@
-// What the tests of the calendar server share: a cloud with it, the stand-in for Google, and the app's own client.
+// Shared by the tests of the calendar server: a cloud with it, the stand-in for Google, and the app's own
+// client.
 import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished } from 'vitest'
 import { type CalendarMapping, RemoteCalendar } from '#main/calendar/server/remote-calendar.ts'
@@ -60,7 +61,7 @@ export async function openServer() {
     planId: me.calendarNamed('오르바넬 계획')?.id ?? null,
   })
 
-  /** Gives a consent for the primary account, and answers the status that tells its outcome. */
+  /** Gives a consent for the primary account, and answers the status after it. */
   async function consent(choices: ConsentChoices = {}, eventsAccess = false) {
     const before = await remote.status()
     const { url } = await remote.connect(
@@ -104,7 +105,7 @@ export async function openServer() {
     async restart(next: ServerGoogle = google) {
       await cloud.stop()
       cloud = await startCloud({ folder, identity: cloud.identity, calendar: calendarServer(next) })
-      // The first request may go into a kept connection of the server that has stopped.
+      // The first request may use a kept-alive connection to the stopped server.
       await expect.poll(() => remote.status().catch(() => null), PATIENCE).not.toBeNull()
     },
   }

@@ -14,8 +14,8 @@ import type { Kind } from './schema.ts'
 export type Wanted = LedgerEventInput | ProjectionSpec | null
 
 /**
- * The event that an uploaded row should have, by the rules that a device follows. Undefined when the row isn't
- * here, or is a session whose end isn't: its device may have written the event already.
+ * The event that an uploaded row should have, by the same rules as on a device. Undefined if the row hasn't
+ * been uploaded, or is a session that hasn't ended here: its device may have written the event already.
  */
 export function wantedEvent(store: Store, userId: string, kind: Kind, id: string): Wanted | undefined {
   if (kind === 'session') {

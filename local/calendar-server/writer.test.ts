@@ -31,7 +31,7 @@ async function upload(table: PlannerTable, row: Row & { id: string }): Promise<{
   return { id: row.id }
 }
 
-/** The clients with which a device wrote before the move. */
+/** The clients with which a device wrote events before the move. */
 async function deviceClients() {
   const { access_token } = server.google.grant(ME)
   const deps = { auth: { accessToken: async () => access_token }, kv: memoryKv(), fetch: server.google.fetch }
@@ -50,7 +50,7 @@ async function deviceClients() {
 
 const titles = (events: { summary?: string | null }[]) => events.map(event => event.summary).sort()
 
-test('a ledger event follows its session, and only the text that changed is sent', async () => {
+test('a ledger event is updated with its session, and only the changed text is sent', async () => {
   const { me, ledger } = server
   await server.move()
   const session = await upload('sessions', sessionRow({ status: 'active', stopped_at: null }))
@@ -82,7 +82,7 @@ test('a ledger event follows its session, and only the text that changed is sent
   expect(ledger()).toEqual([])
 })
 
-test('the events of a task and its timebox follow the task', async () => {
+test('the events of a task and its timebox are updated with the task', async () => {
   const { plan } = server
   await server.move()
   const task = await upload('items', taskRow({ start_time: '23:45' }))
@@ -103,7 +103,7 @@ test('the events of a task and its timebox follow the task', async () => {
   expect(plan()).toEqual([])
 })
 
-test('the move takes over what devices wrote, and writes only what is missing, stale or doubled', async () => {
+test('the move takes over the devices’ events, and writes only missing, outdated or duplicate ones', async () => {
   const device = await deviceClients()
   const [kept, renamed, doubled, trashed, deleted] = [{}, {}, {}, { status: 'discarded' }, {}].map(columns =>
     put('sessions', sessionRow(columns as Row)),
@@ -164,17 +164,17 @@ test('the move takes over what devices wrote, and writes only what is missing, s
   expect(server.ledger()).toHaveLength(4)
 })
 
-/** Lets the next audit after the move happen, and waits for what it finds owed. */
+/** Runs the next audit after the move, and waits until its events are written. */
 async function nextAudit() {
   server.sent()
   server.cloud.passTime(60 * 60_000)
   const listings = () => server.google.requests.filter(({ query }) => query.maxResults === '2500')
   await expect.poll(listings, PATIENCE).toHaveLength(2)
-  // The writer takes this up only after the audit.
+  // The writer handles this upload only after the audit.
   await upload('items', { ...(await upload('items', taskRow())), ...DELETED })
 }
 
-test('what the user edited in Google outlasts the move, its audits and a failed write', async () => {
+test('the user’s edits in Google survive the move, its audits and a failed write', async () => {
   const { me, google, ledger, plan } = server
   const device = await deviceClients()
   const session = put('sessions', sessionRow())
@@ -196,7 +196,7 @@ test('what the user edited in Google outlasts the move, its audits and a failed 
   expect([ledger(), plan()]).toMatchObject([[{ summary: '학위 논문', description: '회의 메모' }], [edited]])
 })
 
-test('a device that was still writing at the move doubles nothing, and what it undoes is written again', async () => {
+test('a device that was still writing during the move causes no duplicates, and events that it overwrites are written again', async () => {
   const { me, ledger, plan } = server
   const device = await deviceClients()
   const [renamed, restored] = [put('sessions', sessionRow()), put('sessions', sessionRow(TRASHED))]
@@ -223,7 +223,7 @@ test('a device that was still writing at the move doubles nothing, and what it u
   expect([titles(ledger()), titles(plan())]).toEqual([['논문', '새 이름'], ['재교']])
 })
 
-test('a session gets its event back however often it is restored', async () => {
+test('a session gets its event back each time it is restored', async () => {
   await server.move()
   const session = await upload('sessions', sessionRow())
   for (const answer of [200, 403, 404, 410, 200] as const) {
@@ -274,7 +274,7 @@ test('a change that arrives during a write is written next', async () => {
   expect(titles(server.plan())).toEqual(['재교'])
 })
 
-test('an event that Google refuses holds up no other, and is tried again by itself', async () => {
+test('an event that Google refuses does not delay the others, and is retried automatically', async () => {
   const { google, remote, ledger } = server
   await server.move()
   const isRefused = (call: { body: Buffer }) => call.body.includes('거절')
@@ -287,7 +287,7 @@ test('an event that Google refuses holds up no other, and is tried again by itse
   await server.settled()
 })
 
-test('an upload costs only the requests for its own rows, however long the history', async () => {
+test('an upload causes requests only for its own rows, however many events there are', async () => {
   const tasks = Array.from({ length: 50 }, () => taskRow())
   server.cloud.changeRows(ME, 'items', tasks)
   await server.move()
@@ -300,7 +300,7 @@ test('an upload costs only the requests for its own rows, however long the histo
   expect(server.sent()).toEqual(['PATCH', 'GET', 'POST'])
 })
 
-test('a revoked grant and a deleted calendar are got over by connecting again', async () => {
+test('after a revoked grant or a deleted calendar, connecting again restores everything', async () => {
   const { google, me, remote } = server
   await server.move()
   me.deleteCalendar(me.calendarNamed('오르바넬')!.id)
@@ -315,14 +315,14 @@ test('a revoked grant and a deleted calendar are got over by connecting again', 
   expect(server.ledger()).toHaveLength(1)
 })
 
-test('another Google needs a new consent and then gets everything; the first one catches up afterwards', async () => {
+test('another Google needs a new consent and then gets all events; the first one is brought up to date later', async () => {
   const { remote } = server
   await server.move()
   await upload('sessions', sessionRow({ workspace_name: '남는 것' }))
   const purged = await upload('sessions', sessionRow())
 
   await using other = await startGoogle()
-  // The server tells Googles apart by their client, and every stand-in has the same.
+  // The server identifies a Google by its OAuth client, and every stand-in has the same one.
   const rename = (text: string) => text.replace('other-client', other.client.clientId)
   const realFetch = fetch
   using _ = vi

@@ -14,8 +14,8 @@ const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 5 * 60_000
 
 /**
- * The waits before the audits that follow the first one. A device that began to write just before the move goes on
- * until it is done, and may overwrite or delete what the server has written.
+ * The waits before the audits that follow the first one. A device that was writing during the move continues
+ * until it has finished, and may overwrite or delete the server's events.
  */
 const AUDIT_WAITS_MS = [1, 5, 60].map(minutes => minutes * 60_000)
 
@@ -34,7 +34,7 @@ export interface WriterDeps {
   clients(): WriterClients | null
 }
 
-/** Writes what an account's outbox owes to Google, one event at a time, and tries again what fails. */
+/** Writes an account's marked events to Google, one at a time, and retries failed ones. */
 export class Writer {
   readonly #deps: WriterDeps
   readonly #queue = new SerialQueue()
@@ -65,7 +65,7 @@ export class Writer {
     return this.#queue.idle()
   }
 
-  /** Answers how long it is until the next audit, if one is to come. */
+  /** Answers the time until the next audit, if there is another one. */
   async #sweep(): Promise<number | undefined> {
     const { outbox, clock } = this.#deps
     if (!outbox.isOpen) return undefined
@@ -82,7 +82,10 @@ export class Writer {
     return auditAt === null ? undefined : Math.max(0, auditAt - clock.now())
   }
 
-  /** The first failure ends a sweep: while Google is away, an upload costs one request and not one for each debt. */
+  /**
+   * The first failure ends a sweep: while Google is unreachable, an upload causes one request instead of one
+   * for each event.
+   */
   #failed(error: unknown): number {
     const wait = this.#retryMs
     if (wait === FIRST_RETRY_MS && !this.#isStopped) {
@@ -106,7 +109,7 @@ export class Writer {
     return nextAt
   }
 
-  /** Answers the id of the event, or null once there is none. */
+  /** Answers the id of the event, or null after deleting it. */
   #write(entry: Entry, { ledger, plan }: WriterClients): Promise<string | null> {
     const wanted = JSON.parse(entry.wanted!)
     if (entry.kind === 'session') return writeSession(ledger, entry, wanted)
@@ -115,7 +118,7 @@ export class Writer {
   }
 }
 
-/** As on a device, only the text that changed is sent, and an event that the user deleted stays deleted. */
+/** As on a device, only the changed text is sent, and an event that the user deleted stays deleted. */
 async function writeSession(ledger: CalendarClient, entry: Entry, wanted: LedgerEventInput | null) {
   const calendarId = await ledger.ensureCalendar()
   const eventId = entry.eventId ?? (await ledger.findEventBySessionId(calendarId, entry.id))

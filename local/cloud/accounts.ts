@@ -15,9 +15,9 @@ export type TokenState = 'none' | 'invalid' | 'expired'
 
 const seconds = () => Math.floor(Date.now() / 1000)
 
-/** Who has an account here, and the tokens by which the services know them. */
+/** The accounts of this cloud, and their access tokens. */
 export class Accounts {
-  /** Seconds that a new access token lasts. */
+  /** The lifetime of a new access token in seconds. */
   tokenLifetime = 3600
   readonly #store: Store
 
@@ -33,7 +33,7 @@ export class Accounts {
     return this.#store.get<Account>('SELECT * FROM accounts WHERE id = ?', id)
   }
 
-  /** The open account of an e-mail address; made when there is none. */
+  /** The open account of an e-mail address; created if there is none. */
   signUp(email: string, name: string): Account {
     const key = email.trim().toLowerCase()
     this.#store.run(
@@ -70,7 +70,7 @@ export class Accounts {
     return { token, expiresAt }
   }
 
-  /** The account that a request speaks for, by its access token. */
+  /** The account to which a request's access token belongs. */
   of(authorization: string | undefined): Account | TokenState {
     const token = bearer(authorization)
     if (!token) return 'none'
@@ -83,12 +83,12 @@ export class Accounts {
       : account
   }
 
-  /** Every access token issued so far counts as expired; the sessions go on and may ask for new ones. */
+  /** Makes every access token issued so far count as expired; the sessions can still request new ones. */
   expireTokens(id: string) {
     this.#store.run('UPDATE accounts SET tokens_valid_from = ? WHERE id = ?', Date.now(), id)
   }
 
-  /** Every session ends: its next refresh is refused. */
+  /** Ends every session: its next refresh is refused. */
   endSessions(id: string) {
     this.#store.run('DELETE FROM refresh_tokens WHERE account_id = ?', id)
   }

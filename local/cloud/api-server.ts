@@ -7,7 +7,7 @@ import { Images } from './images.ts'
 import { PLANNER_TABLES } from './schema.ts'
 import type { Store } from './store.ts'
 
-/** A prepared deletion can be confirmed for a day; a week later nobody remembers it. */
+/** A prepared deletion can be confirmed for a day; after a week it is forgotten. */
 const CONFIRM_MS = 24 * 3600_000
 const REMEMBER_MS = 7 * CONFIRM_MS
 
@@ -18,7 +18,7 @@ interface Deletion {
   state: 'pending' | 'deleted'
 }
 
-/** The maker's API server: what the app asks of it beside the synced rows. */
+/** The stand-in for the API server: everything that the app requests of it apart from the synced rows. */
 export class ApiServer {
   readonly #store: Store
   readonly #accounts: Accounts
@@ -92,7 +92,7 @@ export class ApiServer {
     })
   }
 
-  /** The account behind a request, as long as its deletion has not begun. */
+  /** The signed-in account of a request; refuses once its deletion has begun. */
   #usable(call: Call): Account {
     const account = this.#signedIn(call)
     const deletion = this.#store.get<Deletion>(

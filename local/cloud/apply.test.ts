@@ -29,7 +29,7 @@ const patch = (id: string, data: Row, old: Row) => ({ op: 'PATCH', table: 'items
 const remove = (id: string, old: Row) => ({ op: 'DELETE', table: 'items', id, data: null, old })
 const task = (more: Row = {}) =>
   put('items', TASK, { kind: 'task', title: 'Write', created_at: T0, updated_at: T0, ...more })
-/** Purging an item leaves its row, without any text. */
+/** Purging an item keeps its row, but empties its text. */
 const purge = (now: string, seen: string) =>
   patch(TASK, { title: '', updated_at: now }, { title: 'Write', updated_at: seen })
 const send = (device: string, ...ops: object[]) => apply(store, ME, device, ++transaction, ops)
@@ -77,7 +77,7 @@ function completion(id: string) {
   return put('item_completions', id, { item_id: TASK, completed_at: T0, round: '2026-03-01' })
 }
 
-test('two devices may complete the same round before either has heard of the other', () => {
+test('two devices may complete the same occurrence before they sync', () => {
   const round = completion('30000001-0000-4000-8000-000000000000')
   send('phone', task(), round)
   send('laptop', round)
@@ -91,7 +91,8 @@ test('a child may come before its parent in one transaction', () => {
   expect(saved()?.workspace_id).toBe(VESK)
 })
 
-// Phone and laptop both start from the task of T0. The phone's write has arrived; the laptop knew nothing of it.
+// Phone and laptop both start with the task of T0. The phone's write has been applied before the laptop
+// uploads its own.
 test.each<[string, object[], object[], Row | undefined, unknown[]]>([
   [
     'different columns meet in one row',
@@ -187,7 +188,7 @@ test.each<[string, object[], object[], Row | undefined, unknown[]]>([
   expect(conflicts()).toEqual(recorded)
 })
 
-test('taking a task out of the trash and purging it are ordinary writes', () => {
+test('restoring a task from the trash and purging it are ordinary writes', () => {
   send('phone', task())
   send('phone', patch(TASK, { deleted_at: T1, updated_at: T1 }, { deleted_at: null, updated_at: T0 }))
   send('laptop', patch(TASK, { deleted_at: null, updated_at: T2 }, { deleted_at: T1, updated_at: T1 }))
@@ -198,7 +199,7 @@ test('taking a task out of the trash and purging it are ordinary writes', () => 
   expect(conflicts()).toEqual([])
 })
 
-test('every device purges the same task when its time in the trash is up, and none is asked about it', () => {
+test('every device may purge the same expired task, without a conflict', () => {
   send('phone', task({ deleted_at: T0 }))
   send('phone', purge(T1, T0))
   send('laptop', purge(T2, T0))
@@ -206,7 +207,7 @@ test('every device purges the same task when its time in the trash is up, and no
   expect(conflicts()).toEqual([])
 })
 
-test('a purge wipes no word of a task that was written on after its time in the trash', () => {
+test('a purge deletes no text of a task that was edited after its time in the trash', () => {
   const wipe = (now: string) => {
     const seen = { title: 'Write', body: null, deleted_at: T0, updated_at: T0 }
     return patch(TASK, { title: '', body: null, deleted_at: T0, updated_at: now }, seen)
@@ -223,7 +224,7 @@ test('a purge wipes no word of a task that was written on after its time in the 
   expect(conflicts()).toEqual([])
 })
 
-test('an earlier version of the app purges nothing that was restored and written on either', () => {
+test('an earlier version of the app can’t purge a task that was restored and edited, either', () => {
   send('phone', task({ deleted_at: T0 }))
   const restored = { deleted_at: null, body: 'More', updated_at: T1 }
   send('phone', patch(TASK, restored, { deleted_at: T0, body: null, updated_at: T0 }))
@@ -231,7 +232,7 @@ test('an earlier version of the app purges nothing that was restored and written
   expect(saved()).toMatchObject({ title: 'Write', ...restored })
 })
 
-test('a restore brings back the text of what was purged, and leaves one that was written on', () => {
+test('a restore brings back text that was purged, and keeps text that was edited', () => {
   const seen = { title: 'Write', body: 'Old', deleted_at: T0, updated_at: T0 }
   const restore = patch(TASK, { ...seen, deleted_at: null, updated_at: T3 }, seen)
   send('phone', task(seen))
@@ -250,7 +251,7 @@ test('a restore brings back the text of what was purged, and leaves one that was
   expect(conflicts()).toEqual([])
 })
 
-test('a purge wipes no text that its device has never seen, though it threw the task away itself', () => {
+test('a purge deletes no text that its device has never seen, even if that device deleted the task', () => {
   send('phone', task())
   send('phone', patch(TASK, { body: 'More', updated_at: T1 }, { body: null, updated_at: T0 }))
   send('laptop', patch(TASK, { done: 1, updated_at: T2 }, { done: 0, updated_at: T0 }))
@@ -259,7 +260,7 @@ test('a purge wipes no text that its device has never seen, though it threw the 
   send('laptop', patch(TASK, { title: '', body: null, deleted_at: T2, updated_at: T3 }, seen))
   expect(saved()).toMatchObject({ title: 'Write', body: 'More', deleted_at: T2 })
 
-  // A note that is emptied is deleted with it.
+  // A note whose text is removed is deleted with it.
   send(
     'phone',
     patch(TASK, { title: 'Write on', deleted_at: null, updated_at: T3 }, { ...seen, title: 'Write' }),
@@ -269,7 +270,7 @@ test('a purge wipes no text that its device has never seen, though it threw the 
   expect(conflicts().map(([, fields, title]) => [fields, title])).toEqual([[['deleted_at'], 'Write on']])
 })
 
-test('a purge by outdated rows wipes nothing that has left the trash, even if it is back there', () => {
+test('a purge based on outdated rows deletes nothing that has left the trash, even if it is there again', () => {
   send('phone', task({ deleted_at: T0 }))
   send('phone', patch(TASK, { deleted_at: null, updated_at: T1 }, { deleted_at: T0, updated_at: T0 }))
   send('laptop', purge(T2, T0))
@@ -294,7 +295,7 @@ test('a purge by outdated rows wipes nothing that has left the trash, even if it
     change({ status: 'discarded', discarded_at: T0 }, { status: 'completed', discarded_at: null }),
   )
   send('phone', change({ workspace_name: 'Table' }, { workspace_name: 'Desk' }))
-  // Thrown away once more, it has its full time in the trash again.
+  // Deleted once more, it stays in the trash for its full time again.
   send('laptop', { ...remove, old: { ...session, discarded_at: T1 } })
   expect(rowOf(store, ME, 'sessions', TASK)).toMatchObject({ log: 'Done' })
   send('laptop', remove)
@@ -302,7 +303,7 @@ test('a purge by outdated rows wipes nothing that has left the trash, even if it
   expect(conflicts()).toEqual([])
 })
 
-test('nobody is asked about what only the app writes', () => {
+test('columns that only the app writes cause no conflict', () => {
   const session = { started_at: T0, status: 'completed', origin_device_id: 'phone', workspace_name: 'Desk' }
   const named = (name: string) => ({
     ...{ op: 'PATCH', table: 'sessions', id: TASK },
@@ -314,13 +315,13 @@ test('nobody is asked about what only the app writes', () => {
   send('phone', { op: 'DELETE', table: 'sessions', id: TASK, old: { ...session, workspace_name: 'Laptop' } })
   send('laptop', named('Table'))
 
-  // Deleting a vesk takes its tasks out of it, the deleted ones too.
+  // Deleting a vesk removes it from its tasks, including deleted ones.
   send('phone', task({ deleted_at: T1, updated_at: T1 }))
   send('laptop', patch(TASK, { workspace_id: null, updated_at: T2 }, { workspace_id: VESK, updated_at: T0 }))
   expect(conflicts()).toEqual([])
 })
 
-test('acknowledging a conflict changes that row and records nothing', () => {
+test('resolving a conflict changes that row and records nothing', () => {
   send('phone', patch(TASK, { title: 'Lost' }, { title: 'Write' }))
   const [{ id }] = store.all('SELECT id FROM conflicts') as [Row]
   const acknowledge = {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { PLANNER_TABLES, type PlannerTable, SQLSTATES } from './schema.ts'
 import type { Row, Store } from './store.ts'
 
-/** A refusal in the database's own terms; `code` is an SQLSTATE. */
+/** A refusal like the database's own; `code` is an SQLSTATE. */
 export class SqlRefusal extends Error {
   readonly code: string
 
@@ -20,7 +20,7 @@ interface Operation {
   old: Row
 }
 
-/** What one transaction does to one row, its operations taken together. */
+/** All changes that one transaction makes to one row, merged into one. */
 interface Write {
   op: Operation['op']
   table: PlannerTable
@@ -31,16 +31,19 @@ interface Write {
 
 type Verdict = { apply: boolean; disputed: string[] }
 
-/** Differ on every device that does the same thing, and mean nothing to the person. */
+/** These differ on every device that makes the same change, and mean nothing to the user. */
 const STAMPS = new Set(['created_at', 'updated_at', 'completed_at', 'discarded_at'])
-/** Written by the app alone, after other rows or an order on the screen: a dispute over one would tell nobody anything. */
+/**
+ * Columns that the app derives from other rows or from an order on the screen. A conflict about them would
+ * tell the user nothing.
+ */
 const DERIVED = new Set(['sessions.workspace_id', 'sessions.workspace_name', 'vesk_cards.position'])
 const ITEM_TEXT = ['title', 'body', 'body_doc']
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
 /**
- * One uploaded transaction of a device, applied whole or not at all, and once however often it is sent.
- * What would be lost by it, or is lost of it, becomes a row of `conflicts`.
+ * Applies one uploaded transaction of a device, completely or not at all, and only once however often it is
+ * sent. Changes that would be lost are recorded in `conflicts`.
  */
 export function apply(store: Store, userId: string, deviceId: string, txId: number, ops: unknown) {
   const operations = readOperations(store, ops).filter(operation => !isImagePut(operation))
@@ -54,7 +57,8 @@ export function apply(store: Store, userId: string, deviceId: string, txId: numb
       )
       if (!fresh) return { already_applied: true }
 
-      // Every row is judged as it was before the transaction, whatever the operations do to each other.
+      // Every row is compared with its state before the transaction, whatever the operations do to each
+      // other.
       const refused = new Set<string>()
       const kept = new Map<string, string[]>()
       for (const write of writesOf(operations)) {
@@ -85,14 +89,15 @@ export function rowOf(store: Store, userId: string, table: PlannerTable, id: str
 }
 
 /**
- * Only the API server makes a picture's row; a device's PUT is the echo of an upload. Arriving late, it would wipe
- * another device's tags, or bring back a purged picture without its files.
+ * Only the API server creates a picture's row; a device also uploads a PUT after its upload. Applied late,
+ * that would delete another device's tags, or restore a purged picture without its files.
  */
 const isImagePut = ({ op, table }: Operation) => op === 'PUT' && table === 'images'
 
 /**
- * A restore brings its whole text along, for a row that was purged meanwhile. Where the text still stands, it may have
- * been written on, and what the device itself didn't change of it counts for nothing.
+ * The text columns to keep. A restore sends the whole text, in case the row was purged meanwhile. If the
+ * server's text still exists, it may have been edited, so columns that the device itself didn't change are
+ * ignored.
  */
 function textKept({ op, table, sent, old }: Write, theirs: Row): string[] {
   const text = table === 'items' ? ITEM_TEXT : table === 'sessions' ? ['log'] : []
@@ -113,12 +118,13 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   }
 
   const gone = theirs.deleted_at != null
-  // Every change that a person makes bears a new stamp; one without is the app's own housekeeping.
+  // Every change by the user updates `updated_at`; a write without it was made by the app itself.
   const stamped = op !== 'PATCH' || 'updated_at' in sent
   const knew = !stamped || old.updated_at === theirs.updated_at
   if (op === 'DELETE') {
     const changed = Object.keys(old).filter(name => meant(table, name) && old[name] !== theirs[name])
-    // Only a purge deletes a session. The device gets back what has left the trash or changed since it looked.
+    // Only a purge deletes a session. If the session was restored or changed meanwhile, it is kept, and the
+    // device downloads it again.
     if (table === 'sessions') {
       const sameStay = !('discarded_at' in old) || old.discarded_at === theirs.discarded_at
       return { apply: sameStay && !changed.length, disputed: [] }
@@ -128,14 +134,16 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   }
   const restores = sent.deleted_at === null && old.deleted_at != null
   if (gone && deletes) return { apply: false, disputed: [] }
-  // Every device purges by its own clock and its own rows. One that missed the way out of the trash gets the text back.
+  // Every device purges by its own clock and rows. If it missed a restore, the text is kept, and the device
+  // downloads it again.
   if (purges(write, theirs)) {
     const sameStay = 'deleted_at' in old ? old.deleted_at === theirs.deleted_at : knew
-    // Its stamps may match though it missed a text: an earlier change of the same device has since been joined to it.
+    // Its `updated_at` may match although it missed a text, since an earlier change of the same device was
+    // merged with that text.
     const sawText = ITEM_TEXT.every(name => !(name in old) || old[name] === theirs[name])
     return { apply: (sameStay && sawText) || ITEM_TEXT.every(name => !theirs[name]), disputed: [] }
   }
-  // A restored text replaces a purged one, and nobody has to choose between the two.
+  // A restored text replaces a purged one without a conflict.
   const purged = (name: string) => ITEM_TEXT.includes(name) && !theirs[name]
   if (gone && !knew && !restores) return { apply: false, disputed: lostColumns(write, theirs) }
   const disputed = Object.keys(sent).filter(
@@ -150,12 +158,13 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   return { apply: true, disputed }
 }
 
-/** Whether a person means the column when they change it. */
+/** Whether the user changes this column deliberately. */
 const meant = (table: PlannerTable, name: string) => !STAMPS.has(name) && !DERIVED.has(`${table}.${name}`)
 
 /**
- * A purged item keeps its row, without any text. Such a write names the `deleted_at` that it leaves as it is; earlier
- * versions of the app sent only the emptied columns. Nothing else does that to a task's title, or to title and body.
+ * Whether a write purges an item, which keeps its row but empties its text. It contains the unchanged
+ * `deleted_at`; earlier versions of the app sent only the emptied columns. No other write empties a task's
+ * title, or both title and body.
  */
 function purges({ op, table, sent, old }: Write, theirs: Row): boolean {
   if (table !== 'items' || op !== 'PATCH') return false
@@ -166,9 +175,11 @@ function purges({ op, table, sent, old }: Write, theirs: Row): boolean {
   return ITEM_TEXT.some(name => name in sent) && ITEM_TEXT.every(name => !after[name])
 }
 
-/** What the person wrote and the server will not hold; a row can also be all that was lost. */
+/**
+ * The columns of the user's write that the server doesn't apply; `deleted_at` if only the row itself is lost.
+ */
 function lostColumns({ table, sent }: Write, theirs: Row): string[] {
-  // Clearing a column of a deleted row loses nothing. Deleting a vesk does it to all that was filed there.
+  // Clearing a column of a deleted row loses nothing. Deleting a vesk does this to all of its items.
   const written = Object.keys(sent).filter(name => meant(table, name) && sent[name] !== null)
   const lost = written.filter(name => sent[name] !== theirs[name])
   return lost.length || !written.length ? lost : ['deleted_at']
@@ -250,7 +261,7 @@ function columnsOf(store: Store, table: PlannerTable): Set<string> {
   return known
 }
 
-/** Names reach SQL as text, so nothing passes that is not a table and column of ours. */
+/** Names become part of the SQL text, so only the app's own tables and columns are accepted. */
 function readOperations(store: Store, ops: unknown): Operation[] {
   if (!Array.isArray(ops)) throw new SqlRefusal('22023', 'cannot extract elements from a scalar')
   return ops.map(value => {
@@ -289,7 +300,7 @@ function readOperations(store: Store, ops: unknown): Operation[] {
   })
 }
 
-/** PostgreSQL refuses these as it reads the call's JSON; SQLite would store them. */
+/** PostgreSQL refuses these characters when it parses the request's JSON; SQLite would store them. */
 function checkText(value: unknown) {
   if (typeof value !== 'string') return
   if (value.includes('\0')) throw new SqlRefusal('22P05', 'unsupported Unicode escape sequence')

@@ -1,4 +1,4 @@
-/** The binary form of a JSON value, of which a stream that the client prefers to text is made. */
+/** A JSON value as BSON, which the sync client prefers to text. */
 export const bson = (value: object): Buffer => writer.encode(value)
 
 class Writer {
@@ -13,7 +13,7 @@ class Writer {
 
   #document(value: object) {
     const start = this.#leaveRoomForLength()
-    // The members of a list are named by their places.
+    // BSON stores a list's values under their indexes.
     for (const name of Object.keys(value)) {
       const member: unknown = Reflect.get(value, name)
       if (member !== undefined) this.#member(name, member)
@@ -51,7 +51,7 @@ class Writer {
     this.#text(name)
   }
 
-  /** Most texts are names and ids: copying those takes less time than calling Node's encoder for them. */
+  /** Most texts are short names and ids: copying them here is faster than calling Node's encoder. */
   #text(text: string) {
     this.#need(text.length * 3)
     let copied = 0
@@ -83,5 +83,5 @@ class Writer {
   }
 }
 
-/** One for all lines, so that its buffer grows only once. */
+/** One writer for all lines, so that its buffer rarely has to grow. */
 const writer = new Writer()

@@ -2,7 +2,10 @@ import { type Answer, type Call, Refused } from './http.ts'
 import type { ServerClock } from './server-clock.ts'
 import type { Store } from './store.ts'
 
-/** The API server's routes under /calendar/, and the work behind them. They use the app's code, so they are handed in. */
+/**
+ * The API server's routes under /calendar/. Their implementation uses the app's code, so it is passed to
+ * `startCloud`.
+ */
 export interface CalendarService {
   handle(call: Call, accountId: string): Promise<Answer | 'streaming'>
   /** Runs in the transaction that deletes the account, after its rows. */
@@ -12,7 +15,7 @@ export interface CalendarService {
 
 export type MakeCalendarService = (store: Store, clock: ServerClock) => CalendarService
 
-/** For a cloud that was given none: every calendar stays with its devices. */
+/** For a cloud without a calendar service: every calendar stays on its devices. */
 export const noCalendarService: MakeCalendarService = () => ({
   async handle({ path }) {
     if (path !== '/calendar/status') throw new Refused(404, { error: 'Not found' })

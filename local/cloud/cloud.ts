@@ -17,11 +17,14 @@ import { type Lag, SyncService } from './sync-service.ts'
 import { bearer, isClaims, readToken } from './tokens.ts'
 
 export interface CloudOptions {
-  /** Holds everything the cloud knows; made when missing. */
+  /** The folder for all of the cloud's data; created if missing. */
   folder: string
-  /** The first of three ports in a row. Without one the system chooses; accounts belong to an origin, so keep it. */
+  /**
+   * The first of three consecutive ports. Without one the system chooses, but accounts belong to an origin,
+   * so keep the same one.
+   */
   port?: number
-  /** In its place: the `identity` of an earlier start, for apps that have gone on running. */
+  /** Instead of a port: the `identity` of an earlier start, for apps that are still running. */
   identity?: CloudIdentity
   lag?: Lag
   /** See local/calendar-server. Without it, no calendar can move to the server. */
@@ -33,12 +36,12 @@ interface CloudIdentity {
   publishableKey: string
 }
 
-/** Starts the hosted back end, the sync service and the API server on this machine, over one store. */
+/** Starts the back end, the sync service and the API server on this machine, with one database. */
 export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const { folder, port = 0, identity, lag } = options
   const store = new Store(folder)
-  // Secret, unlike the real one: the sign-in page asks for no password, so the key opens every account. A new one for
-  // each start is of no use to whoever takes the ports afterwards, and is then sent it.
+  // Secret, unlike the real one: the sign-in page asks for no password, so the key gives access to every
+  // account. New for each start, since a program that later takes the ports would receive the old one.
   const publishableKey = identity?.publishableKey ?? `sb_publishable_${randomBytes(24).toString('base64url')}`
   const accounts = new Accounts(store)
   const objects = new Objects(store, accounts)
@@ -112,7 +115,7 @@ interface Services {
   images: Images
 }
 
-/** A running cloud: where it is, and what a test may do behind the app's back. */
+/** A running cloud: its addresses, and what a test can change without the app. */
 export class Cloud {
   readonly config: CloudConfig
   readonly stop: () => Promise<void>
@@ -143,7 +146,7 @@ export class Cloud {
     return { ports: [url, powersyncUrl, apiUrl].map(origin => Number(new URL(origin).port)), publishableKey }
   }
 
-  /** The configuration as the app reads it from its environment. */
+  /** The configuration as environment variables for the app. */
   get environment(): Record<string, string> {
     return {
       ORVANEL_SUPABASE_URL: this.config.url,
@@ -154,12 +157,12 @@ export class Cloud {
     }
   }
 
-  /** Seconds that access tokens issued from now on last. */
+  /** The lifetime in seconds of access tokens issued from now on. */
   set tokenLifetime(seconds: number) {
     this.#accounts.tokenLifetime = seconds
   }
 
-  /** The account of an e-mail address, made when there is none. */
+  /** The account of an e-mail address, created if there is none. */
   account(email: string, name = ''): Account {
     return this.#accounts.signUp(email, name)
   }
@@ -173,7 +176,7 @@ export class Cloud {
     return this.session(email).access_token
   }
 
-  /** Does what a person does in the browser: opens the authorization address and picks an account there. */
+  /** Signs in like a user in the browser: opens the authorization address and chooses an account. */
   async chooseAccount(address: string, email: string, name = ''): Promise<Response> {
     const answer = await fetch(address, {
       method: 'POST',
@@ -192,7 +195,7 @@ export class Cloud {
     )
   }
 
-  /** Inserts or changes a row as if another program of the account had done so. */
+  /** Inserts or changes a row as another device of the account would. */
   changeRow(email: string, table: PlannerTable, id: string, columns: Row) {
     this.changeRows(email, table, [{ ...columns, id }])
   }
@@ -227,7 +230,7 @@ export class Cloud {
     )
   }
 
-  /** Moves the API server's clock on. */
+  /** Moves the API server's clock forward. */
   passTime(ms: number) {
     this.#clock.pass(ms)
   }
@@ -242,7 +245,7 @@ export class Cloud {
     return this.#ai.charges(this.account(email).id)
   }
 
-  /** Withdraws an AI feature, turns it off or changes its price; what isn't given is as at the start. */
+  /** Withdraws an AI feature, turns it off or changes its price; omitted settings get their initial value. */
   setFeature(path: AiFeature, settings: Partial<FeatureSettings>) {
     this.#ai.setFeature(path, settings)
   }
@@ -261,12 +264,12 @@ export class Cloud {
     this.#accounts.close(this.account(email).id)
   }
 
-  /** Access tokens issued so far are refused as expired; devices may refresh them. */
+  /** Makes access tokens issued so far count as expired; devices may refresh them. */
   expireTokens(email: string) {
     this.#accounts.expireTokens(this.account(email).id)
   }
 
-  /** Every device's next refresh is refused: one has to sign in again. */
+  /** Refuses every device's next refresh, so that the user has to sign in again. */
   endSessions(email: string) {
     this.#accounts.endSessions(this.account(email).id)
   }

@@ -7,7 +7,7 @@ import type { Store } from './store.ts'
 const ROWS = '/rest/v1/'
 const FUNCTIONS = '/rest/v1/rpc/'
 
-/** The database as clients reach it, under /rest/v1/: two functions, and reads of the account's own rows. */
+/** The database's HTTP API under /rest/v1/: two functions, and reading the account's own rows. */
 export function databaseApi(store: Store, accounts: Accounts, call: Call): Answer {
   const account = accounts.of(call.headers.authorization)
   if (account === 'expired') throw refused(401, 'PGRST303', 'JWT expired')
@@ -24,7 +24,7 @@ function callFunction(store: Store, account: Account | string, call: Call): Answ
   const name = call.path.slice(FUNCTIONS.length)
   const sent = fields(call)
   if (name !== 'orvanel_apply' && name !== 'orvanel_account_status') throw unknownFunction(name)
-  // A client without a session sends its public key instead, and is then nobody.
+  // A client without a session sends the public key instead, which belongs to no user.
   if (typeof account === 'string') throw new SqlRefusal('42501', `permission denied for function ${name}`)
 
   if (name === 'orvanel_account_status') return { status: 200, body: { closed: account.closed === 1 } }

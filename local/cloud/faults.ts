@@ -7,43 +7,51 @@ export type Target = string | RegExp | ((call: Call) => boolean)
 interface Fault {
   target: Target
   answer?: Answer
-  /** What the call has to wait for. */
+  /** Awaited before the call is handled. */
   before?(): Promise<void>
   drop?: boolean
   done?(): void
 }
 
-/** What goes wrong on request: each fault meets the next call of its target, in the order they were asked for. */
+/**
+ * Faults for tests: each affects the next call that matches its target, in the order in which they were
+ * added.
+ */
 export class Faults {
-  /** While this is set, every connection is cut before its call is looked at. */
+  /** While this is set, every connection is closed before its call is handled. */
   offline = false
-  /** While this is set, every call is taken and none is answered. */
+  /** While this is set, calls are received but never answered. */
   silent = false
   #waiting: Fault[] = []
 
-  /** The call is answered with this and nothing is done. Settles once that has happened. */
+  /**
+   * Answers the next call with this status and body, without handling it. Resolves once that has happened.
+   */
   refuse(target: Target, status: number, body: unknown = {}): Promise<void> {
     return this.#add({ target, answer: { status, body } })
   }
 
-  /** The call waits this long before it is looked at. Settles once it has been answered. */
+  /** Delays the next call before it is handled. Resolves once it has been answered. */
   delay(target: Target, ms: number): Promise<void> {
     return this.#add({ target, before: () => sleep(ms) })
   }
 
-  /** The call waits for the test. Settles once it has arrived, with what lets it go on. */
+  /**
+   * Holds the next call before it is handled. Resolves once it has arrived, with a function that lets it
+   * continue.
+   */
   hold(target: Target): Promise<() => void> {
     return new Promise(arrived => {
       this.#waiting.push({ target, before: () => new Promise(goOn => arrived(goOn)) })
     })
   }
 
-  /** The call's work is done, but the connection breaks before the answer. Settles once that has happened. */
+  /** Handles the next call, but closes the connection before the answer. Resolves once that has happened. */
   dropAnswer(target: Target): Promise<void> {
     return this.#add({ target, drop: true })
   }
 
-  /** Forgets the faults that no call has met. */
+  /** Removes the faults that haven't affected a call yet. */
   clear() {
     this.#waiting = []
   }

@@ -11,7 +11,7 @@ async function running(folder = folderForTest()) {
   return cloud
 }
 
-test('a request with a malformed address is refused, and the cloud goes on', async () => {
+test('a request with a malformed address is refused, and the cloud keeps running', async () => {
   const { config } = await running()
   for (const origin of [config.url, config.powersyncUrl, config.apiUrl]) {
     for (const path of ['//', '//[', '/%', '/storage/v1/object/%E0']) {
@@ -23,7 +23,7 @@ test('a request with a malformed address is refused, and the cloud goes on', asy
   }
 })
 
-test('a form of another site makes no account', async () => {
+test('a form on another site can’t create an account', async () => {
   const { config } = await running()
   const query = 'redirect_to=http://127.0.0.1:1/&code_challenge=c&code_challenge_method=s256'
   const address = `${config.url}/auth/v1/authorize?${query}`
@@ -37,7 +37,7 @@ test('a form of another site makes no account', async () => {
   expect(await (await fetch(address)).text()).not.toContain('planted')
 })
 
-test('each start has a key of its own, and only the owner can read what it keeps', async () => {
+test('each start has a new key, and only the owner can read the stored files', async () => {
   const folder = folderForTest()
   const first = await startCloud({ folder })
   await first.stop()
@@ -45,7 +45,7 @@ test('each start has a key of its own, and only the owner can read what it keeps
   if (process.platform !== 'win32') expect(statSync(join(folder, 'cloud.sqlite')).mode & 0o077).toBe(0)
 })
 
-test('a stranger can’t fill the memory, and whoever has a token can upload a lot', async () => {
+test('without a token, only small requests are accepted; with one, a lot can be uploaded', async () => {
   const cloud = await running()
   const { config } = cloud
   const send = (origin: string, token = '') =>
@@ -59,7 +59,7 @@ test('a stranger can’t fill the memory, and whoever has a token can upload a l
   }
   expect((await send(config.url, cloud.accessToken('haneul@example.com'))).status).toBe(404)
 
-  // Under another name nothing of a body is read.
+  // With another host name, the body isn't read.
   const { port } = new URL(config.url)
   const status = new Promise((done, fail) => {
     const sending = request({ port, method: 'POST', headers: { host: 'example.com', 'content-length': 10 } })

@@ -2,14 +2,14 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo } from 'node:net'
 import type { Faults } from './faults.ts'
 
-/** One request as the services see it: read whole, its path apart from its query. */
+/** One request as the services get it: with its whole body, and its path without the query. */
 export interface Call {
   method: string
   path: string
   query: URLSearchParams
   headers: IncomingHttpHeaders
   body: Buffer
-  /** For an answer that stays open; a service that takes it answers nothing else. */
+  /** For a streamed answer; a service that uses it returns no other answer. */
   response: ServerResponse
 }
 
@@ -21,7 +21,7 @@ export interface Answer {
 
 export type Service = (call: Call) => Answer | 'streaming' | Promise<Answer | 'streaming'>
 
-/** Thrown at the line that finds the fault; the body is the one the real service would send. */
+/** Thrown where the fault is found; the body is the one that the real service would send. */
 export class Refused extends Error {
   readonly answer: Answer
 
@@ -36,19 +36,21 @@ export interface Listening {
   stop(): Promise<void>
 }
 
-/** Anybody on this machine can send something, so only callers with a key or a token may send much. */
+/**
+ * Any program on this machine can send requests, so only callers with a key or a token may send large ones.
+ */
 const STRANGERS_LIMIT = 1024 ** 2
-/** One upload is one transaction of any size; its text may not be longer than a string can be. */
+/** An upload is one transaction of any size, but its text must fit into a string. */
 const LIMIT = 500 * 1024 ** 2
 
-/** Told of every call as it arrives; what it returns is told of the answer. */
+/** Called for every request; the function that it returns is called with the answer. */
 export type Watcher = (call: Call) => (answer: Answer) => void
 
 export interface ListenOptions {
   port: number
   faults: Faults
   watch?: Watcher
-  /** Whether the headers show a caller that was given a key or a token. */
+  /** Whether the headers contain a valid key or token. */
   knows?(headers: IncomingHttpHeaders): boolean
 }
 
@@ -61,7 +63,7 @@ export async function listen(
     if (faults.offline) return void response.destroy()
     if (faults.silent) return
     const refuse = (status: number) => send(response, { status, headers: { connection: 'close' } })
-    // A page of another site can reach a port of this machine under a name of its own, but not this header.
+    // Refuses another site's page that reaches this port under its own host name (DNS rebinding).
     if (request.headers.host !== new URL(origin).host) return refuse(421)
     const url = URL.parse(request.url ?? '/', origin)
     if (!url) return refuse(400)
@@ -108,7 +110,7 @@ export async function listen(
   }
 }
 
-/** Nothing when it is longer: the connection is then cut. */
+/** The body, or undefined if it is longer: the connection is then closed. */
 async function bodyWithin(request: IncomingMessage, limit: number): Promise<Buffer | undefined> {
   const chunks: Buffer[] = []
   let length = 0
@@ -120,7 +122,7 @@ async function bodyWithin(request: IncomingMessage, limit: number): Promise<Buff
   return Buffer.concat(chunks)
 }
 
-/** The JSON of a body, or nothing when it isn't any. */
+/** The parsed JSON of a body, or undefined for invalid JSON. */
 export function json(call: Call): unknown {
   try {
     return JSON.parse(call.body.toString())
@@ -129,13 +131,13 @@ export function json(call: Call): unknown {
   }
 }
 
-/** The members of a JSON object in a body; none when it holds anything else. */
+/** The fields of a JSON object in a body; none for any other value. */
 export function fields(call: Call): Record<string, unknown> {
   const value = json(call)
   return value && typeof value === 'object' && !Array.isArray(value) ? { ...value } : {}
 }
 
-/** A browser names the site whose page sends a form; other programs name none. */
+/** Browsers send an Origin header with a form; other programs send none. */
 export const isFromAnotherSite = ({ headers }: Call) =>
   headers.origin !== undefined && headers.origin !== `http://${headers.host}`
 

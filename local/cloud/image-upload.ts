@@ -24,7 +24,7 @@ const SIGNATURES = new Map([
   ['image/webp', /^52494646.{8}57454250/],
 ])
 
-/** The picture in a request: its manifest, and the three files as the manifest cuts them from the body. */
+/** The picture in a request: its manifest, and the three files into which the manifest splits the body. */
 export function readUpload(call: Call): Upload {
   const { id, workspaceId, name, mime, width, height, sizes, hashes } = manifestOf(call)
   const named = isId(id) && isId(workspaceId) && isName(name) && typeof mime === 'string'

@@ -76,7 +76,7 @@ test('a picture must fit the free space', async () => {
   expect((await upload())[0]).toBe(200)
 })
 
-test('a purge needs the deletion time, frees the space and is remembered', async () => {
+test('a purge needs the deletion time, frees the space, and is remembered', async () => {
   await upload()
   const binned = new Date().toISOString()
   cloud.changeRow(me, 'images', id, { deleted_at: binned })
@@ -87,7 +87,7 @@ test('a purge needs the deletion time, frees the space and is remembered', async
   expect(await used()).toBe(0)
 })
 
-test('a device’s late PUT neither wipes tags nor revives a purged picture', async () => {
+test('a device’s late PUT neither deletes tags nor restores a purged picture', async () => {
   await upload()
   const { user_id: _owner, id: _id, ...data } = cloud.rows(me, 'images')[0]!
   const put = (transaction: number) =>

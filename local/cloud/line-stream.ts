@@ -3,7 +3,7 @@ import { bson } from './bson.ts'
 
 const BINARY = 'application/vnd.powersync.bson-stream'
 
-/** An answer that stays open, one value after the other: as BSON for a client that takes it, else as lines of JSON. */
+/** A streamed answer, one value at a time: as BSON if the client accepts it, else as lines of JSON. */
 export class LineStream {
   readonly #response: ServerResponse
   readonly #encode: (value: object) => string | Buffer
@@ -26,7 +26,7 @@ export class LineStream {
     this.#response.on('close', listener)
   }
 
-  /** Settles when the client can take more. */
+  /** Resolves when the client can receive more. */
   async write(value: object) {
     const response = this.#response
     if (this.closed || response.write(this.#encode(value))) return
@@ -43,7 +43,7 @@ export class LineStream {
     this.#response.end(this.#encode(value))
   }
 
-  /** Cuts the connection without a last line. */
+  /** Closes the connection without a last line. */
   cut() {
     this.#response.destroy()
   }

@@ -4,7 +4,7 @@ import type { Store } from './store.ts'
 
 const OBJECT = /^\/storage\/v1\/object\/(?:authenticated\/)?([^/]+)\/(.+)$/
 
-/** Files of the accounts: the API server writes them, an account reads what lies under its own id. */
+/** The accounts' files: the API server writes them, and an account can read those under its own id. */
 export class Objects {
   readonly #store: Store
   readonly #accounts: Accounts
@@ -52,6 +52,6 @@ export class Objects {
   }
 }
 
-/** The storage service answers 400 whatever is wrong; the status that it means stands in the body. */
+/** The storage service always answers an error with 400; the actual status is in the body. */
 const refused = (status: number, error: string, message: string) =>
   new Refused(400, { statusCode: String(status), error, message })

@@ -1,4 +1,4 @@
-// What the pages that stand in for Google's have in common.
+// Shared by the pages that replace Google's.
 
 export function html(text: string): string {
   return text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)

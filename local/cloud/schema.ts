@@ -1,6 +1,9 @@
 import { AI_SCHEMA } from './ai/credits.ts'
 
-/** How PostgreSQL would refuse what the tables below refuse; the app tells these classes apart. */
+/**
+ * The SQLSTATEs with which PostgreSQL would refuse the same errors; the app handles these classes
+ * differently.
+ */
 export const SQLSTATES: Record<string, string> = {
   SQLITE_CONSTRAINT_NOTNULL: '23502',
   SQLITE_CONSTRAINT_FOREIGNKEY: '23503',
@@ -10,7 +13,7 @@ export const SQLSTATES: Record<string, string> = {
   SQLITE_CONSTRAINT_DATATYPE: '22P02',
 }
 
-/** Every table that devices share, and the sync stream that carries it. */
+/** Every table that devices share, and its sync stream. */
 export const STREAM_OF_TABLE = {
   workspace_groups: 'planner',
   workspaces: 'planner',
@@ -77,7 +80,7 @@ const OWN_STATE = `
     PRIMARY KEY (bucket, path)
   ) STRICT;
 
-  -- What the API server knows of a picture beside its synced row. "size" adds up the three files.
+  -- The API server's own data about a picture, beside its synced row. "size" is the sum of the three files.
   CREATE TABLE IF NOT EXISTS image_uploads (
     user_id TEXT NOT NULL,
     id TEXT NOT NULL,
@@ -116,7 +119,7 @@ const OWN_STATE = `
 `
 
 const SYNC_STATE = `
-  -- Rows that changed and have not reached the sync service yet.
+  -- Changed rows that the sync service hasn't processed yet.
   CREATE TABLE IF NOT EXISTS changed_rows (
     user_id TEXT NOT NULL,
     table_name TEXT NOT NULL,
@@ -292,7 +295,10 @@ const noteChange = (table: PlannerTable, event: string, row: string) => `
     INSERT INTO changed_rows VALUES (${row}.user_id, '${table}', ${row}.id) ON CONFLICT DO NOTHING;
   END;`
 
-/** Everything the cloud keeps. The key of a shared row begins with its owner, so accounts can't meet in one. */
+/**
+ * All of the cloud's tables. The primary key of a shared row begins with its owner, so that accounts can't
+ * collide.
+ */
 export const SCHEMA = `
   ${OWN_STATE}
   ${AI_SCHEMA}
@@ -310,7 +316,7 @@ export const SCHEMA = `
   ${noteChange(table, 'DELETE', 'old')}`,
   ).join('\n')}
 
-  -- ON DELETE SET NULL would empty the whole key, the owner included.
+  -- ON DELETE SET NULL would clear the whole foreign key, including the owner.
   CREATE TRIGGER IF NOT EXISTS workspaces_release BEFORE DELETE ON workspaces BEGIN
     UPDATE items SET workspace_id = NULL WHERE user_id = old.user_id AND workspace_id = old.id;
     UPDATE sessions SET workspace_id = NULL WHERE user_id = old.user_id AND workspace_id = old.id;

@@ -1,4 +1,4 @@
-/** The API server's time: the machine's, unless a test has moved it on. */
+/** The API server's time: the machine's, plus what a test has added. */
 export class ServerClock {
   #ahead = 0
   readonly #listeners: (() => void)[] = []
@@ -12,7 +12,7 @@ export class ServerClock {
     for (const listener of this.#listeners) listener()
   }
 
-  /** For work that is due at a time, not when asked for. */
+  /** For work that is due at a certain time, not on a request. */
   onPass(listener: () => void) {
     this.#listeners.push(listener)
   }

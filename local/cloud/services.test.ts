@@ -38,7 +38,7 @@ test('an account reads its own rows and files, and nobody else’s', async () =>
   expect((await file(ME)).error).toBeTruthy()
 })
 
-test('the calendar answers until the account’s deletion has begun', async () => {
+test('calendar routes answer until the account’s deletion has begun', async () => {
   const headers = { authorization: `Bearer ${cloud.accessToken(ME)}` }
   const calendar = () => fetch(`${cloud.config.apiUrl}/calendar/status`, { headers })
   expect(await (await calendar()).json()).toEqual({ enabled: false, state: 'no-credentials', pending: 0 })

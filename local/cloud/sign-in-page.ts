@@ -6,7 +6,7 @@ const NEWCOMERS = [
   { name: '박서윤', email: 'seoyun@example.com' },
 ]
 
-/** What the browser shows in place of Google: everyone with an account here, and a line for someone new. */
+/** The page that replaces Google's account chooser: all accounts of this cloud, and a field for a new one. */
 export function signInPage(accounts: Pick<Account, 'name' | 'email'>[], query: URLSearchParams): string {
   const action = html(`/auth/v1/authorize?${query}`)
   const known = accounts.length ? accounts : NEWCOMERS

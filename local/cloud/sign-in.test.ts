@@ -57,13 +57,13 @@ async function signedIn(email = 'haneul@example.com', name = '김하늘') {
   return { supabase, code, session: data.session!, error }
 }
 
-test('the browser picks an account, and the client exchanges the code for a session', async () => {
+test('the user picks an account in the browser, and the client exchanges the code for a session', async () => {
   const { supabase, session } = await signedIn()
   expect(session.user).toMatchObject({
     email: 'haneul@example.com',
     user_metadata: { full_name: '김하늘' },
   })
-  // The real service hands Google's tokens out too; keeping them is the client's mistake to make.
+  // The real service also returns Google's tokens, which the client must not store.
   expect(session.provider_token).toBeTruthy()
   const { data } = await supabase.auth.getUser(session.access_token)
   expect(data.user?.id).toBe(session.user.id)
@@ -73,14 +73,14 @@ test('the browser picks an account, and the client exchanges the code for a sess
   expect(again.session.user.id).toBe(session.user.id)
 })
 
-test('the page offers who is known here, and writes names out as text', async () => {
+test('the page lists the existing accounts, and escapes their names', async () => {
   cloud.account('kim@example.com', '<b onclick="x">&')
   const page = await (await fetch(await authorizationAddress(client().auth))).text()
   expect(page).toContain('&#60;b onclick=&#34;x&#34;&#62;&#38;')
   expect(page).not.toContain('<b onclick')
 })
 
-test('a sign-in given up in the browser reaches the app as an error', async () => {
+test('a sign-in cancelled in the browser reaches the app as an error', async () => {
   const address = await authorizationAddress(client().auth)
   await fetch(address, { method: 'POST', body: new URLSearchParams({ cancel: '1' }) })
   expect(received.at(-1)).toContain('error=access_denied')
@@ -108,7 +108,7 @@ test('a code works once, and only for the client that asked for it', async () =>
   expect((await thief.auth.exchangeCodeForSession(fresh)).error?.code).toBe('bad_code_verifier')
 })
 
-test('a session is refreshed, survives a lost answer, and ends where it is refused', async () => {
+test('a session is refreshed, survives a lost answer, and ends when an old token is used again', async () => {
   const { supabase, session } = await signedIn()
   const lost = cloud.faults.dropAnswer('/auth/v1/token')
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -122,14 +122,14 @@ test('a session is refreshed, survives a lost answer, and ends where it is refus
   expect(refused.error).toMatchObject({ status: 400, code: 'refresh_token_not_found' })
 })
 
-test('an expired token is told apart from no token at all', async () => {
+test('an expired token gets another answer than a missing one', async () => {
   const { supabase } = await signedIn()
   cloud.expireTokens('haneul@example.com')
   expect((await supabase.rpc('orvanel_account_status')).error?.code).toBe('PGRST303')
   expect((await client().rpc('orvanel_account_status')).error?.code).toBe('42501')
 })
 
-test('a form of another site signs nobody in', async () => {
+test('a form on another site can’t sign anyone in', async () => {
   const answer = await fetch(await authorizationAddress(client().auth), {
     method: 'POST',
     headers: { origin: 'https://elsewhere.example' },

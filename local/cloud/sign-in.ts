@@ -5,7 +5,7 @@ import { signInPage } from './sign-in-page.ts'
 import type { Store } from './store.ts'
 
 const CODE_LIFETIME_MS = 5 * 60_000
-/** A client whose answer got lost may use its old refresh token once more within this time. */
+/** A client whose answer was lost may use its old refresh token once more within this time. */
 const REUSE_MS = 10_000
 
 interface RefreshToken {
@@ -16,7 +16,7 @@ interface RefreshToken {
   replaced_at: number | null
 }
 
-/** The sign-in service, under /auth/v1/: a page instead of Google, and sessions as the real one hands them out. */
+/** The sign-in service, under /auth/v1/: a page instead of Google's, and sessions like the real ones. */
 export class SignIn {
   readonly #store: Store
   readonly #accounts: Accounts
@@ -42,7 +42,7 @@ export class SignIn {
     throw refused(404, 'not_found', 'The requested path was not found')
   }
 
-  /** A new session of an account, on one more device. */
+  /** Starts a new session of an account, for one more device. */
   start(accountId: string, origin: string) {
     return this.#answer(this.#newRefreshToken(randomUUID(), accountId), origin)
   }
@@ -55,9 +55,9 @@ export class SignIn {
       headers: {
         'content-type': 'text/html; charset=utf-8',
         'cache-control': 'no-store',
-        // With "no-referrer", the browser would not name this page as the origin of its own form.
+        // With "no-referrer", the browser would send no origin with this page's form.
         'referrer-policy': 'same-origin',
-        // The form's answer leads on to the app's own port, which the browser checks as well.
+        // The answer to the form redirects to the app's port, which the browser checks as well.
         'content-security-policy':
           "default-src 'none'; style-src 'unsafe-inline'; form-action 'self' http://127.0.0.1:*",
       },
@@ -144,7 +144,7 @@ export class SignIn {
     if (next && (!next.replaced_by || Date.now() - token.replaced_at! < REUSE_MS)) {
       return this.#answer(next, origin)
     }
-    // Someone else holds an old token of this session: nobody keeps it.
+    // Someone else has an old token of this session, so the whole session ends.
     this.#store.run('DELETE FROM refresh_tokens WHERE session_id = ?', token.session_id)
     throw refused(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
   }
@@ -202,7 +202,7 @@ function userOf({ id, email, name, created_at }: Account) {
   }
 }
 
-/** Where the browser goes next: only ever to a program on this machine. */
+/** The address to which the browser is redirected: only ever a program on this machine. */
 function returnAddress(call: Call): URL {
   const text = call.query.get('redirect_to') ?? ''
   const address = URL.canParse(text) ? new URL(text) : null

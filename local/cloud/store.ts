@@ -4,7 +4,7 @@ import { Sqlite } from './sqlite.ts'
 
 export type { Row, Value } from './sqlite.ts'
 
-/** The one file behind every service of the cloud. */
+/** The database that all services of the cloud share. */
 export class Store extends Sqlite {
   /** Signs the access tokens. */
   readonly secret: string

@@ -19,10 +19,10 @@ afterEach(async () => {
   await cloud.stop()
 })
 
-/** The cloud's own, shorter timer runs in this process, and so before this one. */
+/** Waits longer than the cloud's own timer, which runs in this process. */
 const replicated = () => new Promise(done => setTimeout(done, 60))
 
-// biome-ignore lint/suspicious/noExplicitAny: lines of a protocol, looked at by the assertions
+// biome-ignore lint/suspicious/noExplicitAny: lines of a protocol, checked by the assertions
 type Line = any
 
 const request = (path: string, init: RequestInit = {}, token = cloud.accessToken(ME)) =>
@@ -32,7 +32,7 @@ const request = (path: string, init: RequestInit = {}, token = cloud.accessToken
     headers: token ? { authorization: `Token ${token}` } : {},
   })
 
-/** A stream read line by line; `until` answers everything up to the first line that has the member. */
+/** Reads a stream line by line; `until` answers all lines up to the first one with the given key. */
 async function listen(body: object = {}) {
   const response = await request('/sync/stream', { body: JSON.stringify({ client_id: 'c', ...body }) })
   const lines = (async function* () {
@@ -57,7 +57,7 @@ async function listen(body: object = {}) {
   }
 }
 
-test('a device gets its own account’s rows, then each change of them', async () => {
+test('a device gets its own account’s rows, then each change to them', async () => {
   cloud.changeRow(ME, 'tags', id(1), tag('deep'))
   cloud.changeRow('other@example.com', 'tags', id(1), tag('theirs'))
   await replicated()
@@ -76,7 +76,7 @@ test('a device gets its own account’s rows, then each change of them', async (
   expect(diff.updated_buckets).toMatchObject([{ count: 2, checksum: sum | 0 }])
 })
 
-test('a write checkpoint is answered at once and shows later, even when no row changed', async () => {
+test('a write checkpoint is answered immediately and appears in the stream later, even if no row changed', async () => {
   const stream = await listen()
   await stream.until('checkpoint_complete')
   const answer = await request('/write-checkpoint2.json?client_id=c', { method: 'GET' })
@@ -85,8 +85,8 @@ test('a write checkpoint is answered at once and shows later, even when no row c
   expect(diff).toMatchObject({ write_checkpoint: '1', updated_buckets: [] })
 })
 
-test('a change during a long download overtakes the checkpoint, which is never completed', async () => {
-  // More than the system's buffers hold.
+test('a change during a long download replaces the checkpoint, which is never completed', async () => {
+  // More than the system's network buffers can hold.
   const notes = Array.from({ length: 36 }, (_, n) => ({ ...note, id: id(n), body: 'x'.repeat(400_000) }))
   cloud.changeRows(ME, 'items', notes)
   await replicated()
@@ -96,7 +96,7 @@ test('a change during a long download overtakes the checkpoint, which is never c
   expect(before[1].data.data).toHaveLength(2)
 
   cloud.changeRow(ME, 'items', id(1), { title: 'Newer' })
-  // Unread, the stream stands still until the change has reached the sync service.
+  // The stream isn't read, so it waits until the change has reached the sync service.
   await replicated()
   const seen = await stream.until('checkpoint_complete')
   const overtaking = seen.find(line => 'checkpoint_diff' in line)
@@ -108,7 +108,7 @@ test('a change during a long download overtakes the checkpoint, which is never c
 })
 const note = { kind: 'note', title: 'Long', created_at: at, updated_at: at }
 
-test('only streams that exist are served, and defaults only when wanted', async () => {
+test('only existing streams are sent, and default ones only if requested', async () => {
   const subscriptions = ['nope', 'task_states'].map(stream => ({ stream, parameters: null }))
   const stream = await listen({ streams: { include_defaults: false, subscriptions } })
   const [{ checkpoint }] = await stream.until('checkpoint_complete')
@@ -116,11 +116,11 @@ test('only streams that exist are served, and defaults only when wanted', async 
   expect(checkpoint.buckets).toMatchObject([{ subscriptions: [{ sub: 1 }] }])
 })
 
-test('a cloud that was not stopped properly still lists every row, and counts on', async () => {
+test('a cloud that was killed still lists every row after a restart, and continues its numbers', async () => {
   const account = cloud.account(ME).id
   cloud.changeRow(ME, 'tags', id(1), tag('first'))
   await request('/write-checkpoint2.json?client_id=c', { method: 'GET' })
-  // Neither the row nor the number has reached the stream when the cloud ends.
+  // Neither the row nor the number has reached the stream when the cloud stops.
   await cloud.stop()
   cloud = await startCloud({ folder })
   expect(cloud.account(ME).id).toBe(account)
@@ -129,7 +129,7 @@ test('a cloud that was not stopped properly still lists every row, and counts on
   expect(data.data).toMatchObject([{ op: 'PUT', object_id: id(1) }])
 })
 
-test('what is committed or asked for while the disk is full arrives once it has room', async () => {
+test('changes and requests made while the disk is full are delivered once it has space', async () => {
   const stream = await listen()
   await stream.until('checkpoint_complete')
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -7,7 +7,7 @@ import { STREAMS } from './schema.ts'
 import type { Store } from './store.ts'
 import { bearer, type Claims, isClaims, readToken } from './tokens.ts'
 
-/** How long a commit takes to reach the devices, and a device's own write checkpoint a little longer. */
+/** The delay until a commit reaches the devices; a device's own write checkpoint takes a little longer. */
 export interface Lag {
   rows: number
   writeCheckpoints: number
@@ -29,7 +29,10 @@ interface Operation {
   data: string | null
 }
 
-/** A device that listens. `after` is how far it has each bucket, `announced` what it was last told of them. */
+/**
+ * A connected device. `after` is its position in each bucket, `announced` the last checkpoint that it was
+ * sent.
+ */
 interface Listener {
   stream: LineStream
   claims: Claims
@@ -47,7 +50,7 @@ interface Checkpoint {
   writeCheckpoint: number
 }
 
-/** The sync service: devices hold a stream open on which every change of their account's rows arrives. */
+/** The sync service: each device keeps a stream open, on which it gets every change of its account's rows. */
 export class SyncService {
   readonly lag: Lag
   readonly #store: Store
@@ -61,7 +64,7 @@ export class SyncService {
     this.lag = lag
     this.#store = store
     this.#accounts = accounts
-    // What was committed or asked for just before the cloud was killed.
+    // Changes committed and checkpoints requested just before the cloud was killed.
     replicate(store)
     store.run('UPDATE write_checkpoints SET reached = asked')
     store.onCommit(() => this.#carryRows())
@@ -83,7 +86,7 @@ export class SyncService {
     return { status: 200, body: { data: { checkpoint_request_id: String(asked) } } }
   }
 
-  /** Cuts every stream without a last line, as a service that goes away does. */
+  /** Closes every stream without a last line, like a service that crashes. */
   stop() {
     for (const timer of this.#timers) clearTimeout(timer)
     for (const { stream } of this.#listeners) stream.cut()
@@ -127,7 +130,7 @@ export class SyncService {
     })
   }
 
-  /** The number is answered at once, but shows in a checkpoint only when everything before it has. */
+  /** The number is answered immediately, but appears in a checkpoint only after all earlier changes. */
   #askCheckpoint(userId: string, clientId: string, atLeast = 0): number {
     const { asked } = this.#store.get<{ asked: number }>(
       `INSERT INTO write_checkpoints (user_id, client_id, asked) VALUES (?, ?, max(1, ?))
@@ -159,7 +162,7 @@ export class SyncService {
     for (const listener of this.#listeners) listener.wake()
   }
 
-  /** Tries again for as long as it takes: devices wait for what this carries to them, and a disk can be full. */
+  /** Retries for as long as necessary: devices wait for the result, and the disk may be full. */
   #later(ms: number, work: () => void) {
     const timer = setTimeout(() => {
       this.#timers.delete(timer)
@@ -267,7 +270,7 @@ export class SyncService {
     return found ?? { name, last_op_id: 0, count: 0, checksum: 0 }
   }
 
-  /** False when a newer change overtook the checkpoint, which is then never completed. */
+  /** False when a newer change replaced the checkpoint, which is then never completed. */
   async #sendRows({ stream, after }: Listener, { buckets }: Checkpoint): Promise<boolean> {
     for (const bucket of buckets) {
       for (let from = after.get(bucket.name) ?? 0; from < bucket.last_op_id; ) {
@@ -308,7 +311,7 @@ export class SyncService {
   }
 }
 
-/** The streams a client gets; one that this service doesn't know is left out without a word. */
+/** The streams that a client gets; unknown ones are silently left out. */
 function streamsOf(request: { include_defaults?: boolean; subscriptions?: { stream: string }[] } = {}) {
   const defaults = request.include_defaults !== false
   const streams = STREAMS.map(name => ({
@@ -322,7 +325,7 @@ function streamsOf(request: { include_defaults?: boolean; subscriptions?: { stre
   return streams
 }
 
-/** The line that opens a checkpoint, or nothing when the client has been told all of it. */
+/** The line that begins a checkpoint, or undefined if the client already has all of it. */
 function announce(listener: Listener, { lastOpId, buckets, writeCheckpoint }: Checkpoint, first: boolean) {
   const { announced, after, streams } = listener
   const news = buckets.filter(({ name, last_op_id }) => first || announced.get(name) !== last_op_id)

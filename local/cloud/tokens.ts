@@ -18,7 +18,7 @@ export function makeToken(claims: Record<string, unknown>, secret: string): stri
   return `${text}.${sign(text, secret).toString('base64url')}`
 }
 
-/** The claims of a token that this cloud signed. Whether they still hold is for each service to say. */
+/** The claims of a token that this cloud signed. Each service checks whether they are still valid. */
 export function readToken(token: string, secret: string): Claims | TokenFault {
   const [head, body, signature, ...rest] = token.split('.')
   if (!head || !body || !signature || rest.length) return 'malformed'

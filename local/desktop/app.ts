@@ -75,7 +75,10 @@ class App extends EventEmitter {
   disableHardwareAcceleration(): void {}
   enableSandbox(): void {}
 
-  /** Answers at once; later launches of the same data folder reach the holder as "second-instance". */
+  /**
+   * Answers immediately; later launches with the same data folder cause a "second-instance" event in the
+   * first one.
+   */
   requestSingleInstanceLock(data?: unknown): boolean {
     try {
       this.#releaseLock ??= holdInstanceLock(paths.userData, data, (argv, folder, data) =>
@@ -85,7 +88,7 @@ class App extends EventEmitter {
       console.error(`Orvanel can't write to its data folder ${paths.userData}: ${(error as Error).message}`)
       process.exit(1)
     }
-    // The browser starts while the app opens its data.
+    // Starts the browser while the app opens its data.
     if (this.#releaseLock) void startChromium().catch(error => this.#cannotShow(error))
     else console.error('Orvanel is running already.')
     return this.#releaseLock !== undefined
@@ -127,7 +130,7 @@ class App extends EventEmitter {
     if (this.#exiting) return
     this.#exiting = true
     this.emit('quit', {}, code)
-    // A browser that doesn't answer must not keep the app: the closed pipe ends it.
+    // A browser that doesn't answer must not keep the app running: closing the pipe ends it.
     const patience = new Promise(done => setTimeout(done, 3000))
     void Promise.race([stopChromium(), patience]).then(() => {
       this.releaseSingleInstanceLock()
@@ -155,14 +158,14 @@ class App extends EventEmitter {
   }
 
   async #becomeReady(): Promise<void> {
-    await new Promise(setImmediate) // the app's first statements come before, such as where its data lies
-    // A person's screen has a size of its own, which only the browser can tell.
+    await new Promise(setImmediate) // lets the app's first statements run, which set its data folder
+    // The size of a real screen is known only to the browser.
     if (!headless && !this.#exiting) await startChromium().catch(error => this.#cannotShow(error))
     this.#isReady = true
     this.emit('ready', {}, {})
   }
 
-  /** Whoever started this process starts the next one, so that a terminal or a test keeps its hold on the app. */
+  /** The parent process starts the next one, so that a terminal or a test still controls the app. */
   #startAgain(args: string[]): void {
     if (process.send) {
       process.send({ relaunch: args, version: process.env.DESKTOP_VERSION })
@@ -182,7 +185,7 @@ class App extends EventEmitter {
   }
 }
 
-/** Switches of this process; `lang` is also the language of every page. */
+/** Command-line switches of this process; `lang` is also the language of every page. */
 class CommandLine {
   readonly #switches = new Map(
     process.argv

@@ -1,15 +1,18 @@
-// The one Chromium behind all windows of the app, and where it is found.
+// Finds and starts the one Chromium that shows all windows of the app.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { BrowserContext, CDPSession, Page } from 'playwright-core'
 import { paths } from './paths.ts'
 
-/** No window is shown: tests, and machines without a display. */
+/** No window is visible: for tests, and for machines without a display. */
 export const headless =
   process.env.DESKTOP_HEADLESS === '1' ||
   Boolean(process.env.VITEST) ||
   (process.platform === 'linux' && !process.env.DISPLAY)
-/** Headless windows are drawn as on a real display of this pixel ratio, with scrollbars. For pictures and layout tests. */
+/**
+ * Renders headless windows like a real display with this pixel ratio, with scrollbars. For pictures and
+ * layout tests.
+ */
 export const displayScale = (headless && Number(process.env.DESKTOP_DISPLAY_SCALE)) || undefined
 export const screenSize = { width: 1920, height: 1080 }
 /** Set by the `lang` switch of the command line before the first window opens. */
@@ -23,7 +26,10 @@ export interface Pane {
 
 let started: Promise<{ context: BrowserContext; desk: Page }> | undefined
 
-/** The browser's first window, the desk, opens all others: only pop-ups of an --app window lack an address bar. */
+/**
+ * The browser's first window, the desk, opens all others: only pop-ups of an --app window have no address
+ * bar.
+ */
 export function startChromium(): Promise<{ context: BrowserContext; desk: Page }> {
   started ??= launch()
   return started
@@ -39,7 +45,7 @@ export async function stopChromium(): Promise<void> {
 }
 
 let count = 0
-/** A new real window, told from others by its first address. */
+/** Opens a new window, identified by its first address. */
 export async function openPane(bounds: {
   width: number
   height: number
@@ -73,7 +79,7 @@ const ELSEWHERE = [
   ),
 ]
 
-/** The path of Chromium, Chrome or Edge, or undefined on a machine without one; CHROMIUM names one that lies elsewhere. */
+/** The path of Chromium, Chrome or Edge, or undefined if there is none; CHROMIUM sets another path. */
 export function findChromium(): string | undefined {
   const folders = (process.env.PATH ?? '').split(delimiter)
   const candidates = [
@@ -103,7 +109,7 @@ async function launch() {
     executablePath,
     headless,
     viewport: null,
-    // Playwright takes a pixel ratio only with a viewport; each window then sets its own size.
+    // Playwright accepts a pixel ratio only together with a viewport; each window then sets its own size.
     ...(displayScale && {
       viewport: screenSize,
       deviceScaleFactor: displayScale,
@@ -122,7 +128,7 @@ async function launch() {
       `--screen-info={${screenSize.width}x${screenSize.height}}`,
     ],
   })
-  // A browser window that the person got hold of is none of the app's.
+  // Closes browser windows that the user opened without the app.
   context.on('page', page => {
     if (!/^about:blank#\d+$/.test(page.url())) void page.close()
   })

@@ -5,9 +5,9 @@ export interface Codec {
 }
 
 /**
- * Structured clone as text, for both ends of the pipe. Pages get this function as source text, so it uses
- * nothing from outside itself. Primitives and plain objects stand as they are in JSON; everything else is an
- * array that begins with a tag.
+ * Structured clone as text, for both ends of the pipe. Pages get this function as source text, so it must not
+ * use anything outside itself. Primitives and plain objects are written as JSON; everything else is an array
+ * that begins with a tag.
  */
 export function makeCodec(): Codec {
   type Tagged = [tag: string, ...rest: never[]]
@@ -114,7 +114,10 @@ export function makeCodec(): Codec {
   }
 }
 
-/** The pipe slows down sharply with long messages, so each goes in pieces: "+" more to come, "=" the last. */
+/**
+ * Long messages slow the pipe down sharply, so each is split: "+" means more follows, "=" marks the last
+ * part.
+ */
 export function pieces(text: string, size = 65536): string[] {
   const out: string[] = []
   for (let i = 0; i < text.length || i === 0; i += size) {

@@ -11,7 +11,7 @@ export const style = `
   .asked { display: grid; gap: 6px; padding: 8px; border: 1px solid; }
 `
 
-/** Runs in the desk's page at each change: uses only its argument. */
+/** Runs in the desk's page at each change, so it can use only its argument. */
 export function drawDesk(state: DeskState): void {
   const main = document.querySelector('main')!
   const text = JSON.stringify(state)

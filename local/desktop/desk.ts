@@ -1,4 +1,4 @@
-// The desk: the first real window, for a person at Linux. It shows what lies outside the app's windows: its tray and
+// The desk: an extra window for developers on Linux. It shows what is outside the app's windows: its tray and
 // menus, its global shortcuts, its notifications, and the dialogs that wait for an answer.
 import { app } from './app.ts'
 import { startChromium } from './chromium.ts'
@@ -8,7 +8,7 @@ import { Menu } from './menu.ts'
 import { type Answer, desktop } from './outside.ts'
 import { powerMonitor } from './system.ts'
 
-/** What a button on the desk does. */
+/** The action of a button on the desk. */
 export type Act =
   | { do: 'tray' | 'trayMenu' | 'notification'; at: number }
   | { do: 'press'; accelerator: string }
@@ -23,7 +23,7 @@ export interface Entry {
   enabled: boolean
   marked: boolean
   acts: boolean
-  /** Copy, quit, minimise and the like, which a person reaches without the desk. */
+  /** Copy, quit, minimise and similar entries, which don't need the desk. */
   standard: boolean
 }
 
@@ -46,7 +46,7 @@ export async function openDesk(): Promise<void> {
   })
   await desk.setContent(`<!doctype html><title>Orvanel desk</title><style>${style}</style><main></main>`)
   await desk.exposeFunction('act', act)
-  desk.on('close', () => app.quit()) // no further window could open without it
+  desk.on('close', () => app.quit()) // it opens all other windows
 
   const draw = async () => {
     desktop.dark = await desk.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)

@@ -85,7 +85,7 @@ export const dialog = {
   },
 }
 
-/** Dialogs that wait for the person at the desk window. */
+/** Dialogs that wait for an answer in the desk window. */
 export const waiting: { asked: Asked; answer: (answer?: Answer) => void }[] = []
 
 async function ask(asked: Asked): Promise<Answer | undefined> {

@@ -1,4 +1,4 @@
-// What the app finds under the name "electron", outside of Electron.
+// The stand-in for the module "electron".
 export { app } from './app.ts'
 export {
   dialog,

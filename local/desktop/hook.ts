@@ -1,5 +1,5 @@
-// node --import ./local/desktop/hook.ts dist/main/main.js: the built main process, unchanged, with this folder
-// in the place of the module "electron". Unit tests start their workers with it too.
+// node --import ./local/desktop/hook.ts dist/main/main.js: runs the built main process unchanged, with this
+// folder in place of the module "electron". Unit tests start their workers with it too.
 import { enableCompileCache, registerHooks } from 'node:module'
 import { posed } from './pose.ts'
 

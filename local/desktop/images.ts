@@ -9,11 +9,11 @@ export interface Size {
   height: number
 }
 
-/** A picture and the size it is to have; drawn only when its bytes are asked for. */
+/** A picture and its target size; rendered only when its bytes are requested. */
 export class NativeImage {
   readonly #source: Uint8Array
   readonly #size: Size
-  /** The source already has this size, so its bytes can be handed out as they are. */
+  /** The source already has this size, so its bytes can be used unchanged. */
   readonly #whole: boolean
 
   constructor(source: Uint8Array, size: Size, whole: boolean) {
@@ -89,7 +89,7 @@ function isPng(bytes: Uint8Array): boolean {
   return Buffer.from(bytes.subarray(0, 4)).toString('latin1') === '\x89PNG'
 }
 
-/** The size a PNG or JPEG file gives in its header. */
+/** The size in the header of a PNG or JPEG file. */
 function measure(bytes: Buffer): Size | undefined {
   if (isPng(bytes) && bytes.length > 24) {
     return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
@@ -115,7 +115,8 @@ export interface Drawn extends Size {
   error?: string
 }
 
-// Electron draws synchronously, a page can't: a worker with a browser of its own draws while this thread waits.
+// Electron renders synchronously, but a page can't: a worker with its own browser renders while this thread
+// waits.
 let worker: Worker | undefined
 
 function start(job: DrawJob, done?: SharedArrayBuffer): MessagePort {

@@ -4,8 +4,9 @@ import { join } from 'node:path'
 type OnSecond = (argv: string[], folder: string, data: unknown) => void
 
 /**
- * Takes the data folder for this process and answers how to give it back; undefined when another process has it,
- * which then hears of this launch. A file decides, since the answer is needed at once.
+ * Locks the data folder for this process, and answers a function that unlocks it; undefined if another
+ * process has the lock, which is then told of this launch. The lock is a file, since the answer is needed
+ * synchronously.
  */
 export function holdInstanceLock(
   userData: string,
@@ -32,7 +33,7 @@ export function holdInstanceLock(
       try {
         launch = JSON.parse(read(join(folder, name)))
       } catch {
-        continue // half written: the watcher calls again
+        continue // incomplete: the watcher calls again
       }
       rmSync(join(folder, name), { force: true })
       onSecond(...launch)
@@ -56,7 +57,7 @@ function take(holder: string): boolean {
   }
 }
 
-/** Linux gives numbers of ended processes to new ones: the start time tells them apart. */
+/** Linux reuses process ids, so the start time is added. */
 function identity(pid: number): string {
   const started = read(`/proc/${pid}/stat`).split(') ').at(-1)?.split(' ')[19] ?? ''
   return `${pid} ${started}`

@@ -1,4 +1,5 @@
-// Starts an app on this layer in a process of its own and drives it from outside: for story tests and pictures.
+// Starts an app on this stand-in in its own process and controls it from outside: for story tests and
+// screenshots.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
@@ -8,7 +9,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import type * as Layer from './electron.ts'
 
 export interface LaunchOptions {
-  /** The data folder; without one the app gets a fresh folder that goes when it is closed. */
+  /** The data folder; without one, the app gets a temporary folder that is deleted when it is closed. */
   userData?: string
   os?: 'macos' | 'windows'
   /** Switches for the app, such as "--lang=en-GB". */
@@ -29,10 +30,10 @@ interface Call {
   reject(error: Error): void
 }
 
-/** How long anything may take before it counts as hanging: a busy machine stays far below it. */
+/** The time-out after which anything counts as hanging; far longer than a busy machine needs. */
 export const HANG_MS = 120_000
 
-// A URL: Node would take the drive letter of a Windows path for a scheme.
+// A URL: Node would take a Windows path's drive letter for a URL scheme.
 const hook = new URL('./hook.ts', import.meta.url).href
 
 /** A running app. `await using app = await App.launch(…)` closes it at the end of the block. */
@@ -49,7 +50,7 @@ export class App {
   }
 
   readonly userData: string
-  /** What the app has written to its standard output and error. */
+  /** The app's standard output and error. */
   output = ''
   readonly #main: string
   readonly #options: LaunchOptions
@@ -118,7 +119,7 @@ export class App {
     return context
   }
 
-  /** The page of a window as soon as it is there: the main window's, or the one loaded with this location hash. */
+  /** Waits for the page of a window: the main window's, or the one loaded with this location hash. */
   async window(hash = ''): Promise<Page> {
     for (const until = Date.now() + HANG_MS; Date.now() < until; await pause(20)) {
       const page = this.windows(hash)[0]
@@ -135,8 +136,8 @@ export class App {
   }
 
   /**
-   * Runs a function inside the main process. It gets the module `electron`, with `desktop` for what happens outside
-   * the app (shortcuts, dialogs, lock screen), and one argument; nothing else of the test reaches it.
+   * Runs a function inside the main process. It gets the module `electron`, with `desktop` for events outside
+   * the app (shortcuts, dialogs, lock screen), and one argument; it can't use anything else of the test.
    */
   run<T, A>(action: (electron: typeof Layer, arg: A) => T, arg?: A): Promise<Awaited<T>> {
     this.#count += 1
@@ -147,14 +148,15 @@ export class App {
     })
   }
 
-  /** Asks the app to quit, as the system does, and answers its exit code; waits as long as a window refuses. */
+  /** Asks the app to quit, as the system does, and answers its exit code; waits while a window refuses. */
   async quit(): Promise<number | null> {
-    // Not by a signal, which on Windows would kill it. The call fails when the app ends before it has answered.
+    // Not with a signal, which would kill the app on Windows. The call fails if the app ends before
+    // answering.
     this.run(({ app }) => void app.quit()).catch(() => {})
     return this.ended()
   }
 
-  /** Ends the app at once, without a word to it. */
+  /** Kills the app. */
   async kill(): Promise<void> {
     this.#child?.kill('SIGKILL')
     await this.ended()
@@ -172,7 +174,7 @@ export class App {
     return code
   }
 
-  /** Waits until the app has ended and started itself again. */
+  /** Waits until the app has ended and restarted itself. */
   async relaunched(): Promise<void> {
     await this.#exited
     await this.#relaunched
@@ -200,7 +202,9 @@ export class App {
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
-/** Chromium marks its profile with its process id: a new one can't take the profile before it is gone. */
+/**
+ * Chromium stores its process id in its profile: a new one can't use the profile until the old one has ended.
+ */
 function chromiumRuns(userData: string): boolean {
   try {
     const pid = readlinkSync(join(userData, 'chromium/SingletonLock')).split('-').at(-1)

@@ -42,7 +42,7 @@ export class MenuItem {
   visible: boolean
   checked: boolean
   submenu: Menu | undefined
-  /** Set when the item joins a menu: a chosen radio entry clears its neighbours. */
+  /** Set when the item is added to a menu: choosing a radio entry clears its group. */
   menu: Menu | undefined
   readonly #click: MenuItemConstructorOptions['click']
 
@@ -64,7 +64,7 @@ export class MenuItem {
     this.#click = options.click ?? role?.click
   }
 
-  /** Choosing it does something, here at least. */
+  /** Whether choosing it has an effect in this stand-in. */
   get acts(): boolean {
     return this.#click !== undefined
   }
@@ -123,7 +123,7 @@ export class Menu extends EventEmitter {
     this.#closed?.()
   }
 
-  /** The run of radio entries around one of them, between separators or other entries. */
+  /** The group of consecutive radio entries that contains this one. */
   radioGroup(item: MenuItem): MenuItem[] {
     let first = this.items.indexOf(item)
     let last = first
@@ -133,7 +133,7 @@ export class Menu extends EventEmitter {
   }
 }
 
-/** The application menu hears the keys that a page has left alone. */
+/** The application menu gets the keys that the page hasn't handled. */
 windowEvents.on('created', (window: BrowserWindow) => {
   window.webContents.on('before-input-event', (_event, input: Input) => {
     const item = findByKeys(Menu.getApplicationMenu(), input)
@@ -152,7 +152,7 @@ function findByKeys(menu: Menu | null | undefined, input: Input): MenuItem | und
 
 const KEY_NAMES: Record<string, string> = { plus: '+', space: ' ', esc: 'escape', return: 'enter' }
 
-/** "Command" is also answered to Control: a person at Linux has no Command key. */
+/** "Command" also matches Control, since Linux has no Command key. */
 function matches(accelerator: string, input: Input): boolean {
   const parts = accelerator.toLowerCase().split('+')
   const key = parts.pop() ?? ''

@@ -10,7 +10,7 @@ export interface NotificationConstructorOptions {
   icon?: string | NativeImage
 }
 
-/** `desktop.notifications` holds those shown; a click on one is its "click" event. */
+/** `desktop.notifications` lists those shown; emit "click" to click on one. */
 export class Notification extends EventEmitter {
   static isSupported(): boolean {
     return true

@@ -1,5 +1,5 @@
-// The world outside the app, which neither Linux nor a test has: what a person, the system or the network does to it.
-// Tests reach it as `desktop` from inside the main process; a person has the desk window.
+// Everything outside the app, which neither Linux nor a test has: actions of the user, the system and the
+// network. Tests use it as `desktop` inside the main process; developers use the desk window.
 import { EventEmitter } from 'node:events'
 import type { Menu, MenuItem } from './menu.ts'
 import type { Notification } from './notification.ts'
@@ -34,39 +34,39 @@ class Desktop extends EventEmitter {
   // ---- what the app shows outside its windows
   readonly trays = new Set<Tray>()
   readonly notifications: Notification[] = []
-  /** Addresses and paths handed to the system, oldest first. */
+  /** Addresses and paths opened in other apps, oldest first. */
   readonly opened: string[] = []
-  /** The text that the app itself has copied last. */
+  /** The last text that the app itself copied. */
   copied = ''
-  /** Programs that the app has started, each with its arguments. */
+  /** Programs that the app started, each with its arguments. */
   readonly programs: string[][] = []
-  /** How often the app has started the probe that tells what is in front. */
+  /** How often the app has started the activity probe. */
   probes = 0
   /** Every dialog so far. */
   readonly dialogs: Asked[] = []
   readonly shortcuts = new Map<string, () => void>()
-  /** The menu that is popped up, if one is. */
+  /** The open context or tray menu, if any. */
   menu: Menu | null = null
 
-  // ---- what is there around the app
-  /** Answers laid ready for the next dialogs; without one, a test's dialog is cancelled. */
+  // ---- the state of the system
+  /** Prepared answers for the next dialogs; without one, a test's dialog is cancelled. */
   readonly answers: (Answer | Promise<Answer>)[] = []
-  /** Accelerators that another program holds. */
+  /** Accelerators that another program has registered. */
   readonly takenShortcuts = new Set<string>()
   pointer = { x: 960, y: 540 }
-  /** What the person works in, outside the app. */
+  /** The app and document in front, outside this app. */
   front: Front = { appId: 'com.apple.finder', appName: 'Finder', title: null, url: null, browser: false }
-  /** Seconds since the last key or mouse movement. */
+  /** Seconds since the last keyboard or mouse input. */
   idleSeconds = 0
   locked = false
   onBattery = false
-  /** The system's own scheme, for apps that follow it. */
+  /** The system's own colour scheme. */
   #dark = false
-  /** Whether macOS lets the app see other apps' windows. */
+  /** Whether macOS lets the app read other apps' windows. */
   accessibilityTrusted = true
-  /** What `shell.openPath` answers: a text is its failure. */
+  /** The answer of `shell.openPath`: an error message, or '' for success. */
   openFailure = ''
-  /** The release that the updater's feed offers. */
+  /** The release in the updater's feed. */
   release: { version: string; failure?: string } | null = null
 
   /** Presses a global shortcut; false when the app has not registered it. */
@@ -76,7 +76,7 @@ class Desktop extends EventEmitter {
     return action !== undefined
   }
 
-  /** Chooses an entry of the menu that is popped up, by the labels on the way to it. */
+  /** Chooses an entry of the open menu, by its label and those of its parent entries. */
   choose(...labels: string[]): void {
     const menu = this.menu
     if (!menu) throw new Error('No menu is open.')

@@ -1,24 +1,24 @@
-// What runs in every window's page before its own scripts: Electron's side of the bridge, for the preload.
+// Runs in every window's page before its own scripts: Electron's side of the bridge, for the preload script.
 import { type Codec, makeCodec, pieces } from './codec.ts'
 
-/** The text of the init script: the preload wrapped into Electron's half that lives in the page. */
+/** The source text of the init script: the preload script, wrapped in the page's part of this stand-in. */
 export const pageSource = (preload: string, forPerson: boolean): string =>
   `(${startPage})((${makeCodec})(), ${pieces}, (require, exports, module) => {${preload}\n}, ${forPerson})`
 
 type Listener = (event: unknown, ...args: unknown[]) => void
 type Preload = (require: (name: string) => unknown, exports: object, module: object) => void
 
-/** Sent as source text: uses only its arguments and what a page has. */
+/** Sent as source text, so it can use only its arguments and the page's globals. */
 function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson: boolean): void {
   const page = window as unknown as Record<string, unknown>
   const post = page.__desktopOut as ((piece: string) => void) | undefined
   delete page.__desktopOut
   if (window !== window.top || !post) return
 
-  // Electron copies binary data in a moment. Turning megabytes into text at once would freeze the page, so that is
-  // done piece by piece between its other tasks, and later messages wait behind it.
+  // Electron copies binary data very fast. Converting megabytes to text at once would freeze the page, so
+  // that is done in parts between its other tasks, and later messages wait for it.
   const BYTES = `bytes-${Math.random()}`
-  const PIECE = 49_152 // a multiple of 3, so that the pieces of base64 join
+  const PIECE = 49_152 // a multiple of 3, so that the parts can be joined as base64
   let backlog: Promise<void> | null = null
   const sendSlowly = async (texts: string[], binaries: Uint8Array[]) => {
     for (const [index, bytes] of binaries.entries()) {
@@ -36,7 +36,7 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
       binaries.push(bytes) // the bridge has copied them already
       return BYTES
     })
-    // Without binary data it has been sent when the call returns.
+    // Without binary data, the message has been sent when the call returns.
     if (!backlog && binaries.length === 0) return void sendSlowly([text], [])
     const sent = Promise.resolve(backlog).then(() => sendSlowly(text.split(BYTES), binaries))
     backlog = sent
@@ -98,7 +98,8 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     },
   })
 
-  // What crosses the bridge is copied and functions are passed on; only the exposed record itself is frozen.
+  // Like Electron's bridge: values are copied, functions are passed on, and only the exposed object itself is
+  // frozen.
   const cross = (v: unknown, seen = new Map<unknown, unknown>()): unknown => {
     if (seen.has(v)) return seen.get(v)
     if (typeof v === 'function') return (...args: unknown[]) => cross(v(...args.map(x => cross(x))))
@@ -127,11 +128,11 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
       exposeInMainWorld: (key: string, api: unknown) =>
         void Object.defineProperty(page, key, { value: freeze(cross(api)), enumerable: true }),
     },
-    // Only Electron knows where a dropped file lies; a page in Chromium has its name and nothing more.
+    // Only Electron knows the path of a dropped file; a page in Chromium knows only its name.
     webUtils: { getPathForFile: (file: File) => (file as { path?: string }).path ?? '' },
   }
 
-  // The local cloud can be reached without a network. Chromium would say "offline" on a machine that has none.
+  // The local cloud needs no network, but Chromium would report "offline" on a machine without one.
   Object.defineProperty(navigator, 'onLine', { value: true, configurable: true })
 
   window.open = url => {
@@ -150,7 +151,7 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     event.preventDefault()
     window.open(link.href)
   })
-  // Like Electron's, these windows show no menu of their own: the app hears of the right click.
+  // As in Electron, there is no built-in context menu: the app gets the event.
   addEventListener('contextmenu', event => {
     if (event.defaultPrevented) return
     event.preventDefault()
@@ -166,7 +167,7 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
       linkURL: target.closest<HTMLAnchorElement>('a[href]')?.href ?? '',
       selectionText,
       isEditable,
-      // Chromium's spelling can't be asked for from here.
+      // Chromium's spelling checker can't be used from here.
       misspelledWord: '',
       dictionarySuggestions: [],
       editFlags: { canCut: isEditable && !!selectionText, canCopy: !!selectionText, canPaste: isEditable },
@@ -177,13 +178,14 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
       if (event.target === window) send(name)
     })
   }
-  // The application menu's shortcuts: like Electron's, they get the keys that the page has left alone.
+  // The application menu's shortcuts: as in Electron, they get the keys that the page hasn't handled.
   addEventListener('keydown', event => {
     if (event.defaultPrevented || !(event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key)))
       return
     const { key, code, shiftKey: shift, ctrlKey: control, altKey: alt, metaKey: meta } = event
     send('key', { key, code, shift, control, alt, meta })
-    // Chromium's own: new window, reload, print, find, zoom … Copy, paste, undo and close stay.
+    // Blocks Chromium's own shortcuts: new window, reload, print, find, zoom … Copy, paste, undo and close
+    // stay.
     if (forPerson && (/^F\d/.test(key) || ((control || meta) && /^[dfghjnoprstu+=0,-]$/i.test(key)))) {
       event.preventDefault()
     }
@@ -192,13 +194,13 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
   if (forPerson) {
     let place = ''
     setInterval(() => {
-      // A page hears of being resized, but not of being moved.
+      // A page gets an event when it is resized, but not when it is moved.
       const now = { x: screenX, y: screenY, width: outerWidth, height: outerHeight }
       const text = JSON.stringify(now)
       if (place && place !== text) send('bounds', now)
       place = text
     }, 250)
-    // The window's own close button: Chromium asks the page first, the answer is no, and `close` decides.
+    // The window's own close button: Chromium first asks the page, which always refuses, and `close` decides.
     let leaving = false
     const { navigation } = page as { navigation?: EventTarget }
     navigation?.addEventListener('navigate', event => {

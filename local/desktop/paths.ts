@@ -1,9 +1,9 @@
-// The folders an app is told about by `app.getPath`.
+// The folders that `app.getPath` answers.
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 const home = homedir()
-/** Unit tests never see the person's own data; tests/clean.ts removes what they leave. */
+/** Unit tests never use the user's own data; tests/clean.ts deletes their folders. */
 const forTests = join(tmpdir(), `orvanel-unit-${process.ppid}`, String(process.pid))
 const appData = process.env.VITEST ? forTests : (process.env.XDG_CONFIG_HOME ?? join(home, '.config'))
 

@@ -1,5 +1,5 @@
 declare namespace NodeJS {
-  /** What Electron adds to the process; see hook.ts. */
+  /** Added to the process by Electron; see hook.ts. */
   interface Process {
     readonly resourcesPath: string
   }

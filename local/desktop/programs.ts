@@ -1,5 +1,5 @@
-// The programs of macOS and Windows that the app starts. Here they are played: each is noted for tests, and what it
-// would bring to the front is then in front.
+// Stand-ins for the programs of macOS and Windows that the app starts. Each call is recorded for tests, and a
+// program that would come to the front is then in front.
 import { EventEmitter } from 'node:events'
 import { basename } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -9,7 +9,7 @@ import { shell } from './system.ts'
 
 type Done = (error: Error | null, stdout: string, stderr: string) => void
 
-/** Commands that run to their end. */
+/** Commands that the app waits for. */
 export function execFile(command: string, args: string[], _options: object, done: Done): void {
   desktop.programs.push([command, ...args])
   const failure = command === 'open' ? desktop.openFailure : ''
@@ -17,7 +17,7 @@ export function execFile(command: string, args: string[], _options: object, done
   setImmediate(done, failure ? new Error(failure) : null, output, failure)
 }
 
-/** Programs that go on: applications, and the probe that tells what is in front. */
+/** Programs that keep running: applications, and the activity probe. */
 export function spawn(command: string, args: string[] = []) {
   const child = Object.assign(new EventEmitter(), {
     stdin: new PassThrough(),

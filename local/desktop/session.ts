@@ -17,7 +17,7 @@ type PermissionCheck = (
   details: PermissionDetails,
 ) => boolean
 
-/** Electron's name of a permission for each of Chromium's. */
+/** Electron's name for each of Chromium's permissions. */
 const PERMISSIONS = {
   notifications: 'notifications',
   geolocation: 'geolocation',
@@ -26,10 +26,10 @@ const PERMISSIONS = {
   'clipboard-read': 'clipboard-read',
 }
 
-/** Tells the app's life about partitions. */
+/** Events about partitions, for app.ts. */
 export const sessionEvents = new EventEmitter()
 
-/** A storage partition: an origin of its own, so that one Chromium keeps the partitions apart. */
+/** A storage partition. Each has its own origin, so that one Chromium keeps their data apart. */
 export class Session extends EventEmitter {
   readonly origin: string
   #permissionCheck: PermissionCheck | null = null
@@ -43,7 +43,7 @@ export class Session extends EventEmitter {
     this.#persistent = partition === '' || partition.startsWith('persist:')
   }
 
-  /** Chromium asks nobody here: the check decides for good when the partition's first window opens. */
+  /** Not used: the check handler decides once, when the partition's first window opens. */
   setPermissionRequestHandler(_handler: PermissionHandler | null): void {}
 
   setPermissionCheckHandler(check: PermissionCheck | null): void {
@@ -57,22 +57,22 @@ export class Session extends EventEmitter {
     await cdp.detach()
   }
 
-  /** Pages come from the app's own folder and are never cached. */
+  /** Nothing to clear: pages are loaded from the app's own folder and never cached. */
   async clearCache(): Promise<void> {}
 
-  /** Not part of Electron: what has to be done before a window opens. */
+  /** Not part of Electron: prepares the partition before a window opens. */
   prepare(): Promise<void> {
     this.#prepared ??= this.#prepare()
     return this.#prepared
   }
 
   async #prepare(): Promise<void> {
-    if (!this.#persistent) await this.clearStorageData() // a partition kept in memory only starts empty
+    if (!this.#persistent) await this.clearStorageData() // an in-memory partition starts empty
     const { context } = await startChromium()
     const granted = Object.entries(PERMISSIONS)
       .filter(([, name]) => this.#permissionCheck?.(null, name, this.origin, { isMainFrame: true }) ?? true)
       .map(([name]) => name)
-    await context.grantPermissions(granted, { origin: this.origin }) // and refuses the others
+    await context.grantPermissions(granted, { origin: this.origin }) // refuses all other permissions
   }
 }
 

@@ -1,4 +1,4 @@
-// The small system services: what they answer is what `desktop` says is there.
+// The small system services; their answers come from `desktop`.
 import { spawn } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
@@ -21,14 +21,16 @@ export const globalShortcut = {
   unregisterAll: (): void => desktop.shortcuts.clear(),
 }
 
-/** The app only writes; a test reads here what it wrote. Pages have Chromium's own. */
+/** The app only writes to it; a test can read it. Pages use Chromium's own clipboard. */
 export const clipboard = {
   writeText(text: string): void {
     desktop.copied = text
   },
 }
 
-/** Emits "lock-screen", "unlock-screen", "suspend" and "resume" when a test or the person at the desk says so. */
+/**
+ * Emits "lock-screen", "unlock-screen", "suspend" and "resume" when a test or the desk window triggers them.
+ */
 class PowerMonitor extends EventEmitter {
   constructor() {
     super()
@@ -84,7 +86,7 @@ class Screen extends EventEmitter {
 }
 export const screen = new Screen()
 
-/** Encrypts with a key of this data folder, which stands for the system's key ring. */
+/** Encrypts with a key in this data folder, which replaces the system's key store. */
 export const safeStorage = {
   isEncryptionAvailable: (): boolean => true,
   encryptString(text: string): Buffer {
@@ -112,7 +114,7 @@ function key(): Buffer {
   }
 }
 
-/** Hands things to the system: noted for tests, really opened for a person. */
+/** Opens things in other apps: recorded in tests, really opened for developers. */
 export const shell = {
   async openExternal(url: string, _options?: { activate?: boolean }): Promise<void> {
     if (desktop.openFailure) throw new Error(desktop.openFailure)
@@ -141,7 +143,7 @@ function open(target: string): void {
     .unref()
 }
 
-/** On a desktop without a program for addresses, the browser behind the app's windows shows the page. */
+/** On a system without a default browser, the Chromium of the app's windows shows the page. */
 async function openHere(target: string): Promise<void> {
   const { page } = await openPane({ x: 200, y: 80, width: 900, height: 700 })
   await page.goto(target)

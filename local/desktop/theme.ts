@@ -5,7 +5,7 @@ import { BrowserWindow, windowEvents } from './window.ts'
 
 type Source = 'system' | 'light' | 'dark'
 
-/** The app's scheme: every window's page follows it at once. */
+/** The app's colour scheme, which every window's page follows immediately. */
 export class NativeTheme extends EventEmitter {
   #source: Source = 'system'
 
@@ -34,7 +34,7 @@ desktop.on('dark', () =>
 )
 
 function colour(window: BrowserWindow): void {
-  // A person's windows follow the real system by themselves.
+  // Visible windows follow the real system by themselves.
   const system = headless ? (desktop.dark ? 'dark' : 'light') : null
   const { themeSource } = nativeTheme
   window.webContents.do(({ page }) =>

@@ -4,7 +4,7 @@ import type { Menu } from './menu.ts'
 import { desktop } from './outside.ts'
 import { posedPlatform } from './pose.ts'
 
-/** The entry in the menu bar or notification area; `desktop.trays` holds those there are. */
+/** The entry in the menu bar or notification area; `desktop.trays` lists them. */
 export class Tray extends EventEmitter {
   image: NativeImage
   toolTip = ''
@@ -43,7 +43,9 @@ export class Tray extends EventEmitter {
   getBounds(): { x: number; y: number; width: number; height: number } {
     return { x: 0, y: 0, width: 24, height: 24 }
   }
-  /** What a person's click sends. A window that only `click` brings forward on a Mac takes no Hangul there. */
+  /**
+   * Emits the events of a click. On macOS, a window that only `click` brings forward gets no Hangul input.
+   */
   press(): void {
     if (posedPlatform === 'darwin') this.emit('mouse-down', {})
     this.emit('click', {})

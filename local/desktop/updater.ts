@@ -1,4 +1,4 @@
-// Stands in for the module "electron-updater": the feed offers what `desktop.release` says.
+// The stand-in for the module "electron-updater": the feed offers the release in `desktop.release`.
 import { EventEmitter } from 'node:events'
 import { app } from './app.ts'
 import { desktop } from './outside.ts'

@@ -40,7 +40,7 @@ export interface HandlerDetails {
 }
 export type WindowOpenHandlerResponse = { action: 'deny' | 'allow' }
 
-/** What a page tells the window around it. */
+/** Events from a page to its window. */
 export interface Frame {
   opened(pane: Pane): Promise<void>
   focusChanged(kind: 'focus' | 'blur'): void
@@ -54,7 +54,7 @@ const codec = makeCodec()
 const allContents = new Set<WebContents>()
 let count = 0
 
-/** A window's page. Every command for the page goes through one queue, so that the app need not wait for any. */
+/** A window's page. Every command for it goes through one queue, so that the app needn't wait. */
 export class WebContents extends EventEmitter {
   static getAllWebContents(): WebContents[] {
     return [...allContents]
@@ -75,7 +75,7 @@ export class WebContents extends EventEmitter {
   #loading = false
   #navigating = false
   #last: [url: string, shown: string] = ['', '']
-  /** The folder whose files the page may load, and the server of a development build. */
+  /** The folder from which the page may load files, and the server of a development build. */
   #root = ''
   #server = ''
   #zoom = 0
@@ -129,7 +129,7 @@ export class WebContents extends EventEmitter {
     return value
   }
 
-  /** Electron's scale: each level is a fifth larger than the one before. */
+  /** Electron's zoom levels: each is 20 % larger than the one before. */
   setZoomLevel(level: number): void {
     this.#zoom = level
     this.do(pane => zoomPage(pane, 1.2 ** level))
@@ -138,7 +138,7 @@ export class WebContents extends EventEmitter {
     return this.#zoom
   }
 
-  /** Puts the word in the place of the selected one. */
+  /** Replaces the selected word. */
   replaceMisspelling(word: string): void {
     this.do(({ cdp }) => cdp.send('Input.insertText', { text: word }))
   }
@@ -149,17 +149,17 @@ export class WebContents extends EventEmitter {
 
   // ---- not part of Electron
 
-  /** One of Chromium's editing commands, as the standard menu entries give them: "copy", "undo" … */
+  /** Runs one of Chromium's editing commands, for the standard menu entries: "copy", "undo" … */
   edit(command: string): void {
     this.do(({ cdp }) => cdp.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }))
   }
 
-  /** A headless page's size is fixed by the zoom, so it is zoomed again after its window was resized. */
+  /** The zoom fixes a headless page's size, so it is applied again after the window was resized. */
   keepZoom(): void {
     if (headless && this.#zoom !== 0) this.setZoomLevel(this.#zoom)
   }
 
-  /** Runs a command when all earlier ones are through; none of them runs once the window is gone. */
+  /** Runs a command after all earlier ones; none of them runs once the window is closed. */
   do(step: (pane: Pane) => Promise<unknown>): void {
     this.#step(step).catch(error => this.#failed(error))
   }
@@ -173,7 +173,7 @@ export class WebContents extends EventEmitter {
   }
 
   open(): void {
-    // Without a browser there is no window at all, and the app says so once.
+    // Without a browser no window can open, and the app reports that once.
     this.#queue = startChromium().then(
       () => this.#open().catch(error => this.#failed(error)),
       () => {},
@@ -216,7 +216,7 @@ export class WebContents extends EventEmitter {
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 })
     })
     page.on('dialog', dialog => {
-      if (dialog.type() !== 'beforeunload') return // alert and confirm stay with the person or the test
+      if (dialog.type() !== 'beforeunload') return // alert and confirm are left to the user or the test
       if (this.#navigating) return void dialog.accept()
       void dialog.dismiss()
       this.#frame.closeAsked()
@@ -236,7 +236,7 @@ export class WebContents extends EventEmitter {
     })
     const preload = this.#preload && posed(readFileSync(this.#preload, 'utf8'))
     await Promise.all([
-      // A binding is lost at the next navigation unless the same session has enabled Runtime.
+      // A binding is lost at the next navigation unless Runtime is enabled in the same session.
       cdp.send('Runtime.enable').then(() => cdp.send('Runtime.addBinding', { name: '__desktopOut' })),
       page.addInitScript({ content: pageSource(preload, !headless) }),
       page.route('**/*', route => this.#serve(route)),
@@ -246,7 +246,7 @@ export class WebContents extends EventEmitter {
     await this.trueFocus()
   }
 
-  /** Playwright makes every new document believe that it has the focus. */
+  /** Undoes Playwright's emulation, which makes every new document believe that it has the focus. */
   async trueFocus(): Promise<void> {
     if (!this.#pane) return
     const { cdp } = this.#pane
@@ -258,7 +258,8 @@ export class WebContents extends EventEmitter {
   #loaded({ cdp }: Pane): void {
     this.#loading = false
     this.#navigating = false
-    // Without a gesture Chromium skips `beforeunload`, and with it the app's say in closing the window.
+    // Without a user gesture Chromium skips `beforeunload`, and the app couldn't prevent the window from
+    // closing.
     void cdp.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
     this.emit('ready-to-show')
     this.emit('did-finish-load')
@@ -275,7 +276,7 @@ export class WebContents extends EventEmitter {
     })
     const opened = this.#step(async old => {
       if (this.#crashed) {
-        // Playwright gives a crashed page up: the window gets a new one.
+        // Playwright can't use a crashed page any more, so the window gets a new one.
         this.#crashed = false
         await this.#open()
         void old.page.close().catch(() => {})
@@ -284,7 +285,8 @@ export class WebContents extends EventEmitter {
       this.#last = [url, shown]
       await this.#pane?.page.goto(url, { waitUntil: 'commit' })
     }).then(() => loaded)
-    // As in Electron, a load that fails, for instance because its window closes, ends the app only if it is awaited.
+    // As in Electron, a load that fails, for example because its window closes, is an error only for a caller
+    // that awaits it.
     opened.catch(() => {})
     return opened
   }
@@ -337,7 +339,8 @@ export class WebContents extends EventEmitter {
       for (const piece of pieces(text)) {
         const expression = `globalThis.__desktopIn?.(${JSON.stringify(piece)})`
         const sent = cdp.send('Runtime.evaluate', { expression }).catch(() => {})
-        // Electron hands a page a long message in a moment. Here it takes a while, so frames get their turn in between.
+        // Electron passes a long message to a page very fast. Here it takes a while, so frames can be drawn
+        // in between.
         if (piece[0] === '+') await sent
       }
     })

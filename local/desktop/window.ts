@@ -6,7 +6,8 @@ import type { NativeImage } from './images.ts'
 import { type Session, session } from './session.ts'
 import { WebContents } from './web-contents.ts'
 
-// The layer declares its own types: with Electron's in the program, its own type check could not tell what is missing.
+// This stand-in declares its own types: with Electron's in the program, the type check couldn't show what is
+// missing here.
 export interface Rectangle {
   x: number
   y: number
@@ -77,13 +78,13 @@ type AlwaysOnTopLevel =
   | 'screen-saver'
   | 'dock'
 
-/** Tells the app's life about windows, so that neither module needs the other. */
+/** Events about windows, for other modules that must not import this one. */
 export const windowEvents = new EventEmitter()
 
 const all = new Set<BrowserWindow>()
 let focused: BrowserWindow | null = null
 
-/** Answers at once from what it knows, as Electron does, while the real window follows. */
+/** Answers synchronously from its own state, as Electron does, while the real window follows. */
 export class BrowserWindow extends EventEmitter {
   static getAllWindows(): BrowserWindow[] {
     return [...all]
@@ -100,7 +101,7 @@ export class BrowserWindow extends EventEmitter {
 
   readonly id: number
   readonly webContents: WebContents
-  /** What the app asked for, also where this layer has no way to show it: a frame, a level, a colour. */
+  /** The options that the app gave, including those that have no effect here: frame, level, colour. */
   readonly options: BrowserWindowConstructorOptions
   #bounds: Rectangle
   #visible: boolean
@@ -187,7 +188,7 @@ export class BrowserWindow extends EventEmitter {
       await setWindowState(pane, this.#state === 'maximized' ? 'maximized' : 'normal')
       await pane.page.bringToFront()
     })
-    // Headless pages are not always told; the state asked for is the state there is.
+    // Headless pages don't always get focus events, so the requested state is assumed.
     this.webContents.do(() => this.webContents.trueFocus())
   }
   blur(): void {
@@ -249,7 +250,7 @@ export class BrowserWindow extends EventEmitter {
     const to = { ...this.#bounds, ...bounds }
     to.width = Math.max(to.width, this.options.minWidth ?? 0)
     to.height = Math.max(to.height, this.options.minHeight ?? 0)
-    // A real window that is moved or resized comes up: a hidden one takes its shape when it is shown.
+    // Moving or resizing a real window makes it visible, so a hidden one gets its bounds when it is shown.
     if (headless || this.#visible) this.webContents.do(pane => shape(pane, to))
     else this.#shapeWaits = true
     this.#moved(to)
@@ -336,7 +337,7 @@ export class BrowserWindow extends EventEmitter {
     if (this.#state === state) return
     this.#state = state
     this.#setWindowState(state)
-    // A headless window keeps the size it was given, whatever its state.
+    // A headless window keeps its size, whatever its state.
     if (headless && state !== 'minimized') this.webContents.do(pane => shape(pane, this.getBounds()))
     this.emit(event)
     if (state !== 'minimized') this.emit('resize')
@@ -350,8 +351,8 @@ export class BrowserWindow extends EventEmitter {
     const before = focused
     if ((kind === 'focus') === (before === this) || (kind === 'focus' && !this.#visible)) return
     focused = kind === 'focus' ? this : null
-    // Headless windows do not take the focus from one another. A minimised one loses it and is still drawn, but only
-    // once a second: when a click brings the focus back, it comes up again.
+    // Focusing a headless window doesn't blur the others, so the previous one is minimised. It loses the
+    // focus and is still drawn, but only once a second; a click restores it.
     if (headless && kind === 'focus') {
       if (before) before.#unfocus()
       this.webContents.do(async pane => {

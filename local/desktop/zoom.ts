@@ -1,8 +1,8 @@
 import { displayScale, headless, type Pane } from './chromium.ts'
 
 /**
- * Zooms a page as the browser does: the window holds fewer CSS pixels, and the pixel ratio grows. CSS `zoom` would
- * leave `100vh`, `innerWidth` and media queries as they were.
+ * Zooms a page as the browser does: the window has fewer CSS pixels, and the pixel ratio grows. CSS `zoom`
+ * would not change `100vh`, `innerWidth` and media queries.
  */
 export async function zoomPage({ page, cdp }: Pane, factor: number): Promise<void> {
   if (headless) {
@@ -17,7 +17,7 @@ export async function zoomPage({ page, cdp }: Pane, factor: number): Promise<voi
   }
   await cdp.send('Emulation.clearDeviceMetricsOverride')
   if (factor === 1) return
-  // Without a size of its own, the page follows the window's, divided by the scale.
+  // With a size of 0, the page has the window's size, divided by the scale.
   await cdp.send('Emulation.setDeviceMetricsOverride', {
     width: 0,
     height: 0,

@@ -4,8 +4,8 @@ import { type Events, isLive } from './events.ts'
 import { instantIn } from './times.ts'
 
 /**
- * What happens in a Google account behind the app's back. Events are checked as in the API, but no right is, and
- * every field can be set: `organizer` makes an invitation.
+ * Changes in a Google account that the app doesn't make. Events are checked as in the API, but permissions
+ * aren't, and every field can be set: `organizer` makes an invitation.
  */
 export class GoogleAccount {
   /** Also the id of the primary calendar. */
@@ -35,12 +35,12 @@ export class GoogleAccount {
     this.#calendars.delete(this.#calendar(id).id)
   }
 
-  /** Puts the calendar into an account's list, or changes that account's role. */
+  /** Adds the calendar to an account's list, or changes that account's role. */
   share(id: string, email: string, accessRole: Role) {
     this.#calendars.share(id, email, { accessRole, selected: true })
   }
 
-  /** The single events, masters and changed instances that are not deleted, in the order they were made. */
+  /** The single events, masters and changed instances that are not deleted, oldest first. */
   events(calendarId: string): GoogleEvent[] {
     const always = { from: Number.NEGATIVE_INFINITY, to: Number.POSITIVE_INFINITY }
     return this.#events.unexpanded(this.#calendar(calendarId), always).filter(isLive)

@@ -21,7 +21,7 @@ export const CALENDAR_API = '/calendar/v3'
 const PAGE = ['maxResults', 'pageToken']
 const FILTERS = ['timeMin', 'timeMax', 'privateExtendedProperty', 'q', 'singleEvents', 'orderBy']
 
-/** The calls that the app makes, each with the parameters that it may send. */
+/** The requests that the app makes, each with its allowed parameters. */
 const PARAMETERS = {
   'GET calendarList': [...PAGE, 'minAccessRole', 'showHidden'],
   'POST calendars': [],
@@ -31,7 +31,7 @@ const PARAMETERS = {
   'GET event': [],
   'PATCH event': ['sendUpdates'],
   'DELETE event': ['sendUpdates'],
-  // `fields` only makes Google's answer shorter.
+  // `fields` only shortens Google's answer, so it is ignored.
   'GET instances': [...PAGE, 'timeMax', 'showDeleted', 'fields'],
 } satisfies Record<string, string[]>
 
@@ -44,13 +44,13 @@ const RESOURCES = {
   instances: /^\/calendars\/([^/]+)\/events\/([^/]+)\/instances$/,
 }
 
-/** Where Google's behaviour is open, and a test chooses. */
+/** Behaviour that Google doesn't guarantee, and a test can choose. */
 export interface Behaviour {
   pages: Paging
   patchOfDeleted: 200 | 403 | 404 | 410
 }
 
-/** Google Calendar API v3, as far as the app uses it. */
+/** The part of Google Calendar API v3 that the app uses. */
 export class CalendarApi {
   readonly behaviour: Behaviour = { pages: {}, patchOfDeleted: 200 }
   readonly #calendars: Calendars
@@ -125,7 +125,7 @@ export class CalendarApi {
     this.#calendars.delete(calendar.id)
   }
 
-  /** The calendar, when the token and the account's role open its events. */
+  /** The calendar, if the token and the account's role give access to its events. */
   #reach(id: string, bearer: Bearer, writes: boolean): Calendar {
     const scope = requireScope(bearer, 'calendar.events', 'calendar.app.created')
     const calendar = this.#calendars.get(bearer.email, id)
@@ -145,7 +145,7 @@ export class CalendarApi {
 
     let page: { items: GoogleEvent[] }
     if (expands && (orderBy || !query.has('timeMax'))) {
-      // In the order of their starts, an endless series can be expanded one page at a time.
+      // The order by start allows expanding an endless series page by page.
       const [reached] = request.after.split(' ')
       const from = reached ? Math.max(filter.from, Date.parse(reached) - 1) : filter.from
       const events = this.#events.expanded(calendar, { ...filter, from }, request.size + 2)
@@ -209,7 +209,7 @@ function routeOf({ method, path, query }: Call) {
   throw notFound()
 }
 
-/** Text that isn't validly percent-encoded stays as it is, and so names nothing. */
+/** Text that isn't validly percent-encoded stays unchanged, and then matches nothing. */
 export function decoded(text: string): string {
   try {
     return decodeURIComponent(text)

@@ -7,14 +7,14 @@ import { isZone } from './zones.ts'
 export const ROLES = ['freeBusyReader', 'reader', 'writerWithoutPrivateAccess', 'writer', 'owner'] as const
 export type Role = (typeof ROLES)[number]
 
-/** How one account holds a calendar in its list. */
+/** An account's settings for a calendar in its list. */
 export interface ListSettings {
   accessRole: Role
   selected?: boolean
   backgroundColor?: string
   summaryOverride?: string
   hidden?: boolean
-  /** Still listed, but its events answer 404, as those of a subscribed calendar whose owner has deleted it. */
+  /** Listed, but its events answer 404, like a subscribed calendar whose owner has deleted it. */
   unreadable?: boolean
 }
 
@@ -23,7 +23,7 @@ export interface Calendar extends ListSettings {
   summary: string
   timeZone: string
   primary?: boolean
-  /** Made through the API, and so within reach of the scope `calendar.app.created`. */
+  /** Created through the API, so that the scope `calendar.app.created` gives access to it. */
   madeByClient: boolean
 }
 
@@ -59,7 +59,7 @@ export class Calendars {
     return this.people().find(person => person.email === email)
   }
 
-  /** Makes the account and its primary calendar, unless they exist. */
+  /** Creates the account and its primary calendar, unless they exist. */
   signUp(email: string, name: string, timeZone: string) {
     if (this.person(email)) return
     this.#store.transaction(() => {

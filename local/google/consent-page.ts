@@ -11,7 +11,7 @@ const PERMISSIONS: Partial<Record<Scope, [korean: string, english: string]>> = {
   'calendar.events': ['모든 캘린더의 일정 보기 및 수정', 'View and edit events on all your calendars'],
 }
 
-/** What the browser shows in place of Google's consent page: the accounts, and the permissions asked for. */
+/** The page that replaces Google's consent page: the accounts, and the requested permissions. */
 export function consentPage(people: Person[], scopes: Scope[], query: URLSearchParams): string {
   const chosen = people.find(person => person.email === query.get('login_hint')) ?? people[0]
   const accounts = people.map(person =>

@@ -1,6 +1,6 @@
 import { Refused } from '../cloud/http.ts'
 
-/** The body with which Google's APIs refuse a request. */
+/** The body of an error answer of Google's APIs. */
 export const googleError = (code: number, reason: string, message: string) => ({
   error: { code, message, errors: [{ domain: 'global', reason, message }] },
 })

@@ -7,7 +7,7 @@ import { checkedTime, instantIn, missingZone } from './times.ts'
 
 export type GoogleEvent = calendar_v3.Schema$Event
 
-/** Google's type forgets that null removes a property. */
+/** Google's type lacks null, which removes a property. */
 export type EventPatch = Omit<GoogleEvent, 'extendedProperties'> & {
   extendedProperties?: { private?: Record<string, string | null>; shared?: Record<string, string | null> }
 }
@@ -27,10 +27,10 @@ const WRITABLE: Field[] = [
   'colorId',
 ]
 
-/** These are true unless they are said to be false, so false is not left out. */
+/** False is stored for these, since their default is true. */
 const KEPT_WHEN_FALSE = ['guestsCanInviteOthers', 'guestsCanSeeOtherGuests', 'useDefault']
 
-/** What a request may write; everything else in its body is ignored. */
+/** The fields that a request may write; all others are ignored. */
 export function writableFields(sent: EventPatch, query: URLSearchParams): EventPatch {
   const names = [...WRITABLE]
   if (query.get('conferenceDataVersion') === '1') names.push('conferenceData')
@@ -38,7 +38,7 @@ export function writableFields(sent: EventPatch, query: URLSearchParams): EventP
   return Object.fromEntries(Object.entries(sent).filter(([name]) => names.includes(name as Field)))
 }
 
-/** Objects merge at every depth, lists are replaced whole, and null removes a key. */
+/** Merges objects at every depth, replaces lists as a whole, and removes keys that are null. */
 export function merged(event: GoogleEvent, patch: EventPatch): GoogleEvent {
   const result: Record<string, unknown> = { ...event }
   for (const [name, value] of Object.entries<unknown>(patch)) {
@@ -50,7 +50,7 @@ export function merged(event: GoogleEvent, patch: EventPatch): GoogleEvent {
   return result
 }
 
-/** The event as Google would store and answer it, or Google's refusal. */
+/** The event as Google would store and return it; throws Google's refusal if it is invalid. */
 export function checkedEvent(event: GoogleEvent, calendar: Calendar): GoogleEvent {
   for (const name of ['summary', 'description', 'location'] as const) {
     if (typeof (event[name] ?? '') !== 'string') throw invalid(`Invalid value for: ${name}`)
@@ -81,7 +81,10 @@ export function checkedEvent(event: GoogleEvent, calendar: Calendar): GoogleEven
   })
 }
 
-/** A guest may change their reply and their own view of an event; nobody the main fields of a locked one. */
+/**
+ * Guests may change only their reply and their own settings of an event; nobody may change the main fields of
+ * a locked one.
+ */
 export function checkRightToChange(before: GoogleEvent, after: GoogleEvent) {
   const changes = (names: Field[]) => names.some(name => !isDeepStrictEqual(before[name], after[name]))
   if (before.locked && changes(MAIN_FIELDS)) throw refused(403, 'forbidden', 'Forbidden')
@@ -94,7 +97,7 @@ export function checkRightToChange(before: GoogleEvent, after: GoogleEvent) {
   }
 }
 
-/** The event as someone with this role in its calendar gets to see it. */
+/** The event as a user with this role in its calendar sees it. */
 export function shown(event: GoogleEvent, { accessRole }: Calendar): GoogleEvent {
   const { kind, id, etag, status, start, end, recurrence, recurringEventId, originalStartTime } = event
   if (status === 'cancelled')

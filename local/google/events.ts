@@ -7,18 +7,18 @@ import type { GoogleStore } from './store.ts'
 import { instantIn } from './times.ts'
 
 export interface EventFilter {
-  /** An event is in when it ends after `from` and begins before `to`. */
+  /** Includes events that end after `from` and begin before `to`. */
   from: number
   to: number
   properties?: [name: string, value: string][]
   words?: string[]
   /** Only the instances of this series. */
   masterId?: string
-  /** Instances that were deleted on their own are in as well. */
+  /** Also includes instances that were deleted individually. */
   withDeleted?: boolean
 }
 
-/** The events of all calendars: single events, masters of series, and the exceptions made to those. */
+/** The events of all calendars: single events, masters of series, and their exceptions. */
 export class Events {
   readonly #store: GoogleStore
   #version = 0
@@ -54,7 +54,7 @@ export class Events {
     return this.save(calendar, event)
   }
 
-  /** Stores a checked event under a new etag. An instance becomes an exception by this. */
+  /** Stores a checked event with a new etag. An instance thereby becomes an exception. */
   save(calendar: Calendar, checked: GoogleEvent): GoogleEvent {
     this.#version = Math.max(this.#version + 1, Date.now() * 1000)
     const event = { ...checked, etag: `"${this.#version}"`, updated: new Date().toISOString() }
@@ -125,7 +125,7 @@ export class Events {
       to,
       masterId,
       masterId,
-      // Saves parsing thousands of events for the look-up of one.
+      // Avoids parsing thousands of events to find one.
       JSON.stringify(properties[0]?.[1] ?? 'id'),
     )
     return rows

@@ -77,7 +77,7 @@ const starts = async (query = {}) =>
   )
 
 describe('consent and tokens', () => {
-  test('a consent grants what was left ticked, and its code works once', async () => {
+  test('a consent grants the permissions that stayed ticked, and its code works once', async () => {
     const asked: Scope[] = ['calendar.app.created', 'calendar.events', 'openid', 'email']
     const { back } = await submit(asked, `email=${ME}&scope=calendar.events`)
     expect(back!.get('state')).toBe('abc')
@@ -110,7 +110,7 @@ describe('consent and tokens', () => {
     expect(await refusalOf(exchange)).toBe(refusal)
   })
 
-  test('the person can refuse, and a form of another site decides nothing', async () => {
+  test('the user can refuse, and a form on another site can’t answer the consent', async () => {
     expect(`${(await submit(['openid'], 'cancel=1')).back}`).toBe('error=access_denied&state=abc')
     for (const origin of ['https://elsewhere.example', 'null']) {
       expect(await submit(['openid'], `email=${ME}`, { origin })).toEqual({ status: 403 })
@@ -127,7 +127,7 @@ describe('consent and tokens', () => {
     expect(await refusalOf(clientWith({ refresh_token }).calendarList.list())).toBe('400 invalid_grant')
   })
 
-  test("the scope for an app's own calendars opens no other", async () => {
+  test('the scope for an app’s own calendars gives access to no other', async () => {
     const narrow = clientWith(google.grant(ME, ['calendar.app.created', 'calendar.calendarlist.readonly']))
     const made = (await narrow.calendars.insert({ requestBody: { summary: '기록' } })).data
     await narrow.events.insert({ calendarId: made.id!, requestBody: HOUR })
@@ -140,7 +140,7 @@ describe('consent and tokens', () => {
 })
 
 describe('events', () => {
-  test("an event comes back in the calendar's zone, without what is empty, too long or not asked for", async () => {
+  test('an event is returned in the calendar’s zone, without fields that are empty, too long or not requested', async () => {
     const event = await insert({
       summary: '',
       start: { dateTime: '2026-03-02T00:00:00.789Z' },
@@ -177,7 +177,7 @@ describe('events', () => {
     expect(google.account().events(ME)).toEqual([])
   })
 
-  test('a patch merges, removes with null, and needs the present etag', async () => {
+  test('a patch merges fields, removes them with null, and needs the current etag', async () => {
     const { id, etag } = await insert({ ...HOUR, extendedProperties: { private: { a: '1', b: '2' } } })
     const days = { start: { date: '2026-03-02' }, end: { date: '2026-03-03' } }
     expect(await refusalOf(patch(id!, days))).toBe('400 invalid')
@@ -204,7 +204,7 @@ describe('events', () => {
     expect(await refusalOf(patch('abcde', {}))).toBe('403 forbidden')
   })
 
-  test('a guest may only reply, a reader not write, and free/busy shows no title', async () => {
+  test('a guest can only reply, a reader can’t write, and free/busy shows no title', async () => {
     const me = google.account()
     const attendees = [{ email: 'host@example.com' }, { email: ME }]
     const { id } = me.insert(ME, { ...HOUR, organizer: attendees[0], attendees })
@@ -222,7 +222,7 @@ describe('events', () => {
     expect(await refusalOf(write)).toBe('403 requiredAccessLevel')
   })
 
-  test('lists are filtered by time, property and words, and refuse what the app never sends', async () => {
+  test('lists are filtered by time, property and words, and refuse parameters that the app never sends', async () => {
     await insert({ ...HOUR, summary: 'Cover 검토', extendedProperties: { private: { key: 'a=b' } } })
     const count = async (query: object) => (await list(query)).items!.length
     expect(await count({ timeMin: '2026-03-02T00:59:59Z', timeMax: '2026-03-03T00:00:00Z' })).toBe(1)
@@ -275,7 +275,7 @@ describe('series', () => {
     expect(await starts()).toEqual(expected)
   })
 
-  test('exceptions outlive a change of the master, until its rule no longer yields them', async () => {
+  test('exceptions are kept when the master changes, unless its rule no longer has their dates', async () => {
     const master = await insert({ ...HOUR, recurrence: ['RRULE:COUNT=4;INTERVAL=1;FREQ=DAILY'] })
     expect(master.recurrence).toEqual(['RRULE:FREQ=DAILY;COUNT=4'])
     const moved = await patch(`${master.id}_20260303T000000Z`, {
@@ -298,7 +298,7 @@ describe('series', () => {
     expect(await refusalOf(api.events.get({ calendarId, eventId: moved.id! }))).toBe('404 notFound')
   })
 
-  test('short pages after an empty one give an endless series and single events once each', async () => {
+  test('with small pages after an empty one, an endless series and single events are each listed once', async () => {
     await insert({ ...HOUR, recurrence: ['RRULE:FREQ=DAILY'] })
     await insert(timed('2026-03-03T09:00:00'))
     google.pages = { size: 2, emptyFirst: true }
@@ -312,7 +312,7 @@ describe('series', () => {
   })
 })
 
-test('a fault meets the method that it names, and the log shows what was done', async () => {
+test('a fault affects the method that it names, and the log shows each request', async () => {
   const { id } = await insert(HOUR)
   google.requests.length = 0
   void google.faults.dropAnswer(/^PATCH /)
@@ -326,7 +326,7 @@ test('a fault meets the method that it names, and the log shows what was done', 
   ])
 })
 
-test('a request that is no address is refused, and the next one is answered', async () => {
+test('a request with an invalid address is refused, and the next one is answered', async () => {
   const { host, port } = new URL(google.origin)
   const socket = connect(Number(port), '127.0.0.1')
   socket.write(`GET // HTTP/1.1\r\nhost: ${host}\r\nconnection: close\r\n\r\n`)
@@ -334,7 +334,7 @@ test('a request that is no address is refused, and the next one is answered', as
   await api.calendarList.list()
 })
 
-test('examples and grants outlive a restart, in files that only their owner can read', async () => {
+test('the examples and grants are kept across a restart, in files that only their owner can read', async () => {
   using folder = tempFolder()
   await google.stop()
   google = await startGoogle({ folder: folder.path })

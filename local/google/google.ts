@@ -13,10 +13,10 @@ const GOOGLE_ORIGINS = /^https:\/\/(accounts\.google|(oauth2|openidconnect|www)\
 const USUAL_ACCOUNT = 'haneul@example.com'
 
 export interface GoogleOptions {
-  /** Where the data is kept; in memory without one. */
+  /** The folder for the data; without one, it is kept in memory. */
   folder?: string
   port?: number
-  /** Whether `requests` is kept, which grows without end. */
+  /** Whether to keep `requests`, which grows without limit. */
   logsRequests?: boolean
 }
 
@@ -26,16 +26,16 @@ export interface LoggedRequest {
   query: Record<string, string>
   body?: unknown
   ifMatch?: string
-  /** Missing until it is answered. */
+  /** Undefined until it is answered. */
   status?: number
 }
 
 export interface ConsentChoices {
-  /** The account that was hinted at, or else the usual one, when none is named. */
+  /** The account to choose; by default the hinted one, or else the usual one. */
   email?: string
   untick?: Scope[]
   refuse?: boolean
-  /** Sent back in place of the client's own. */
+  /** Replaces the client's own `state` in the redirect. */
   state?: string
   withoutRefreshToken?: boolean
 }
@@ -47,7 +47,7 @@ export async function startGoogle(options: GoogleOptions = {}): Promise<Google> 
   return google
 }
 
-/** The stand-in: where it is, and what a test may do behind the app's back. */
+/** The stand-in: its address, and what a test can change without the app. */
 export class Google {
   origin = ''
   readonly faults = new Faults()
@@ -92,7 +92,7 @@ export class Google {
     return { clientId: this.#oauth.clientId, clientSecret: this.#store.clientSecret }
   }
 
-  /** The configuration as the app reads it from its environment. */
+  /** The configuration as environment variables for the app. */
   get environment(): Record<string, string> {
     return {
       GOOGLE_CLIENT_ID: this.client.clientId,
@@ -102,7 +102,7 @@ export class Google {
     }
   }
 
-  /** Sends here what is addressed to Google. */
+  /** `fetch` that sends Google's requests to this stand-in. */
   readonly fetch = (address: string | URL | Request, init?: RequestInit): Promise<Response> =>
     address instanceof Request
       ? fetch(new Request(this.#ownAddress(address.url), address), init)
@@ -112,7 +112,7 @@ export class Google {
     this.#api.behaviour.pages = paging
   }
 
-  /** What a PATCH of a deleted event answers; with 200 the event stays cancelled. */
+  /** The status of a PATCH for a deleted event; with 200 the event stays cancelled. */
   set patchOfDeleted(status: Behaviour['patchOfDeleted']) {
     this.#api.behaviour.patchOfDeleted = status
   }
@@ -121,7 +121,7 @@ export class Google {
     this.faults.offline = offline
   }
 
-  /** Seconds that access tokens issued from now on last. */
+  /** The lifetime in seconds of access tokens issued from now on. */
   set tokenLifetime(seconds: number) {
     this.#oauth.tokenLifetime = seconds
   }
@@ -130,7 +130,7 @@ export class Google {
     return !this.#calendars.people().length
   }
 
-  /** The account of an address, made when there is none. */
+  /** The account of an address, created if there is none. */
   account(
     email = USUAL_ACCOUNT,
     { timeZone = 'Asia/Seoul', name = email.split('@')[0]! } = {},
@@ -139,7 +139,7 @@ export class Google {
     return new GoogleAccount(email, this.#calendars, this.#events)
   }
 
-  /** Does what a person does in the browser, and answers the page that the client shows afterwards. */
+  /** Answers the consent page like a user, and returns the page that the client shows afterwards. */
   async consent(address: string, choices: ConsentChoices = {}): Promise<Response> {
     const page = new URL(this.#ownAddress(address))
     if (choices.state !== undefined) page.searchParams.set('state', choices.state)
@@ -152,7 +152,7 @@ export class Google {
     return fetch(page, { method: 'POST', body: form })
   }
 
-  /** The tokens that a consent would end in. */
+  /** The tokens that a consent would give. */
   grant(email = USUAL_ACCOUNT, scopes: readonly Scope[] = SCOPES) {
     return this.#oauth.grant({ email: this.account(email).email, scope: scopes.map(fullScope).join(' ') })
   }
@@ -162,12 +162,12 @@ export class Google {
     this.#oauth.expireTokens(email)
   }
 
-  /** As when the user names a Google client of another project in `.env`. */
+  /** The user sets a Google client of another project in `.env`. */
   changeClient() {
     this.#oauth.changeClient()
   }
 
-  /** As when the user takes the app's access away in their Google account. */
+  /** The user removes the app's access in their Google account. */
   revoke(email = USUAL_ACCOUNT) {
     this.#oauth.revoke(email)
   }

@@ -4,18 +4,18 @@ import type { EventTime } from './times.ts'
 import { DAY, writeInZone } from './zones.ts'
 
 /**
- * A series as its rule gives it, without its exceptions: at least the first `limit` instances that end after `from`
- * and begin before `to`, and perhaps a few around them.
+ * The instances of a series by its rule, without its exceptions: at least the first `limit` that end after
+ * `from` and begin before `to`, and perhaps a few more around them.
  */
 export function instancesOf(master: GoogleEvent, zone: string, from: number, to: number, limit: number) {
-  // Days count in the calendar's zone, which is less than a day from UTC.
+  // Days are in the calendar's zone, which differs from UTC by less than a day.
   const earliest = from - lengthOf(master) - DAY
   const spare = Math.ceil((lengthOf(master) + 2 * DAY) / DAY) + 1
   const starts = startsOf(master.recurrence!, master.start!, earliest, to + DAY, limit + spare)
   return starts.map(at => instanceAt(master, at, zone))
 }
 
-/** The instance with this id, when the master's rule yields it. */
+/** The instance with this id, if the master's rule has it. */
 export function instanceById(master: GoogleEvent, id: string, zone: string): GoogleEvent | undefined {
   const at = readStamp(id.slice(`${master.id}_`.length))
   if (!master.recurrence || Number.isNaN(at)) return undefined

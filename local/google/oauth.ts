@@ -10,7 +10,7 @@ const CLIENT_ID = 'orvanel-local.apps.googleusercontent.com'
 
 const CODE_MS = 10 * 60_000
 
-/** Whom an access token speaks for, and the scopes that it holds, joined by blanks. */
+/** The account of an access token, and its scopes, separated by spaces. */
 export interface Bearer {
   email: string
   scope: string
@@ -32,10 +32,10 @@ interface Consent extends Bearer {
 
 /** Google's consent page, token endpoint and userinfo, for one client. */
 export class OAuth {
-  /** Seconds that a new access token lasts. */
+  /** The lifetime of a new access token in seconds. */
   tokenLifetime = 3600
   clientId = CLIENT_ID
-  /** Granted to the client before. */
+  /** Grants of the former client. */
   readonly #foreign = new Set<string>()
   readonly #store: GoogleStore
   readonly #calendars: Calendars
@@ -53,14 +53,14 @@ export class OAuth {
       headers: {
         'content-type': 'text/html; charset=utf-8',
         'cache-control': 'no-store',
-        // With "no-referrer", the browser would not name this page as the origin of its own form.
+        // With "no-referrer", the browser would send no origin with this page's form.
         'referrer-policy': 'same-origin',
         'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
       },
     }
   }
 
-  /** The page's form: sends the browser back to the client with a code, or with the refusal. */
+  /** Handles the page's form: redirects the browser to the client with a code, or with the refusal. */
   decide(call: Call): Answer {
     if (isFromAnotherSite(call)) throw oauthError(403, 'access_denied', 'The form came from another site.')
     const { query } = call
@@ -123,7 +123,7 @@ export class OAuth {
     return { ...this.#accessToken(bearer), refresh_token: token }
   }
 
-  /** From now on another client is registered, and the grants of the former one are none of its own. */
+  /** Registers another client, which can't use the grants of the former one. */
   changeClient() {
     this.clientId = `another-${CLIENT_ID}`
     for (const { token } of this.#store.all<{ token: string }>('SELECT token FROM refresh_tokens')) {
@@ -183,7 +183,7 @@ export class OAuth {
   }
 }
 
-/** The first of these scopes that the token holds; refuses the call when it holds none. */
+/** The first of these scopes that the token has; refuses the request if it has none. */
 export function requireScope(bearer: Bearer, ...scopes: Scope[]): Scope {
   const held = scopes.find(scope => hasScope(bearer, scope))
   if (!held) throw refused(403, 'insufficientPermissions', 'Request had insufficient authentication scopes.')

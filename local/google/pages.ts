@@ -1,15 +1,17 @@
 import { createHash } from 'node:crypto'
 import { invalid } from './errors.ts'
 
-/** How awkward the pages of every list are. */
+/** Unusual but allowed paging, which tests can turn on. */
 export interface Paging {
-  /** No page holds more than this, whatever was asked for. */
+  /** The maximum size of a page, whatever was requested. */
   size?: number
-  /** Every list begins with a page that holds nothing but the token of the next. */
+  /** Every list begins with an empty page that has only the token of the next one. */
   emptyFirst?: boolean
 }
 
-/** One request for a page. Items are ordered by a key, and a token holds the key of the last item given out. */
+/**
+ * One request for a page. Items are sorted by a key, and a page token contains the key of the last item sent.
+ */
 export class PageRequest {
   readonly size: number
   readonly after: string
@@ -25,7 +27,7 @@ export class PageRequest {
     this.#list = arbitraryKey(JSON.stringify(filters.sort()))
     const token = query.get('pageToken')
     const text = token === null ? this.#list : Buffer.from(token, 'base64url').toString()
-    // A token is good only for the query that it came from.
+    // A token is valid only for the query that it came from.
     if (!text.startsWith(this.#list)) throw invalid('Invalid page token value.')
     this.after = text.slice(this.#list.length)
     this.#isEmpty = token === null && Boolean(paging.emptyFirst)
@@ -49,5 +51,5 @@ export class PageRequest {
   }
 }
 
-/** An order that is stable and means nothing. */
+/** A sort key for a stable but arbitrary order. */
 export const arbitraryKey = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 16)

@@ -4,8 +4,8 @@ import type { EventTime } from './times.ts'
 import { clockTime, DAY, instantOf } from './zones.ts'
 
 /**
- * rrule searches until the year 9999 for a rule that never matches. The calendar repeats every 400 years, so series
- * are expanded 7,600 years later, where that search is short.
+ * For a rule that never matches, rrule searches until the year 9999. The calendar repeats every 400 years, so
+ * series are expanded 7,600 years later, where that search is short.
  */
 const SHIFT = 19 * 146_097 * DAY
 
@@ -24,7 +24,10 @@ const RULE_PARTS: Record<string, RegExp> = {
   ),
 }
 
-/** Checks the lines of a series, and writes its rules in another order and without `INTERVAL=1`, as Google may. */
+/**
+ * Checks the recurrence lines of a series, and writes its rules in another order and without `INTERVAL=1`, as
+ * Google may.
+ */
 export function checkedRecurrence(lines: unknown, start: EventTime): string[] {
   if (!Array.isArray(lines)) throw invalidRule()
   return lines.map(String).map(line => {
@@ -75,7 +78,10 @@ export function readStamp(stamp: string): number {
   return year ? Date.parse(`${year}-${month}-${day}T${hour}:${minute}:${second}Z`) : Number.NaN
 }
 
-/** rrule gets the time on the clock as if it were UTC: with a zone, its results depend on the zone of the process. */
+/**
+ * Local times are passed to rrule as if they were UTC: with a zone, its results depend on the zone of the
+ * process.
+ */
 function expand(
   line: string,
   start: EventTime,
@@ -106,7 +112,7 @@ function lastStart(until: string | undefined, start: EventTime): number {
   return start.date || until.endsWith('Z') ? clock : instantOf(clock, start.timeZone!)
 }
 
-/** The starts that an RDATE or EXDATE line names. */
+/** The starts in an RDATE or EXDATE line. */
 function datesOf(line: string, start: EventTime): number[] {
   const [, parameters, stamps] = /^(?:RDATE|EXDATE)((?:;[^:]+)?):(.+)$/.exec(line) ?? []
   if (!stamps) throw invalidRule()

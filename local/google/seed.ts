@@ -1,11 +1,13 @@
 import type { Google } from './google.ts'
 import { clockTime, DAY } from './zones.ts'
 
-/** Gives a new stand-in two accounts whose calendars hold, around this week, every kind of event the app must show. */
+/**
+ * Creates two accounts whose calendars contain, around this week, every kind of event that the app must show.
+ */
 export function seedGoogle(google: Google, today = new Date(), timeZone = 'Asia/Seoul') {
   const now = clockTime(today.getTime(), timeZone)
   const monday = now - ((new Date(now).getUTCDay() + 6) % 7) * DAY
-  /** Days count from this week's Monday. */
+  /** `day` is counted from this week's Monday. */
   const date = (day: number) => new Date(monday + day * DAY).toISOString().slice(0, 10)
   const at = (day: number, start: string, end: string) => ({
     start: { dateTime: `${date(day)}T${start}:00`, timeZone },

@@ -23,7 +23,7 @@ const SCHEMA = `
   CREATE INDEX IF NOT EXISTS exceptions ON events (calendar_id, master_id);
 `
 
-/** All that the stand-in knows: in a file of the folder, or in memory without one. */
+/** All data of the stand-in: in a file of the folder, or in memory without one. */
 export class GoogleStore extends Sqlite {
   readonly clientSecret: string
 

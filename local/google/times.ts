@@ -6,7 +6,10 @@ export type EventTime = calendar_v3.Schema$EventDateTime
 
 const DATE_TIME = /^(\d{4}-\d\d-\d\d)T\d\d:\d\d:\d\d(?:\.\d+)?(Z|[+-]\d\d:\d\d)?$/
 
-/** Checks a start or an end, and writes it as Google gives it back: in the calendar's zone and in whole seconds. */
+/**
+ * Checks a start or an end, and converts it to the form that Google returns: in the calendar's zone and in
+ * whole seconds.
+ */
 export function checkedTime(time: EventTime | undefined, name: 'start' | 'end', zone: string): EventTime {
   const { date, dateTime, timeZone } = time ?? {}
   if (!date && !dateTime) throw refused(400, 'required', `Missing ${name} time.`)
@@ -30,7 +33,7 @@ export const missingZone = (name: 'start' | 'end') =>
 export const instantIn = (time: EventTime, zone: string): number =>
   time.date ? instantOf(Date.parse(time.date), zone) : Date.parse(time.dateTime!)
 
-/** `timeMin` or `timeMax`, which have to carry an offset. */
+/** Reads `timeMin` or `timeMax`, which must have an offset. */
 export function readBound(text: string): number {
   const instant = wholeSeconds(Date.parse(text))
   if (!DATE_TIME.exec(text)?.[2] || Number.isNaN(instant)) throw refused(400, 'badRequest', 'Bad Request')

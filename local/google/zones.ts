@@ -1,4 +1,4 @@
-// A "clock time" is what a clock in the zone shows, counted in milliseconds as if it were UTC.
+// A "clock time" is the local time in a zone, in milliseconds as if it were UTC.
 
 export const DAY = 86_400_000
 
@@ -14,7 +14,10 @@ export function isZone(zone: unknown): zone is string {
 
 export const clockTime = (instant: number, zone: string) => instant + offsetAt(instant, zone)
 
-/** A time that occurs twice is the first; one in a gap moves later by the gap. */
+/**
+ * For a local time that occurs twice, the first instant; one that the clocks skip moves later by the length
+ * of the gap.
+ */
 export function instantOf(clock: number, zone: string): number {
   const byOffsetBefore = clock - offsetAt(clock - DAY, zone)
   if (clockTime(byOffsetBefore, zone) === clock) return byOffsetBefore

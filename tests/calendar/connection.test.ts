@@ -14,7 +14,7 @@ afterEach(() => vi.unstubAllEnvs())
 
 const SESSIONS = 60
 
-/** Finishes sessions whose events are still to be written. */
+/** Creates finished sessions whose events are still to be written. */
 const work = (page: Page, logs: string[]) =>
   page.evaluate(async logs => {
     const vesk = (await orvanel.workspaces.list())[0] ?? (await orvanel.workspaces.create('논문'))
@@ -28,7 +28,7 @@ const work = (page: Page, logs: string[]) =>
 
 const status = (page: Page) => page.evaluate(() => orvanel.calendar.status())
 
-test('connecting waits for no backlog, can be cancelled, survives a silent server, and keeps events and zone', async () => {
+test('connecting doesn’t wait for a backlog, can be cancelled, works despite a silent server, and keeps events and zone', async () => {
   vi.stubEnv('TZ', 'Asia/Seoul')
   await using google = await startGoogle()
   await using account = await startAccount({ google })
@@ -42,7 +42,8 @@ test('connecting waits for no backlog, can be cancelled, survives a silent serve
   const written = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).length
   await work(page, Array(SESSIONS).fill('기록'))
 
-  // The device's own consent starts the backlog, and each request takes half a second. The server's page stays open.
+  // The device's own consent starts the backlog, in which each request takes half a second. The server's
+  // consent page stays open.
   for (let request = 0; request < 10 * SESSIONS; request++) void google.faults.delay(/calendars/, 500)
   const connecting = page.evaluate(() => orvanel.calendar.connect().catch(({ message }) => String(message)))
   const opened = () => app.run(({ desktop }) => desktop.opened.filter(url => url.includes('/o/oauth2/')))
@@ -54,7 +55,8 @@ test('connecting waits for no backlog, can be cancelled, survives a silent serve
   expect(await status(page)).toMatchObject({ state: 'connected', mode: 'local' })
   await expect.poll(written).toBeGreaterThan(1)
 
-  // With most of it still to be written, the calendar moves, although the server's status fails meanwhile.
+  // The calendar moves while most of the backlog is still to be written, although the server's status fails
+  // meanwhile.
   const began = Date.now()
   let failed = 0
   await consenting(app, google, async () => {
@@ -68,7 +70,7 @@ test('connecting waits for no backlog, can be cancelled, survives a silent serve
   google.faults.clear()
   await expect.poll(written).toBe(SESSIONS)
 
-  // The events that the page has shown come back after a revoked grant.
+  // The page's events come back after the grant was revoked.
   await consenting(app, google, () => page.evaluate(() => orvanel.calendar.connectEvents()))
   google.revoke()
   await expect
@@ -81,7 +83,7 @@ test('connecting waits for no backlog, can be cancelled, survives a silent serve
   await openCalendar(await app.window())
   await block(page, '치과').waitFor()
 
-  // Opened in Berlin, the app writes and shows Berlin's time.
+  // Started in Berlin's time zone, the app writes and shows Berlin's time.
   vi.stubEnv('TZ', 'Europe/Berlin')
   await app.restart()
   page = (await synced(app)).page
@@ -97,7 +99,7 @@ test('connecting waits for no backlog, can be cancelled, survives a silent serve
   await page.locator('.cal-status').getByText('Europe/Berlin').waitFor()
 })
 
-test('a device that sleeps in the middle of its sweep while another moves the calendar overwrites nothing', async () => {
+test('a device that sleeps during its sweep while another one moves the calendar overwrites nothing', async () => {
   await using google = await startGoogle()
   await using account = await startAccount({ google })
   const [sleeper, other] = [await account.device(), await account.device()]
@@ -109,7 +111,8 @@ test('a device that sleeps in the middle of its sweep while another moves the ca
   const edit = ({ page }: typeof other, id: string | undefined, log: string, seen: string) =>
     page.evaluate(edit => orvanel.sessions.editLog(...edit), [id!, log, seen] as const)
 
-  // Google can't be reached at first, so that one sweep has three edits to write. The lid closes during the first.
+  // Google is unreachable at first, so that one sweep has three edits to write. The device sleeps during the
+  // first.
   google.offline = true
   await edit(sleeper, a, 'a2', 'a')
   await edit(sleeper, b, 'b2', 'b')
@@ -117,7 +120,7 @@ test('a device that sleeps in the middle of its sweep while another moves the ca
   const logThere = () => other.page.evaluate(async id => (await orvanel.sessions.get(id))?.log, b!)
   await expect.poll(logThere).toBe('b2')
   google.offline = false
-  // A request's time doesn't pass while the device sleeps.
+  // The time-out of a request doesn't run while the device sleeps.
   await sleeper.app.run(() => {
     AbortSignal.timeout = () => new AbortController().signal
   })
@@ -139,7 +142,7 @@ test('a device that sleeps in the middle of its sweep while another moves the ca
   expect([overwritten, logs()]).toEqual([[], expect.arrayContaining(['b3'])])
 })
 
-test('another Google client in .env asks for a new consent, and the page keeps its events', async () => {
+test('another Google client in .env requires a new consent, and the page keeps its events', async () => {
   await using google = await startGoogle()
   const env = google.environment
   await using app = await startSignedIn({ userData: folderForTest(), env })
@@ -155,7 +158,7 @@ test('another Google client in .env asks for a new consent, and the page keeps i
   await expect.poll(() => status(page)).toMatchObject({ state: 'connected', eventsAccess: true })
 })
 
-test('whoever writes a note, without a calendar and with Settings closed, has the server asked for neither', async () => {
+test('without a calendar and with Settings closed, writing a note sends no calendar or usage requests', async () => {
   await using account = await startAccount()
   const { page, uploaded } = await account.device()
   await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '초고' }))

@@ -43,7 +43,7 @@ test.each(['device', 'server'] as const)(
     await page.evaluate(() => orvanel.items.create({ title: '견본 받기' }))
     await openCalendar(page)
 
-    // Drawn, refused once, and saved.
+    // An event is drawn, refused once, and saved.
     await page.mouse.move(...(await pointAt(page, monday, '10:10')))
     await page.mouse.down()
     await dropAt(page, monday, '11:05')
@@ -57,7 +57,7 @@ test.each(['device', 'server'] as const)(
     await saved(page)
     expect(atGoogle()).toEqual([['편집 회의', `${monday}T10:00`, `${monday}T11:15`]])
 
-    // Moved twice and stretched while Google keeps the first move waiting.
+    // An event is moved twice and resized while Google delays the first move.
     const held = google.faults.hold(/^(PATCH|PUT) .*example\.com\/events\//)
     await dragTo(page, block(page, '편집 회의'), tuesday, '13:03')
     const answer = await held
@@ -72,7 +72,7 @@ test.each(['device', 'server'] as const)(
     expect(atGoogle()).toEqual([['편집 회의', `${wednesday}T09:00`, `${wednesday}T11:00`]])
     await expect.poll(() => editor(page).count()).toBe(0)
 
-    // A task gets its time; a drag that Escape ends changes nothing and leaves the list open.
+    // A task gets a time; a drag that Escape cancels changes nothing and leaves the list open.
     await button(page, '작업 배치').click()
     await grab(page, page.locator('.cal-task'))
     await page.mouse.move(600, 30, { steps: 3 })
@@ -96,7 +96,7 @@ test.each(['device', 'server'] as const)(
     await editor(page).getByText('읽기 전용 일정입니다.').waitFor()
     await block(page, '견본 받기').waitFor()
 
-    // Online again, the event is deleted elsewhere under an editor with changes.
+    // Online again, an event with unsaved changes in its editor is deleted on another device.
     google.offline = false
     calendar.account.cloud.faults.offline = false
     await button(page, '작업').click()
@@ -117,7 +117,7 @@ test.each(['device', 'server'] as const)(
   },
 )
 
-test('by keyboard, in the week in which New York skips an hour: a new event, a search, a series, an answer and the way back', async () => {
+test('by keyboard, in the week in which New York skips an hour: a new event, a search, a series, a reply and going back', async () => {
   vi.stubEnv('TZ', NEW_YORK)
   await using google = await startGoogle()
   await using app = await startSignedIn({ userData: folderForTest(), env: google.environment })
@@ -166,7 +166,7 @@ test('by keyboard, in the week in which New York skips an hour: a new event, a s
     .poll(() => block(page, '새벽').getAttribute('title'))
     .toContain('2026-03-08T01:30 – 2026-03-08T03:00')
 
-  // The occurrence of the 23rd makes the whole series monthly, on the day on which the series began.
+  // The series becomes monthly through its occurrence on the 23rd, and takes the day on which it began.
   await press('/')
   await page.keyboard.insertText('정리')
   await page.getByText('검색 결과 4개').waitFor()
@@ -192,7 +192,7 @@ test('by keyboard, in the week in which New York skips an hour: a new event, a s
   await saved(page)
   expect(stored('표지 검토').attendees![1]!.responseStatus).toBe('declined')
 
-  // Back brings the view and the open event back.
+  // Going back restores the view and the open event.
   await block(page, '새벽').press('Enter')
   await editor(page).waitFor()
   await button(page, '노트').press('Enter')
@@ -202,7 +202,7 @@ test('by keyboard, in the week in which New York skips an hour: a new event, a s
   await expect.poll(() => page.locator('.cal-month').count()).toBe(1)
 })
 
-test('a task leads to its place in the calendar, and its block leads back; no Google account is needed', async () => {
+test('a task leads to its event in the calendar, and the event back to the task; no Google account is needed', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await button(page, '작업').waitFor()
@@ -232,7 +232,7 @@ test('a task leads to its place in the calendar, and its block leads back; no Go
   await block(page, '교정 보기').waitFor()
   await expect.poll(() => scrollTop(page)).toBe(300)
 
-  // The list of tasks to schedule is rendered as it is scrolled to, and Escape gives its focus back.
+  // The list of tasks to schedule renders its rows on scrolling, and Escape returns its focus.
   await page.evaluate(async () => {
     for (let at = 1; at <= 110; at++) await orvanel.items.create({ title: `교정 ${at}쪽` })
   })

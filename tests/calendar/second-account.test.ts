@@ -10,7 +10,7 @@ import { tempFolder } from '#tests/support/temp-folder.ts'
 const WORK = 'work@example.com'
 const MARCH = ['2026-03-01T00:00:00+09:00', '2026-04-01T00:00:00+09:00'] as const
 
-test("a second Google account outlives a restart, and its series is split on the device's own route", async () => {
+test('a second Google account is kept across a restart, and its series is split by the device itself', async () => {
   using folder = tempFolder()
   await using google = await startGoogle()
   await using app = await startSignedIn({ userData: folder.path, env: google.environment })
@@ -29,7 +29,7 @@ test("a second Google account outlives a restart, and its series is split on the
   await google.consent(await consentPage(1))
   await primary
 
-  // One consent at a time, and it is cancelled like that of the primary account.
+  // Only one consent is open at a time, and it is cancelled like that of the primary account.
   const cancelled = window.evaluate(() => orvanel.schedule.connectAccount().catch(String))
   await consentPage(2)
   expect(await window.evaluate(() => orvanel.calendar.connect().catch(String))).toContain(

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { startWithCalendar } from '../support/account.ts'
 import { button } from '../support/items-page.ts'
 
-test('a session’s record is rewritten, binned and restored from its event', async () => {
+test('a session’s record is edited, moved to the trash and restored from its event', async () => {
   await using calendar = await startWithCalendar('device')
   const { app, me } = calendar
   const page = await app.window()
@@ -23,7 +23,7 @@ test('a session’s record is rewritten, binned and restored from its event', as
   await elsewhere.evaluate(id => orvanel.sessions.editLog(id, '본론', '서론'), id)
   await record.getByText('본론').waitFor()
 
-  // Escape and Enter belong to the log's field, not to the event's form around it.
+  // Escape and Enter affect only the log's field, not the event's form around it.
   const edit = record.getByRole('button', { name: '기록 수정' })
   await edit.click()
   await record.getByRole('textbox').press('Escape')
@@ -33,7 +33,7 @@ test('a session’s record is rewritten, binned and restored from its event', as
   await record.getByText('결론').waitFor()
   await expect.poll(logs).toEqual(['결론'])
 
-  // The time for Undo doesn't run out on a busy machine.
+  // Stops the clock, so that Undo doesn't disappear too early on a busy machine.
   await page.clock.install()
   await page.clock.pauseAt(Date.now() + 120_000)
   await record.getByRole('button', { name: '삭제' }).click()

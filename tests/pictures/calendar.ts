@@ -13,7 +13,7 @@ export const signedIn = true
 const entry = (page: Page, title: string) => page.locator('.cal-ev', { hasText: title }).first()
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-/** Overlapping events, and one that runs past midnight. */
+/** Adds overlapping events, and one that lasts past midnight. */
 function crowd(google: Google): void {
   const me = google.account()
   const monday = mondayOf(dateKey(new Date()))
@@ -31,7 +31,7 @@ function crowd(google: Google): void {
   for (const event of events) me.insert(me.email, event)
 }
 
-/** The main window with nothing open, at that width, after pressing a key. */
+/** The main window at that width with nothing open, after pressing a key. */
 async function pressed(app: App, key: string, width = 1280): Promise<Page> {
   const page = await app.window()
   await page.setViewportSize({ width, height: 800 })

@@ -8,7 +8,10 @@ export const signedIn = true
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const prepared = new WeakSet<App>()
 
-/** The main window with a magazine maker's vesks; written in another window, so that this one hears of them. */
+/**
+ * The main window with the vesks of someone who makes a magazine; created in another window, so that this one
+ * gets change events.
+ */
 async function desk(app: App): Promise<Page> {
   const page = await app.window()
   await page.setViewportSize({ width: 1280, height: 800 })
@@ -74,7 +77,7 @@ async function openVesk(app: App): Promise<Page> {
   return page
 }
 
-/** A quarter of an hour into a session and its rhythm. */
+/** Starts a session and its rhythm, and advances the clock by a quarter of an hour. */
 async function work(app: App, name: string): Promise<Page> {
   const page = await desk(app)
   await button(page, name).first().click()
@@ -90,7 +93,7 @@ async function work(app: App, name: string): Promise<Page> {
   return page
 }
 
-/** Back to no session and to the time of day. */
+/** Ends the session and restores the clock. */
 async function rest(app: App, page: Page): Promise<void> {
   await setClock(app, null)
   if (await button(page, '종료').isVisible()) await button(page, '종료').click()

@@ -4,7 +4,7 @@ import type { Picture } from './take.ts'
 
 export const signedIn = true
 
-/** A task with all that a detail shows, among others, beside its board. */
+/** Opens a task that has every property a detail can show, beside its board. */
 async function openTask(app: App): Promise<Page> {
   const page = await app.window()
   await page.getByRole('button', { name: '작업', exact: true }).waitFor()

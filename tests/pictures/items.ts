@@ -8,7 +8,7 @@ export const pictures: Record<string, Picture> = {
   list: async app => {
     const page = await app.window()
     await button(page, '작업').waitFor()
-    // The main window hears of it from another one.
+    // Created in another window, so that the main one gets change events.
     await fillMagazine(await app.window('capture'))
     await page.setViewportSize({ width: 1280, height: 800 })
     await button(page, '작업').click()

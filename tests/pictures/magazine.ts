@@ -5,7 +5,7 @@ interface Task {
   vesk?: string
   /** Days from today. */
   due?: number
-  /** As one types it. */
+  /** In the form in which a user types it. */
   horizon?: string
   recur?: string
   time?: string
@@ -20,13 +20,13 @@ export interface Work {
   /** The first two belong to the group. */
   vesks: string[]
   group: string
-  /** A state of the first vesk, beside the one that every vesk has. */
+  /** An additional state of the first vesk. */
   state: string
   tasks: Task[]
   notes: [vesk: string, title: string, tags: string[], lines: string[]][]
 }
 
-/** Puts someone's work into the open profile, dated from today. */
+/** Adds a user's vesks, tasks and notes to the open profile, dated relative to today. */
 export const fillMagazine = (page: Page, work = magazine): Promise<void> =>
   page.evaluate(async ({ vesks, group, state, tasks, notes }) => {
     const { items, workspaces, groups, taskStates } = orvanel
@@ -66,7 +66,7 @@ export const fillMagazine = (page: Page, work = magazine): Promise<void> =>
     }
   }, work)
 
-/** Someone who makes a magazine, translates a book and opens a bookshop. */
+/** The data of someone who makes a magazine, translates a book and opens a bookshop. */
 export const magazine: Work = {
   vesks: ['봄호 편집', '인터뷰 정리', '번역 원고', '서촌 책방', '집안일'],
   group: '잡지 일',

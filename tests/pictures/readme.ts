@@ -13,7 +13,7 @@ export const pictures: Record<string, Picture> = {
   'readme-board': async (app, google) => {
     seedGoogle(google, new Date(), DEVICE_ZONE)
     await connectCalendar(app, google, 'server')
-    await app.restart() // the window has not heard of a connection made past it
+    await app.restart() // the window hasn't been told of a connection made without it
     const page = await openRoom(app)
     await page.setViewportSize({ width: 1280, height: 800 })
     const buffer = readFileSync(new URL('../../renderer/assets/rooms/jeju-studio.jpg', import.meta.url))

@@ -4,7 +4,7 @@ import type { Picture } from './take.ts'
 
 export const signedIn = true
 
-/** A vesk in the middle of its work: two sections and two notes beside the tasks. */
+/** Opens a vesk with two sections and two notes beside its tasks. */
 export async function openRoom(app: App): Promise<Page> {
   const window = await app.window()
   const entry = window.getByRole('button', { name: '봄호 편집' })

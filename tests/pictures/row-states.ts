@@ -4,10 +4,10 @@ import type { Picture } from './take.ts'
 export const signedIn = true
 
 export const pictures: Record<string, Picture> = {
-  /** Rows that are pointed at, open, done and too long, under a notice. */
+  /** Rows in several states: hovered, open, done and too long, below a message. */
   states: async app => {
     const page = await app.window()
-    // Wide enough for the open task to cover nothing.
+    // Wide enough for the open task not to cover anything.
     await page.setViewportSize({ width: 1720, height: 600 })
     await button(page, '작업').click()
     await (await app.window('capture')).evaluate(async () => {

@@ -1,6 +1,6 @@
-// npm run pictures [name …]: the app's screens, light and dark and at 2×, into pictures/. Every file beside this one
-// that exports `pictures` adds to them; entry.ts shows how.
-// With `signedIn` beside them, the app starts with an account's data open.
+// npm run pictures [name …]: takes screenshots of the app's screens, light and dark and at 2×, into
+// pictures/. Every file beside this one that exports `pictures` adds to them; entry.ts shows how. If it also
+// exports `signedIn`, the app starts with an account's data open.
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -11,7 +11,7 @@ import { type App, startApp } from '../support/app.ts'
 import { signIn } from '../support/sign-in.ts'
 import { tempFolder } from '../support/temp-folder.ts'
 
-/** Brings the app to a screen and answers its window. The pictures of one file are taken in order, by one app. */
+/** Opens a screen and answers its window. The pictures of one file are taken in order, in one app. */
 export type Picture = (app: App, google: Google, cloud: Cloud) => Promise<Page>
 
 const wanted = process.argv.slice(2)
@@ -61,7 +61,7 @@ async function take(app: App, window: Page, name: string): Promise<void> {
   if (new URL(window.url()).hash === '') await window.addStyleTag({ content: windowButtons })
   await window.evaluate(async () => {
     await document.fonts.ready
-    // A transition inside a closed section never ends by itself, nor does an animation that follows the scrolling.
+    // A transition inside a closed section never ends by itself, nor does a scroll-driven animation.
     for (const animation of document.getAnimations())
       if (animation instanceof CSSTransition) animation.finish()
     const timed = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)

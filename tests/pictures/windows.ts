@@ -32,7 +32,7 @@ async function openRhythm(app: App): Promise<Page> {
   return window
 }
 
-/** Begins a session on a vesk, and floats its timer. */
+/** Starts a session on a vesk, and opens its floating timer. */
 async function floatTimer(app: App): Promise<Page> {
   const main = await app.window()
   await main.evaluate(async () => {

@@ -1,4 +1,4 @@
-// A small app for the tests of this layer.
+// A small app for the tests of the stand-in for Electron.
 import { join } from 'node:path'
 import {
   app,

@@ -19,7 +19,7 @@ export async function startAccount({ google }: { google?: Google } = {}) {
   let cloud = await startCloud(options)
   const apps: App[] = []
 
-  /** The app on one more device, signed in. */
+  /** Starts the app on another device, signed in. */
   async function app(): Promise<App> {
     const userData = join(folder, `device-${apps.length}`)
     rememberSession(userData, cloud, ME)
@@ -46,7 +46,10 @@ export async function startAccount({ google }: { google?: Google } = {}) {
   }
 }
 
-/** A device whose calendar is connected, events included. `me` is its Google account; `await using` stops it all. */
+/**
+ * A device with a connected calendar, including the user's events. `me` is its Google account; `await using`
+ * stops everything.
+ */
 export async function startWithCalendar(route: CalendarRoute) {
   await using started = new AsyncDisposableStack()
   const google = started.use(await startGoogle())

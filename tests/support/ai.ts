@@ -8,7 +8,10 @@ import { tempFolder } from './temp-folder.ts'
 
 export const ME = 'haneul@example.com'
 
-/** The AI services of one device with one vesk, over a real database and a local cloud; all ends with the test. */
+/**
+ * The AI services of one device with one vesk, on a real database and a local cloud; everything is stopped
+ * after the test.
+ */
 export async function openTestAi() {
   const folder = tempFolder()
   const cloud = await startCloud({ folder: folder.path })
@@ -42,10 +45,10 @@ export async function openTestAi() {
     cloud,
     status,
     vesk: (await device.workspaces.create('봄호')).id,
-    /** The bodies that have left the device. */
+    /** The bodies of all requests so far. */
     sent: () => fetched.mock.calls.flatMap(([, init]) => (init?.body ? JSON.parse(String(init.body)) : [])),
     charged: () => cloud.charges(ME).map(({ cost }) => cost),
-    /** Starts a request, does something while the server has it, and answers what the request does. */
+    /** Starts a request, runs `change` while the server handles it, and answers the result of the request. */
     async meanwhile<Result>(path: string, request: () => Promise<Result>, change: () => unknown) {
       const arrived = cloud.faults.hold(path)
       const answer = request()

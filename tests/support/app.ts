@@ -8,8 +8,9 @@
 //     await app.restart()                                     // also kill(), start(), relaunched(): fetch windows anew
 //   })
 //
-// `app.run` takes a function that runs inside the main process with the module `electron`; its `desktop` is the world
-// outside the app: see local/desktop/outside.ts. `npx vitest run --project stories tests/<file>` runs one file.
+// `app.run` takes a function that runs inside the main process with the module `electron`; its `desktop`
+// controls everything outside the app: see local/desktop/outside.ts. `npx vitest run --project stories
+// tests/<file>` runs one file.
 import { join } from 'node:path'
 import { App, type LaunchOptions } from '#local/desktop/launch.ts'
 

@@ -1,4 +1,4 @@
-// The calendar page's model over a schedule in memory, whose answers a test can hold back or refuse.
+// The calendar page's model with a schedule in memory, whose answers a test can delay or refuse.
 import { onTestFinished, vi } from 'vitest'
 import { BLANK_ENTRY, rangeEntries } from '#renderer/calendar/entries/entry.ts'
 import { type CalendarApi, CalendarModel } from '#renderer/calendar/model/calendar-model.ts'
@@ -53,10 +53,10 @@ export const account = (id: string): ScheduleAccount => ({
   eventsAccess: true,
 })
 
-/** Lets every answer that isn't held back arrive, and whatever follows from it run. */
+/** Waits until every answer that isn't held back has arrived and been handled. */
 export const settle = (): Promise<void> => new Promise(done => setImmediate(done))
 
-/** A window's storage and clock, for one test. */
+/** A fake window storage and clock, for one test. */
 export function stubWindow(): Map<string, string> {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
@@ -84,7 +84,10 @@ type Operation = keyof CalendarApi['schedule'] | 'tasks' | 'scheduleTask' | 'get
 
 const PAGE_SIZE = 2
 
-/** Google and the item service in memory. `open()` shows the page over them, also a second time. */
+/**
+ * Google and the item service in memory. `open()` creates the page's model with them, and can be called
+ * again.
+ */
 export function calendarWorld(contents: Partial<Contents> = {}) {
   const stored = stubWindow()
   const world: Contents = {
@@ -103,7 +106,7 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
     refuses: boolean
   }[] = []
 
-  /** The answer is made when the call arrives, so that one that is held back can be out of date. */
+  /** The answer is computed when the call arrives, so that a delayed one can be outdated. */
   function served<Args extends unknown[], Answer>(operation: Operation, work: (...args: Args) => Answer) {
     return async (...args: Args): Promise<Answer> => {
       calls.push({ operation, args })
@@ -212,12 +215,14 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
     /** The arguments of every call of an operation so far. */
     asked: (operation: Operation) =>
       calls.filter(call => call.operation === operation).map(({ args }) => args),
-    /** Holds back the next answer; `subject` is the call's first argument. Answers how to let it go. */
+    /**
+     * Delays the next answer; `subject` is the call's first argument. Returns a function that releases it.
+     */
     hold(operation: Operation, subject?: string): () => Promise<void> {
       const { resolve } = gate(operation, subject, false)
       return () => Promise.resolve(resolve()).then(settle)
     },
-    /** The next call does nothing, and fails when the returned function is called. */
+    /** Makes the next call do nothing, and fail when the returned function is called. */
     holdToRefuse(operation: Operation): (reason: string) => Promise<void> {
       const { reject } = gate(operation, undefined, true)
       return reason => Promise.resolve(reject(new Error(reason))).then(settle)

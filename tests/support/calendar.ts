@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentChoices, Google } from '#local/google/google.ts'
 import type { App } from './app.ts'
 
-/** Who does the calendar work: the device with its own grant, or the local cloud after the move. */
+/** Which side does the calendar work: the device with its own grant, or the local cloud after the move. */
 export type CalendarRoute = 'device' | 'server'
 
 /** Connects the calendar of a signed-in app, with access to the user's own events. */
@@ -13,7 +13,7 @@ export async function connectCalendar(app: App, google: Google, route: CalendarR
   await consenting(app, google, () => window.evaluate(() => orvanel.calendar.connectEvents()))
 }
 
-/** Runs `connect`, and answers every consent page that the app opens until it has settled. */
+/** Runs `connect`, and accepts every consent page that the app opens until it has finished. */
 export async function consenting<Result>(
   app: App,
   google: Google,

@@ -11,7 +11,10 @@ import { ProjectionRepo } from '#main/calendar/plan/projection-repository.ts'
 import { ProjectionService } from '#main/calendar/plan/projection-service.ts'
 import { openTestItems } from '#main/items/testing.ts'
 
-/** One device's calendar services over a real database and the stand-in for Google, which ends with the test. */
+/**
+ * One device's calendar services on a real database and the stand-in for Google, which is stopped after the
+ * test.
+ */
 export async function openTestCalendar({ connected = true } = {}) {
   const google = await startGoogle()
   onTestFinished(() => google.stop())
@@ -20,11 +23,11 @@ export async function openTestCalendar({ connected = true } = {}) {
   const { db, kv, clock } = app
   const transaction = <Result>(work: () => Promise<Result>) => db.transaction(work)
   const store = memoryTokenStore()
-  /** What the user does on the consent page. */
+  /** The user's choices on the consent page. */
   const browser: { choices: ConsentChoices } = { choices: {} }
   const openUrl = async (address: string) => void (await google.consent(address, browser.choices))
 
-  /** The services as a launch makes them: only the database and the grant are kept from before. */
+  /** Creates the services as a launch does: only the database and the grant are kept. */
   function launch(fetch = googleFetch(google.origin), rivalMs = 0) {
     const [ledger, plan] = [new SwitchableCalendarClient(), new SwitchablePlanClient()]
     const manager = new CalendarManager({

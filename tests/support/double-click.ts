@@ -5,7 +5,7 @@ import type { Locator, Page } from 'playwright-core'
 export const secondClick = (page: Page): Promise<void> => press(page, 2)
 
 /**
- * Clicks three times on one spot: as quickly as people double-click, and once more when the first click has taken
+ * Clicks three times at one position: a quick double click, and another click after the first one has taken
  * effect.
  */
 export async function clickOnTheSpot(control: Locator, effect: () => Promise<unknown>): Promise<void> {
@@ -18,7 +18,10 @@ export async function clickOnTheSpot(control: Locator, effect: () => Promise<unk
   await press(page, 3)
 }
 
-/** Presses and releases the button where the pointer is, as the browser's count of clicks has it. */
+/**
+ * Presses and releases the mouse button at the pointer's position; `clickCount` is 2 for the second click of
+ * a double click.
+ */
 export async function press(page: Page, clickCount: number) {
   await page.mouse.down({ clickCount })
   await page.mouse.up({ clickCount })

@@ -10,7 +10,7 @@ declare global {
   }
 }
 
-/** A real browser with nothing but the body editor in it. */
+/** Opens a real browser with only the body editor in its page. */
 export async function openEditorPage(): Promise<{ page: Page; close: () => Promise<void> }> {
   const [browser, script] = await Promise.all([
     chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 }),

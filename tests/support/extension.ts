@@ -10,7 +10,9 @@ interface Tab {
   text: string
 }
 
-/** A client of the app's browser bridge that plays the extension: it pairs by a code, and reports one tab. */
+/**
+ * A fake browser extension, connected to the app's browser bridge: it pairs with a code, and reports one tab.
+ */
 export async function connectExtension(port: number, tab: Tab) {
   const socket = new WebSocket(`ws://127.0.0.1:${port}`, { origin: ORIGIN })
   const send = (message: object) => socket.send(JSON.stringify(message))
@@ -21,7 +23,7 @@ export async function connectExtension(port: number, tab: Tab) {
     const { activity, id } = JSON.parse(String(data))
     if (activity === 'paired' || activity === 'error') onPairAnswer(activity === 'paired')
     if (activity !== 'read') return
-    // The text is always sent, so that a story can show that the app keeps it only from permitted sites.
+    // The text is always sent, so that a story can check that the app stores it only from permitted sites.
     const content = { status: 'captured', body: tab.text, selection: '', truncated: false }
     const window = { instance, windowId: 1, tabId: 1, private: false, focused: true }
     send({ activity: 'sample', id, sample: { ...window, title: tab.title, url: tab.url, content } })

@@ -11,14 +11,17 @@ import { encodeBody } from '#shared/body/envelope.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { authOrigin, rememberAccount } from './signed-in.ts'
 
-/** Three years of use. Every fifth open item is a note, and every fifth finished task has a timebox. */
+/**
+ * The amounts of data after three years of use. Every fifth open item is a note, and every fifth finished
+ * task has a timebox.
+ */
 const THREE_YEARS = { vesks: 30, open: 3000, finished: 15_000, sessions: 5000 }
 
 export type Amounts = Partial<typeof THREE_YEARS>
 
 /**
- * Makes `userData` the data folder of someone who has used the app for three years: `startApp({ userData })` opens it.
- * The vesks are "베스크 0", "베스크 1" …, and each has the same share of "작업 n", "노트 n", "끝낸 작업 n" and sessions.
+ * Fills the data folder `userData` with three years of use: `startApp({ userData })` opens it. The vesks are
+ * "베스크 0", "베스크 1" …, and each has the same share of "작업 n", "노트 n", "끝낸 작업 n" and sessions.
  */
 export async function livedInProfile(userData: string, amounts: Amounts = {}): Promise<void> {
   const userId = rememberAccount(userData)
@@ -27,20 +30,20 @@ export async function livedInProfile(userData: string, amounts: Amounts = {}): P
   const { db, end } = await openTestAccount(database)
   try {
     await fillLivedIn(db, amounts)
-    // All of it was uploaded long ago.
+    // All of it counts as uploaded.
     await db.execute('DELETE FROM ps_crud')
   } finally {
     await end()
   }
 }
 
-/** The same rows in any open database, for a test or bench of the main process alone. */
+/** Adds the same rows to any open database, for a test or bench of the main process alone. */
 export function fillLivedIn(db: Queryable, amounts: Amounts = {}): Promise<void> {
   const { vesks, open, finished, sessions } = { ...THREE_YEARS, ...amounts }
   const [task, note] = [bodyOf(4), bodyOf(24)]
   const vesk = uuid('a', `i % ${vesks}`)
   const isNote = `i / ${vesks} % 5 = 4`
-  /** The instant of row `i` of `count` that are spread over the three years before yesterday. */
+  /** The instant of row `i` of `count` rows, spread evenly over the three years before yesterday. */
   const past = (count: number, later = '0 minutes') =>
     instant(`((i - ${count}) * 1095.0 / ${count} - 2) || ' days', '${later}'`)
 

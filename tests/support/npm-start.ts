@@ -1,4 +1,4 @@
-// Runs `npm start` as from a terminal. All that a story gets of it is its output and the app's windows.
+// Runs `npm start` as from a terminal. A story can use only its output and the app's windows.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
@@ -21,12 +21,12 @@ export interface StartOptions {
 
 export type Terminal = ReturnType<typeof npmStart>
 
-/** `await using` kills whatever is still running. */
+/** `await using` kills all processes that are still running. */
 export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOptions) {
   assertInstalled()
   const npm = spawn('npm', ['start'], {
     cwd: root,
-    // A process group of its own, as a shell gives each command: Ctrl+C goes to all of it.
+    // In its own process group, as a shell starts each command: Ctrl+C is sent to all of it.
     detached: true,
     env: {
       ...process.env,
@@ -60,7 +60,7 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
   })
   const lines = () => output.split('\n').slice(0, -1)
 
-  /** Answers a function that waits for the next line of this form. */
+  /** Answers a function that waits for the next line that matches. */
   function reader(form: RegExp): () => Promise<string> {
     let read = 0
     return () =>
@@ -82,9 +82,9 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
   }
 
   return {
-    /** The main window of the app's next launch. Signing in launches it anew. */
+    /** The main window of the app's next launch. Signing in restarts the app. */
     nextWindow: async () => mainWindow(await nextEndpoint()),
-    /** The next address that the app hands to the browser. */
+    /** The next address that the app opens in the browser. */
     nextAddress: reader(TO_OPEN),
     /** What was printed, except npm's own heading and the addresses above. */
     printed: () => lines().filter(line => line && ![/^> /, ENDPOINT, TO_OPEN].some(form => form.test(line))),
@@ -93,7 +93,7 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
   }
 }
 
-/** The first of four free ports in a row, below those that the system hands to the other stories. */
+/** The first of four consecutive free ports, below those that the system assigns to other stories. */
 export async function freeCloudPort(): Promise<number> {
   const first = 20_000 + 4 * Math.floor(Math.random() * 2500)
   const free = await Promise.all([0, 1, 2, 3].map(offset => isFree(first + offset)))
@@ -112,12 +112,12 @@ async function mainWindow(endpoint: string): Promise<Page> {
   context.setDefaultTimeout(HANG_MS)
   const opened = (address: RegExp) =>
     vi.waitUntil(() => context.pages().find(page => address.test(page.url())), { timeout: HANG_MS })
-  // Signing in asks every window, and is refused if one of them begins to load just then.
+  // Signing in asks every window, and is refused if one of them is just beginning to load.
   await (await opened(/#capture$/)).waitForLoadState()
   return opened(/index\.html$/)
 }
 
-/** Otherwise `npm start` would replace node_modules under the tests that are running. */
+/** Otherwise `npm start` would replace node_modules while tests are running. */
 function assertInstalled(): void {
   const stamp = join(root, 'node_modules/.installed')
   if (!existsSync(stamp) || !readFileSync(stamp).equals(readFileSync(join(root, 'package-lock.json')))) {

@@ -39,7 +39,7 @@ export async function drawPicture(page: Page, name: string, drawing: Drawing): P
   return { name, mimeType, buffer: Buffer.from(url.split(',')[1]!, 'base64') }
 }
 
-/** The JPEG with Exif orientation 6: it is to be turned a quarter clockwise. */
+/** The JPEG with Exif orientation 6: viewers turn it a quarter clockwise. */
 export function takenSideways({ buffer, ...file }: PictureFile): PictureFile {
   const exif = 'ffe1 0022 457869660000 4d4d002a00000008 0001 0112 0003 00000001 00060000 00000000'
   const segment = Buffer.from(exif.replaceAll(' ', ''), 'hex')
@@ -58,7 +58,7 @@ export async function choosePictures(
   await (await chooser).setFiles(files)
 }
 
-/** What a drop or a paste of these files carries. */
+/** The `DataTransfer` of a drop or a paste of these files. */
 export const transferOf = (page: Page, files: PictureFile[]) =>
   page.evaluateHandle(
     files => {
@@ -71,7 +71,7 @@ export const transferOf = (page: Page, files: PictureFile[]) =>
     files.map(({ name, mimeType, buffer }) => ({ name, type: mimeType, base64: buffer.toString('base64') })),
   )
 
-/** Pastes into whatever has the focus. */
+/** Pastes the picture into the focused element. */
 export async function pastePicture(page: Page, file: PictureFile): Promise<void> {
   await page.evaluate(
     clipboardData => {

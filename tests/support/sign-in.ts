@@ -4,7 +4,7 @@ import type { Cloud } from '#local/cloud/cloud.ts'
 import { HANG_MS } from '#local/desktop/launch.ts'
 import type { App } from './app.ts'
 
-/** Signs in through the window and the browser. Afterwards the app has restarted on the account's data. */
+/** Signs in through the window and the browser. Afterwards the app has restarted with the account's data. */
 export async function signIn(app: App, cloud: Cloud, email: string, name = ''): Promise<Page> {
   const window = await app.window()
   // Signing in starts a leave round, and a window that is still loading can't reply.
@@ -13,14 +13,14 @@ export async function signIn(app: App, cloud: Cloud, email: string, name = ''): 
   await begin.click()
   const opened = () => app.run(({ desktop }) => desktop.opened.at(-1) ?? '')
   await until(async () => {
-    // On a busy machine a window can still count as loading: try again.
+    // On a busy machine, a window may still be loading: try again.
     if (await window.getByRole('alert').isVisible()) await begin.click()
     return (await opened()).startsWith(cloud.config.url)
   })
   await cloud.chooseAccount(await opened(), email, name)
   await app.relaunched()
   const main = await app.window()
-  // Task states are refused until they have arrived once.
+  // Refused until the task states have first been downloaded.
   await until(() =>
     main.evaluate(() =>
       orvanel.taskStates.list().then(

@@ -14,7 +14,7 @@ export const authOrigin = 'https://auth.example.com'
 
 type Options = NonNullable<Parameters<typeof startApp>[0]>
 
-/** Starts the app with a profile open. Its sign-in has expired, so nothing is fetched or sent. */
+/** Starts the app with a profile open. Its sign-in has expired, so nothing is downloaded or uploaded. */
 export async function startSignedIn(options: Options & { userData: string }): Promise<App> {
   rememberAccount(options.userData)
   return startApp(options)
@@ -47,6 +47,6 @@ function remember(userData: string, principal: AccountPrincipal, sdk: Record<str
 
 /** Replaces a page's leave handler with one that gives this reply. */
 export async function onLeave(page: Page, answer: LeaveResult = { ok: true }): Promise<void> {
-  await page.locator('#root > *').first().waitFor({ state: 'attached' }) // else the screen takes the place back
+  await page.locator('#root > *').first().waitFor({ state: 'attached' }) // otherwise the screen would replace the handler again
   await page.evaluate(answer => void orvanel.account.onPrepareLeave(() => answer), answer)
 }

@@ -1,4 +1,5 @@
-// The temporary folder, removed by the test runner. Apart from temp-folder.ts, which benches use without the runner.
+// Temporary folders that the test runner removes. Separate from temp-folder.ts, which benches use without the
+// runner.
 import { afterAll, onTestFinished } from 'vitest'
 import { tempFolder } from './temp-folder.ts'
 

@@ -20,6 +20,6 @@ function holdClock(now: number | null): void {
 export const bells = (app: App): Promise<string[]> =>
   app.run(({ desktop }) => desktop.notifications.map(({ title }) => title))
 
-/** The timer in the menu bar, or behind the icon on Windows. */
+/** The timer in the menu bar, or in the tray icon's tooltip on Windows. */
 export const menuBar = (app: App): Promise<string | undefined> =>
   app.run(({ desktop }) => [...desktop.trays].map(tray => tray.getTitle() || tray.toolTip.split('\n')[0])[0])

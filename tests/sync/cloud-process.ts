@@ -1,10 +1,10 @@
-// The local cloud as a process of its own, so that it can be killed.
+// The local cloud in its own process, so that it can be killed.
 import { startCloud } from '#local/cloud/cloud.ts'
 import { serve } from './process.ts'
 
 const [folder = '', port = ''] = process.argv.slice(2)
 const ports = [0, 1, 2].map(index => Number(port) && Number(port) + index)
-// The devices go on while it is started again.
+// Devices keep running while it restarts, so its address and key stay the same.
 const cloud = await startCloud({ folder, identity: { ports, publishableKey: 'sb_publishable_test' } })
 
 const served = {

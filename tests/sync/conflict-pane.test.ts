@@ -4,7 +4,7 @@ import { secondClick } from '../support/double-click.ts'
 import { button } from '../support/items-page.ts'
 import { focused } from '../support/keyboard.ts'
 
-test('two devices write the same notes offline: the losing text is read, and a deleted note is restored', async () => {
+test('two devices edit the same notes offline: the losing text can be read, and a deleted note restored', async () => {
   await using account = await startAccount()
   const { cloud } = account
   const desk = await account.device()
@@ -30,7 +30,7 @@ test('two devices write the same notes offline: the losing text is read, and a d
   await write(laptop, opening, '화분 이야기부터.')
   await write(laptop, list, '서유나')
   await write(laptop, memo, '액자는 **스무 개**')
-  // The desk comes back first.
+  // The desk goes online first.
   await laptop.app.quit()
   cloud.faults.offline = false
   await desk.uploaded()
@@ -66,7 +66,7 @@ test('two devices write the same notes offline: the losing text is read, and a d
   await other.evaluate(id => orvanel.items.remove(id), list)
   await entry('필자 목록').getByRole('button', { name: '되살리기' }).waitFor()
 
-  // An acknowledgement that fails is reported, and the conflict stays.
+  // If resolving a conflict fails, there is an error message, and the conflict stays.
   await desk.app.run(({ ipcMain }) => {
     const { answer } = ipcMain
     ipcMain.answer = async (...request) => {
@@ -78,7 +78,7 @@ test('two devices write the same notes offline: the losing text is read, and a d
   await entry('여는 글').getByRole('button', { name: '확인' }).click()
   await pane.getByRole('alert').getByText('저장 실패').waitFor()
 
-  // The second click of a double click lands on the next conflict, and must not dismiss it.
+  // The second click of a double click is on the next conflict, and must not resolve it.
   await entry('여는 글').getByRole('button', { name: '확인' }).click()
   await expect.poll(() => focused(page)).toBe('「필자 목록」')
   await entry('필자 목록').getByRole('button', { name: '확인' }).hover()

@@ -1,4 +1,4 @@
-// One device of an account: the real database and sync client on a data folder of its own.
+// One device of an account: the real database and sync client, with its own data folder.
 import { join } from 'node:path'
 import { ensureDeviceId } from '#main/database/device-id.ts'
 import type { SqlValue } from '#main/database/queryable.ts'
@@ -42,7 +42,7 @@ const served = {
   online: () => engine.apply({ state: 'signed-in' }),
   offline: () => engine.disconnect(),
   status: () => engine.status(),
-  /** Each list of statements in a transaction of its own. */
+  /** Runs each list of statements in its own transaction. */
   write: async (...transactions: [sql: string, params: SqlValue[]][][]) => {
     for (const statements of transactions) {
       await db.transaction(async () => {

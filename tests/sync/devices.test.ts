@@ -95,7 +95,7 @@ test.each([
   const sender = await devices[second as 'phone'].call('deviceId')
   const expected = [
     { row_id: id(2), device_id: sender, fields: '["title"]', resolved_at: null },
-    // The late edit missed the deletion, or the late deletion missed the edit.
+    // Whichever came late: the edit without knowing the deletion, or the deletion without knowing the edit.
     {
       row_id: id(3),
       device_id: sender,
@@ -108,7 +108,7 @@ test.each([
   }
 })
 
-test('a device killed between the server’s work and its answer applies nothing twice', async () => {
+test('a device killed before it gets the server’s answer applies nothing twice', async () => {
   const setup = await withCloud()
   const phone = await start('phone', setup)
   await phone.call('write', [add(1, 'From the phone')], [add(2, 'Second')])
@@ -117,7 +117,7 @@ test('a device killed between the server’s work and its answer applies nothing
   await lost
   await phone.kill()
 
-  // Sent again and applied again, the first transaction would undo this.
+  // Applying the first transaction again would undo this.
   cloud.changeRow(ME, 'items', id(1), { title: 'Changed elsewhere', updated_at: T1 })
   const again = await start('phone', setup)
   expect(await again.call('status')).toMatchObject({ pendingUploads: 2 })
@@ -127,8 +127,8 @@ test('a device killed between the server’s work and its answer applies nothing
   await expect.poll(() => rows(again)).toMatchObject([{ title: 'Changed elsewhere' }, { title: 'Second' }])
 })
 
-test('a cloud killed again and again keeps every row it took, and no device loses one', async () => {
-  // Below the ports that the system hands out by itself: none of those may take one while the cloud is down.
+test('a cloud that is killed repeatedly keeps every row it accepted, and no device loses one', async () => {
+  // Below the ports that the system assigns, so that no other process gets them while the cloud is down.
   const port = 20_000 + (process.pid % 4000) * 3
   const startCloudProcess = async () => {
     const started = await startProcess<CloudProcess>(

@@ -10,10 +10,10 @@ import { ME, startAccount, synced } from '../support/account.ts'
 const APPLY = '/rest/v1/rpc/orvanel_apply'
 const AT = '2026-03-02T09:00:00.000Z'
 
-/** The app dies a random while after one of these. */
+/** The app is killed a random time after one of these. */
 const MOMENTS = ['first download', 'writing', 'answer lost', 'upload under way', 'download'] as const
 
-test('killed again and again while it writes and syncs, the app loses nothing it acknowledged and does nothing twice', async () => {
+test('killed repeatedly while it writes and syncs, the app loses nothing it confirmed and does nothing twice', async () => {
   await using account = await startAccount()
   const { cloud } = account
   const work = new Work()
@@ -33,7 +33,7 @@ test('killed again and again while it writes and syncs, the app loses nothing it
       if (moment === 'upload under way') reached = cloud.faults.hold(APPLY)
       if (moment === 'answer lost') reached = cloud.faults.dropAnswer(APPLY)
       if (moment === 'download') {
-        await uploaded() // nothing is applied while an upload is owed
+        await uploaded() // downloads aren't applied while an upload is pending
         elsewhere.push(...addElsewhere(cloud, 1000))
       }
       await work.one(page)
@@ -46,7 +46,7 @@ test('killed again and again while it writes and syncs, the app loses nothing it
     await writing
     work.killed = false
 
-    // An upload that the cloud applied once more would take this back.
+    // Applying an upload twice would undo this.
     const taken = cloud
       .rows<{ id: string; title: string }>(ME, 'items')
       .filter(({ title }) => work.asked.has(title))
@@ -82,7 +82,7 @@ test('killed again and again while it writes and syncs, the app loses nothing it
     doubled: stored.length - titles.size,
     takenBack: stored.filter(({ id, priority }) => marked.has(id) && priority !== 'high'),
   }).toEqual({ lost: [], unchecked: [], doubled: 0, takenBack: [] })
-  // Checking a task writes to two tables: both or neither.
+  // Checking off a task writes to two tables: both or neither.
   const completed = cloud.rows(ME, 'item_completions').map(row => row.item_id)
   expect(completed.sort()).toEqual(done.map(({ id }) => id))
 
@@ -94,7 +94,7 @@ test('killed again and again while it writes and syncs, the app loses nothing it
   expect(integrity).toBe('ok')
 })
 
-/** Someone who adds tasks and checks them off, and notes what the app has acknowledged. */
+/** A user who adds tasks and checks them off, and remembers which ones the app has confirmed. */
 class Work {
   readonly asked = new Set<string>()
   readonly created: string[] = []
@@ -110,7 +110,7 @@ class Work {
     this.checked.push(title)
   }
 
-  /** Goes on until the app is gone; a failure before that is the test's. */
+  /** Continues until the app is killed; an earlier failure fails the test. */
   async on(page: Page): Promise<void> {
     try {
       for (;;) await this.one(page)
@@ -120,7 +120,7 @@ class Work {
   }
 }
 
-/** Tasks from another device; answers their titles. */
+/** Adds tasks from another device; answers their titles. */
 function addElsewhere(cloud: Cloud, count: number): string[] {
   const rows = Array.from({ length: count }, () => {
     const id = randomUUID()

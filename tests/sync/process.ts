@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 
-/** A program of its own that answers calls, and that can be killed like any other. */
+/** Starts a script in its own process, which answers calls and can be killed. */
 export async function startProcess<Served extends object>(script: string, ...args: string[]) {
   const child = fork(new URL(script, import.meta.url), args, {
     env: { ...process.env, NO_PROXY: '127.0.0.1' },
@@ -40,7 +40,7 @@ export async function startProcess<Served extends object>(script: string, ...arg
   }
 }
 
-/** The other side: answers each call with what the function of its name does. */
+/** The other side: answers each call with the result of the function with its name. */
 export function serve(served: Record<string, (...args: never[]) => unknown>) {
   process.on('message', async ({ call, name, args }: { call: number; name: string; args: never[] }) => {
     try {
@@ -58,5 +58,5 @@ interface Answer {
   error?: string
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: any function, for the sake of its result
+// biome-ignore lint/suspicious/noExplicitAny: any function, only its result matters
 type Result<Served> = Served extends (...args: any[]) => infer Value ? Awaited<Value> : never

@@ -7,7 +7,7 @@ const APPLY = '/rest/v1/rpc/orvanel_apply'
 
 const body = (page: Page) => page.getByRole('textbox', { name: '본문' })
 
-test('whatever two windows and another device write into one task is stored, in a conflict, or still on screen', async () => {
+test('text that two windows and another device write into one task is stored, in a conflict, or still on screen', async () => {
   await using account = await startAccount()
   const { cloud } = account
   const desk = await account.device()
@@ -30,7 +30,7 @@ test('whatever two windows and another device write into one task is stored, in 
     const window = random.pick(windows)
     const word = `말${step}.`
     words.push(word)
-    // The caret goes to the end of a line, as a person would put it there.
+    // Puts the caret at the end of a line, as a user would.
     await window.evaluate(line => {
       const lines = document.querySelectorAll('.body-text > p')
       document.querySelector<HTMLElement>('.body-text')!.focus()
@@ -59,7 +59,7 @@ test('whatever two windows and another device write into one task is stored, in 
   await uploaded()
   await expect.poll(missing).toEqual([])
 
-  // Once every window has chosen, all show the same. A text that arrives late asks again.
+  // Once the user has chosen a version in every window, all show the same. A later change asks again.
   const textsOnceChosen = async () => {
     await uploaded()
     for (const window of windows) {

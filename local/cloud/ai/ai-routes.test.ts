@@ -33,7 +33,7 @@ const paid = async (path: string, input: object) => ({
   input,
 })
 
-test('a request is charged once, however often it is sent, and its id is good for nothing else', async () => {
+test('a request is charged once, however often it is sent, and its id can’t be used for another', async () => {
   const request = await paid(NOTES, note)
   const first = await ask(NOTES, request)
   expect(first.body).toEqual([
@@ -51,7 +51,7 @@ test('a request is charged once, however often it is sent, and its id is good fo
   expect(await usage(NOTES)).toMatchObject({ limit: 100, used: 0 })
 })
 
-test('English notes have their tasks found, and English records are summed up in English', async () => {
+test('tasks are found in English notes, and English records are summarised in English', async () => {
   const body = 'The tiles are lovely. Call Anna about the old cabinets.'
   const tasks = await ask(NOTES, await paid(NOTES, { title: '', body }))
   expect(tasks.body).toMatchObject([{ text: 'Call Anna about the old cabinets.' }])
@@ -63,7 +63,7 @@ test('English notes have their tasks found, and English records are summed up in
   expect(notes).toMatchObject([{ text: 'Tasks and notes as they are now: ‘Untitled’.' }])
 })
 
-test('a refusal charges nothing and leaves its id free', async () => {
+test('a refusal charges nothing, and its id can be used again', async () => {
   const request = await paid(NOTES, note)
   const status = async (body: object = request) => (await ask(NOTES, body)).status
   expect(await status({ ...request, id: '1' })).toBe(400)
@@ -80,7 +80,7 @@ test('a refusal charges nothing and leaves its id free', async () => {
   expect(await status()).toBe(200)
 })
 
-test('a background reserves its cost, is charged when it is painted, and is kept for a week', async () => {
+test('a background’s price is reserved, then charged when it is painted; the picture is kept for a week', async () => {
   const release = cloud.holdBackgrounds()
   const failing = await paid(BACKGROUNDS, prompt)
   expect((await ask(BACKGROUNDS, failing)).body).toMatchObject({ state: 'pending', image: null })

@@ -38,7 +38,7 @@ interface PaidRequest {
   error: string | null
 }
 
-/** The API server's paths under /ai/: each feature's usage, and its paid request. */
+/** The API server's routes under /ai/: each feature's usage, and its paid request. */
 export class AiRoutes {
   readonly #store: Store
   readonly #clock: ServerClock
@@ -124,7 +124,8 @@ export class AiRoutes {
     const answer = FEATURES[feature].answer(body.input, taskId)
     const hash = hashOf([feature, body.input, taskId])
 
-    // A repeat is recognised before its quote is compared: its own charge has changed the quote.
+    // A repeated request is recognised before its quote is compared, since its own charge has changed the
+    // quote.
     if (!this.#find(accountId, id)) {
       const cost = this.#admit(accountId, feature, quote)
       const [state, room] = feature === BACKGROUNDS ? ['pending', String(answer)] : ['succeeded', null]
@@ -140,7 +141,7 @@ export class AiRoutes {
     return feature === BACKGROUNDS ? this.#generation(request) : answer
   }
 
-  /** What a new request costs, if it may be made. */
+  /** The price of a new request; refuses if it can't be made. */
   #admit(accountId: string, feature: AiFeature, quote: string): number {
     const usage = this.#usage(accountId, feature)
     if (!usage.enabled) throw new Refused(403, { error: usage.reason ?? '현재 AI 요청을 사용할 수 없습니다' })

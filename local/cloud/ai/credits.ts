@@ -4,7 +4,7 @@ import type { Store } from '../store.ts'
 const MONTHLY_CREDITS = 100
 
 export const AI_SCHEMA = `
-  -- Of a text request only its hash is kept; of a background also the room that was chosen.
+  -- For a text request, only its hash is stored; for a background, also the chosen picture.
   CREATE TABLE IF NOT EXISTS ai_requests (
     account_id TEXT NOT NULL,
     id TEXT NOT NULL,
@@ -19,7 +19,7 @@ export const AI_SCHEMA = `
     PRIMARY KEY (account_id, id)
   ) STRICT;
 
-  -- An allowance that a test has set for one month.
+  -- Monthly allowances set by tests.
   CREATE TABLE IF NOT EXISTS ai_allowances (
     account_id TEXT NOT NULL,
     month TEXT NOT NULL,
@@ -35,7 +35,7 @@ export interface Charge {
   cost: number
 }
 
-/** The balance of each account: its month's allowance less its requests. */
+/** The balance of each account: its monthly allowance minus its requests. */
 export class Credits {
   readonly #store: Store
   readonly #clock: ServerClock

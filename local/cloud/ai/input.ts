@@ -1,13 +1,13 @@
 import { Refused } from '../http.ts'
 
-/** The refusal of a request that has another form than the route takes. */
+/** The refusal of a malformed request. */
 export const malformed = (error = 'AI 요청을 확인하세요') => new Refused(400, { error })
 
 export function check(condition: unknown): asserts condition {
   if (!condition) throw malformed()
 }
 
-/** The members of an object that has all of `required`, and nothing else but `optional`. */
+/** The fields of an object that has all of `required`, and nothing else but `optional`. */
 export function members(
   value: unknown,
   required: string[],

@@ -1,4 +1,4 @@
-// The app's painted rooms in the place of an image model.
+// Replaces an image model with the app's painted rooms.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { check, filledText, members, text } from './input.ts'
@@ -25,11 +25,14 @@ export function chooseRoom(input: unknown): string {
   return `${room}${night ? '-night' : ''}.jpg`
 }
 
-/** The room as a data URL. A comment segment holds the request's id, so that no two results have the same bytes. */
+/**
+ * The room as a data URL. A JPEG comment contains the request's id, so that no two results have the same
+ * bytes.
+ */
 export function painting(file: string, id: string): string {
   const jpeg = readFileSync(join(FOLDER, file))
   const comment = Buffer.concat([Buffer.from([0xff, 0xfe, 0, id.length + 2]), Buffer.from(id)])
-  // Behind the first segment, which has to follow the start marker.
+  // After the first segment, which must follow the start marker.
   const at = 4 + jpeg.readUInt16BE(4)
   const marked = Buffer.concat([jpeg.subarray(0, at), comment, jpeg.subarray(at)])
   return `data:image/jpeg;base64,${marked.toString('base64')}`

@@ -1,4 +1,4 @@
-// Simple rules in the place of a language model. Each checks its input, and gives the same answer for the same one.
+// Replaces a language model with simple rules. Each checks its input, and equal input gives an equal answer.
 import { check, filledText, list, malformed, members, text, uuid } from './input.ts'
 
 export function selectTask(input: unknown) {
@@ -57,7 +57,7 @@ function readRecords(input: unknown) {
 
 const LINE_PREFIX = /^\s*(?:(?:[-*]|\d+[.)])\s+)?(?:\[[ xX]\]\s*)?/
 const TO_DO = /해야|하기|할 것|need to|have to|todo/i
-/** In English, what is to be done begins with its verb. */
+/** An English request begins with a verb. */
 const REQUEST =
   /^(please )?(ask|book|bring|buy|call|check|choose|clean|compare|email|find|finish|fix|measure|order|paint|pay|pick|prepare|print|read|reply|review|send|tell|update|visit|write)\b/i
 
