@@ -5,9 +5,7 @@ import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { openEditorPage } from '#tests/support/editor-page.ts'
 import type { BenchRow } from './row.ts'
 
-/**
- * Reading a body of 200 KB, as a window does while it renders, compared with parsing its envelope as JSON.
- */
+/** Reading a body of 200 KB, as a window does while it renders, compared with parsing its envelope as JSON. */
 export function benchBody(): BenchRow[] {
   const { body, bodyDoc } = encodeBody(longDoc())
   const floor = fastest(() => JSON.parse(bodyDoc!))

@@ -92,9 +92,7 @@ export async function benchTaskLayer(): Promise<BenchRow[]> {
   ]
 }
 
-/**
- * One event begins every twenty minutes of each day and lasts up to an hour, so that most of them overlap.
- */
+/** One event begins every twenty minutes of each day and lasts up to an hour, so that most of them overlap. */
 function crowdedEvent(at: number) {
   const start = Date.parse(`${addDays(monday, at % 7)}T00:00:00Z`) + Math.floor(at / 7) * 20 * 60_000
   const length = at >= EVENTS - 21 ? 15 : 30 + (at % 3) * 15
@@ -171,10 +169,7 @@ async function scrollDownAndUp(grid: HTMLElement): Promise<void> {
   }
 }
 
-/**
- * Moves the pressed pointer by a quarter of an hour in each frame, checks that the drag is visible, and
- * cancels it.
- */
+/** Moves the pressed pointer by a quarter of an hour in each frame, checks that the drag is visible, and cancels it. */
 async function sweep(page: Page, shown: string, sideways: number): Promise<void> {
   for (let step = 0; step < 80; step++) await page.mouse.move(400 + step * sideways, 400 + (step % 16) * 15)
   await page.locator(shown).waitFor()

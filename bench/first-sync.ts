@@ -13,10 +13,7 @@ const ME = 'haneul@example.com'
 const TASK = { kind: 'task', body: 'x'.repeat(200), created_at: '2026-01-01', updated_at: '2026-01-01' }
 const id = (n: number) => `${String(n).padStart(8, '0')}-0000-4000-8000-000000000000`
 
-/**
- * Downloading 20,000 tasks to a new device, compared with inserting the same rows into its database one by
- * one.
- */
+/** Downloading 20,000 tasks to a new device, compared with inserting the same rows into its database one by one. */
 export async function benchFirstSync(): Promise<BenchRow[]> {
   process.env.NO_PROXY = '127.0.0.1'
   using folder = tempFolder()

@@ -25,10 +25,7 @@ const TEXTS: [name: string, text: string][] = [
   ['430 KB of code in lines', lines(MINIFIED, 2000)],
 ]
 
-/**
- * Text that is slow to parse, in either process: pasted and saved, synced without an envelope, edited
- * elsewhere.
- */
+/** Text that is slow to parse, in either process: pasted and saved, synced without an envelope, edited elsewhere. */
 export function benchHostileBody(): BenchRow[] {
   return TEXTS.flatMap(([name, text]) => {
     const content = text

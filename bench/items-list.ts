@@ -4,8 +4,7 @@ import { openTestAccount } from '#main/sync/testing.ts'
 import { type BenchRow, median } from './row.ts'
 
 /**
- * The tasks page's first read of 10,000 items, compared with a plain SELECT of the same rows on the same
- * connection.
+ * The tasks page's first read of 10,000 items, compared with a plain SELECT of the same rows on the same connection.
  */
 export async function benchItemsList(): Promise<BenchRow[]> {
   const { db, end } = await openTestAccount()

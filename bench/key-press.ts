@@ -6,17 +6,13 @@ const TYPED = '보고서 내일 오후 3시 draft by friday '
 /** For each key, the fastest round counts, which is the least disturbed one. */
 const ROUNDS = 4
 
-/**
- * The time between two keys of a fast typist: a few frames, and any work that the page delays until after
- * them.
- */
+/** The time between two keys of a fast typist: a few frames, and any work that the page delays until after them. */
 const BETWEEN_MS = 80
 
 /**
- * How long the page works for one key: its handlers, the layout and painting of the frame, and all later work
- * until the next key. One key in twenty takes longer than the result. The wait for the screen's next frame
- * isn't included, since it is up to 16 ms for any page; nor is the work of the browser's other threads for
- * showing the painted frame.
+ * How long the page works for one key: its handlers, the layout and painting of the frame, and all later work until
+ * the next key. One key in twenty takes longer than the result. The wait for the screen's next frame isn't included,
+ * since it is up to 16 ms for any page; nor is the work of the browser's other threads for showing the painted frame.
  */
 export async function keyPress(page: Page): Promise<number> {
   const browser = await page.context().newCDPSession(page)

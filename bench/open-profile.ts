@@ -4,10 +4,7 @@ import { openTestAccount, syncFiles } from '#main/sync/testing.ts'
 import { tempFolder } from '#tests/support/temp-folder.ts'
 import { type BenchRow, median } from './row.ts'
 
-/**
- * Opening an account of 20,000 items as each launch does, compared with the sync client alone opening the
- * file.
- */
+/** Opening an account of 20,000 items as each launch does, compared with the sync client alone opening the file. */
 export async function benchOpenProfile(): Promise<BenchRow[]> {
   using folder = tempFolder()
   const file = join(folder.path, 'orvanel.sqlite')

@@ -19,8 +19,7 @@ const PHOTOS = 20
 const PICTURES = 200
 
 /**
- * Typing in a note while twenty photos are prepared and uploaded. The floor is the same typing before they
- * are added.
+ * Typing in a note while twenty photos are prepared and uploaded. The floor is the same typing before they are added.
  */
 export async function benchUploads(): Promise<BenchRow[]> {
   await using world = await openBoard()
@@ -47,9 +46,7 @@ export async function benchUploads(): Promise<BenchRow[]> {
   ]
 }
 
-/**
- * A board with pictures from another device. The floor of the download is the size of the visible pictures.
- */
+/** A board with pictures from another device. The floor of the download is the size of the visible pictures. */
 export async function benchPictureBoard(): Promise<BenchRow[]> {
   await using world = await openBoard()
   const { page, cloud, folder } = world
@@ -117,9 +114,8 @@ async function openBoard() {
 }
 
 /**
- * Types until `isDone`, and answers for each key how long it waited for the page, plus the time of its
- * handlers and its frame. Every key counts: the best of several rounds would hide those that waited for an
- * upload.
+ * Types until `isDone`, and answers for each key how long it waited for the page, plus the time of its handlers and
+ * its frame. Every key counts: the best of several rounds would hide those that waited for an upload.
  */
 async function typeInNote(page: Page, isDone: (typed: number) => Promise<boolean>): Promise<number[]> {
   await page.getByRole('button', { name: 'Note', exact: true }).click()

@@ -1,6 +1,5 @@
-// npm run bench [file …]: runs every `bench…` function of the files beside this one, and shows each value as
-// a ratio to its floor. Exits non-zero when a budget in bytes is exceeded; times depend too much on the
-// machine for that.
+// npm run bench [file …]: runs every `bench…` function of the files beside this one, and shows each value as a ratio
+// to its floor. Exits non-zero when a budget in bytes is exceeded; times depend too much on the machine for that.
 import { readdirSync } from 'node:fs'
 import type { BenchRow, BytesRow, RatioRow } from './row.ts'
 

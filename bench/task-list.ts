@@ -50,10 +50,7 @@ export async function bareFloor() {
   return { typing: await keyPress(page), scrolling: await scrollThrough(page, 'div') }
 }
 
-/**
- * Scrolls to the end by 300 px a frame. A frame counts only once its rows are rendered, not just their
- * placeholder.
- */
+/** Scrolls to the end by 300 px a frame. A frame counts only once its rows are rendered, not just their placeholder. */
 export async function scrollThrough(page: Page, selector: string): Promise<number> {
   const frames = await page.locator(selector).evaluate(async scrolled => {
     const frame = () => new Promise<number>(requestAnimationFrame)

@@ -92,10 +92,7 @@ async function tickTime(name: string, app: App, page: Page): Promise<BenchRow> {
 
 const FINISHED_LONG_AGO = 'b0000000-0000-4000-8000-000000000002'
 
-/**
- * The time from a click on the first open task's checkbox to the end of the frame that no longer shows it as
- * open.
- */
+/** The time from a click on the first open task's checkbox to the end of the frame that no longer shows it as open. */
 async function timeTick(): Promise<number> {
   const box = document.querySelector<HTMLElement>('.row .check[aria-checked=false]')!
   const started = performance.now()

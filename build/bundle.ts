@@ -25,9 +25,8 @@ const dist = resolve(positionals[0] ?? 'dist')
 const signInConfig = process.env.ORVANEL_AUTH_CONFIG ?? 'undefined'
 
 /**
- * Packages are bundled too: Node loads one file much faster than hundreds. Only these aren't, since they have
- * native code or are optional. The sync client is bundled, but also shipped as a dependency for its native
- * library.
+ * Packages are bundled too: Node loads one file much faster than hundreds. Only these aren't, since they have native
+ * code or are optional. The sync client is bundled, but also shipped as a dependency for its native library.
  */
 const external = ['electron', 'electron-updater', 'better-sqlite3', 'bufferutil', 'utf-8-validate']
 

@@ -66,8 +66,7 @@ function configuration(system: System, { feed, signed }: ReleaseSettings, bundle
       // own libraries, as they are signed by someone else.
       ...(!signed && { identity: '-', hardenedRuntime: false }),
       category: 'public.app-category.productivity',
-      // Hiding other apps uses System Events, which macOS allows only with the entitlement and this
-      // description.
+      // Hiding other apps uses System Events, which macOS allows only with the entitlement and this description.
       entitlements: 'build/entitlements.mac.plist',
       entitlementsInherit: 'build/entitlements.mac.plist',
       extendInfo: {

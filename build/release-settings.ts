@@ -12,10 +12,7 @@ export interface ReleaseSettings {
 const ADDRESSES = ['ORVANEL_SUPABASE_URL', 'ORVANEL_POWERSYNC_URL', 'ORVANEL_API_URL', 'ORVANEL_RELEASE_FEED']
 const KEY = 'ORVANEL_SUPABASE_PUBLISHABLE_KEY'
 
-/**
- * Throws one line that names the missing or wrong setting: a release with bad settings couldn't even update
- * itself.
- */
+/** Throws one line that names the missing or wrong setting: a release with bad settings couldn't even update itself. */
 export function readReleaseSettings(
   env: Record<string, string | undefined>,
   system: 'mac' | 'win',

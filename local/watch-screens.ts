@@ -7,8 +7,7 @@ import { join } from 'node:path'
 const SETTLE_MS = 100
 
 /**
- * Rebuilds the windows' bundle whenever one of their sources is saved; `onBuilt` is called after a successful
- * build.
+ * Rebuilds the windows' bundle whenever one of their sources is saved; `onBuilt` is called after a successful build.
  */
 export function watchScreens(root: string, onBuilt: () => void): void {
   let timer: NodeJS.Timeout | undefined

@@ -1,5 +1,5 @@
-# Tells the app which application and window are in front: one line of JSON for each line it is asked.
-# What it reads and answers is described by NativeActivityReader.
+# Tells the app which application and window are in front: it answers each line of input with one line of JSON.
+# NativeActivityReader describes both.
 $ErrorActionPreference = 'Stop'
 
 # The console's own streams would use the system's code page.

@@ -40,9 +40,7 @@ async function chooseInMenu(page: Page, name: string, entry: string) {
   await page.getByRole('menuitem', { name: entry, exact: true }).click()
 }
 
-/**
- * Retries while another device moves cards too: its change can close the menu, or leave no card to move past.
- */
+/** Retries while another device moves cards too: its change can close the menu, or leave no card to move past. */
 async function arrange(page: Page, name: string, entry: string) {
   const item = page.getByRole('menuitem', { name: entry, exact: true })
   await vi.waitFor(
@@ -298,8 +296,7 @@ test('on a long board, the card in use stays in view', async () => {
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await placement.waitFor({ state: 'detached' })
 
-  // A card that is moved by keyboard stays in view, even if the write is slow and the board is disabled
-  // meanwhile.
+  // A card that is moved by keyboard stays in view, even if the write is slow and the board is disabled meanwhile.
   await app.run(({ ipcMain }) => {
     const answer = ipcMain.answer.bind(ipcMain)
     ipcMain.answer = async (channel, ...rest) => {

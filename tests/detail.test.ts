@@ -331,8 +331,7 @@ test('a line or a word that was just begun stays when something else changes on 
   await expect.poll(async () => (await stored(id))?.title).toBe('새 차례 끝')
 })
 
-// Must be the last test: after a floating window was open, headless Chromium draws the main one only once a
-// second.
+// Must be the last test: after a floating window was open, headless Chromium draws the main one only once a second.
 test('a syllable that is being composed survives its own save and changes from another window', async () => {
   const id = await open({ title: '여는 글', body: '겨울\n화분' })
   const other = await float(id)

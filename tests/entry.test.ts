@@ -11,7 +11,7 @@ test('a language chosen before the sign-in is used from the next start', async (
   await (await app.window()).getByText('A place for your ideas,').waitFor()
 })
 
-test('without a back end, the sign-in screen says so', async () => {
+test('without a back end, the sign-in screen explains that', async () => {
   await using app = await startApp()
   const entry = await app.window()
   await entry.getByRole('alert').getByText('이 앱에 로그인 서버가 설정되지 않았습니다.').waitFor()

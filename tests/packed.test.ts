@@ -154,9 +154,7 @@ const SHELLS = {
   win: ['electron.exe', 'resources/empty', 'locales/ko.pak'],
 }
 
-/**
- * Node can't read the archive, so it is unpacked to a folder of the same name, with this machine's binaries.
- */
+/** Node can't read the archive, so it is unpacked to a folder of the same name, with this machine's binaries. */
 function unpackForThisMachine(resources: string): string {
   const archive = join(resources, 'app.asar')
   extractAll(archive, `${archive}.folder`)

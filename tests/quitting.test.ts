@@ -35,7 +35,7 @@ test('while the server answers no requests, the user can close a note, sign out 
   await button(await other.app.window(), 'Google로 계속').waitFor()
 })
 
-test('unsaved input that prevents quitting says so, and one whose subject is deleted doesn’t prevent it', async () => {
+test('unsaved input prevents quitting and gives the reason; after its subject is deleted, it no longer does', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const [page, other] = [await app.window(), await app.window('capture')]
   const quit = () => app.run(({ app }) => app.quit())

@@ -28,8 +28,7 @@ test('a record can be edited only from its latest log, and restored from the tra
 
   await button('기록 수정').click()
   await field.fill('본론')
-  // The user closes the panel, and tries to open another page and to quit: the edit stays, and is shown
-  // again.
+  // The user closes the panel, and tries to open another page and to quit: the edit stays, and is shown again.
   const refused = panel.getByRole('alert').getByText('고치던 세션 기록이 있습니다')
   await button('지난 기록과 자료 3개').click()
   await button('최근 기록과 자료').click()

@@ -1,5 +1,4 @@
-// Checks that the stand-in behaves like Electron, as far as the app relies on it, with a small app of its
-// own.
+// Checks that the stand-in behaves like Electron, as far as the app relies on it, with a small app of its own.
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'

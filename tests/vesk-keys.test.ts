@@ -69,8 +69,7 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   const [vesk] = await page.evaluate(() => orvanel.workspaces.list())
   expect(vesk!.resources).toMatchObject([{ args: '--kept', openOnStart: false }])
 
-  // The settings are still open: they close together with the header, and must not keep the page's error
-  // message.
+  // The settings are still open: they close together with the header, and must not keep the page's error message.
   await page.getByRole('button', { name: '시작', exact: true }).press('Enter')
   await page.getByRole('timer').waitFor()
   await page.getByRole('button', { name: '베스크 설정', expanded: false }).waitFor()

@@ -53,10 +53,7 @@ export class AccountCalendar {
   readonly #consents = new Consents()
   readonly #queue = new SerialQueue()
   readonly #stopped = new AbortController()
-  /**
-   * Once true, the device may have stopped its own work, and cancelling the consent no longer undoes the
-   * move.
-   */
+  /** Once true, the device may have stopped its own work, and cancelling the consent no longer undoes the move. */
   #isHandedOver = false
 
   constructor(userId: string, { store, clock, client, fetch }: AccountCalendarDeps) {

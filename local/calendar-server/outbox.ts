@@ -44,10 +44,7 @@ export class Outbox {
     )
   }
 
-  /**
-   * Follows the account's uploads from now on. All rows are compared once, and again after a change of
-   * Google.
-   */
+  /** Follows the account's uploads from now on. All rows are compared once, and again after a change of Google. */
   open() {
     const { userId, google } = this.#owner
     this.#store.transaction(() => {
@@ -81,9 +78,7 @@ export class Outbox {
     })
   }
 
-  /**
-   * Marks events to be written, for the rows uploaded since the last call that change what an event shows.
-   */
+  /** Marks events to be written, for the rows uploaded since the last call that change what an event shows. */
   collect() {
     const { userId } = this.#owner
     if (!this.#store.get('SELECT 1 FROM calendar_changes WHERE user_id = ?', userId)) return
@@ -118,9 +113,7 @@ export class Outbox {
     )
   }
 
-  /**
-   * The latest change comes first, so that it never waits for a backlog or for an event that Google refuses.
-   */
+  /** The latest change comes first, so that it never waits for a backlog or for an event that Google refuses. */
   next(): Entry | undefined {
     this.collect()
     const { userId, google } = this.#owner

@@ -121,10 +121,7 @@ export async function answer(calendar: AccountCalendar, call: Call): Promise<Ans
   }
 }
 
-/**
- * Google's own statuses aren't passed on: in this server's answers, 401 and 410 are about the Orvanel
- * account.
- */
+/** Google's own statuses aren't passed on: in this server's answers, 401 and 410 are about the Orvanel account. */
 function statusOf(error: unknown): number {
   if (!(error instanceof HttpError)) return NEEDS_CONSENT.includes(errorMessage(error)) ? 403 : 422
   if (error.status === 401) return 403

@@ -75,7 +75,7 @@ export const CALENDAR_SCHEMA = `
     event_id TEXT,
     wanted TEXT, -- JSON of what the event should show, 'null' for no event; NULL until the row is uploaded
     written TEXT, -- the same for what was last written, without the fields whose write may have failed
-    owed_since INTEGER, -- NULL when nothing is owed
+    owed_since INTEGER, -- NULL when nothing has to be written
     failures INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (user_id, google, kind, id)
   ) STRICT;

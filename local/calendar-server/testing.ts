@@ -1,5 +1,4 @@
-// Shared by the tests of the calendar server: a cloud with it, the stand-in for Google, and the app's own
-// client.
+// Shared by the tests of the calendar server: a cloud with it, the stand-in for Google, and the app's own client.
 import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished } from 'vitest'
 import { type CalendarMapping, RemoteCalendar } from '#main/calendar/server/remote-calendar.ts'

@@ -57,8 +57,7 @@ export function apply(store: Store, userId: string, deviceId: string, txId: numb
       )
       if (!fresh) return { already_applied: true }
 
-      // Every row is compared with its state before the transaction, whatever the operations do to each
-      // other.
+      // Every row is compared with its state before the transaction, whatever the operations do to each other.
       const refused = new Set<string>()
       const kept = new Map<string, string[]>()
       for (const write of writesOf(operations)) {
@@ -95,9 +94,8 @@ export function rowOf(store: Store, userId: string, table: PlannerTable, id: str
 const isImagePut = ({ op, table }: Operation) => op === 'PUT' && table === 'images'
 
 /**
- * The text columns to keep. A restore sends the whole text, in case the row was purged meanwhile. If the
- * server's text still exists, it may have been edited, so columns that the device itself didn't change are
- * ignored.
+ * The text columns to keep. A restore sends the whole text, in case the row was purged meanwhile. If the server's
+ * text still exists, it may have been edited, so columns that the device itself didn't change are ignored.
  */
 function textKept({ op, table, sent, old }: Write, theirs: Row): string[] {
   const text = table === 'items' ? ITEM_TEXT : table === 'sessions' ? ['log'] : []
@@ -175,9 +173,7 @@ function purges({ op, table, sent, old }: Write, theirs: Row): boolean {
   return ITEM_TEXT.some(name => name in sent) && ITEM_TEXT.every(name => !after[name])
 }
 
-/**
- * The columns of the user's write that the server doesn't apply; `deleted_at` if only the row itself is lost.
- */
+/** The columns of the user's write that the server doesn't apply; `deleted_at` if only the row itself is lost. */
 function lostColumns({ table, sent }: Write, theirs: Row): string[] {
   // Clearing a column of a deleted row loses nothing. Deleting a vesk does this to all of its items.
   const written = Object.keys(sent).filter(name => meant(table, name) && sent[name] !== null)

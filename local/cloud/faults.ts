@@ -13,10 +13,7 @@ interface Fault {
   done?(): void
 }
 
-/**
- * Faults for tests: each affects the next call that matches its target, in the order in which they were
- * added.
- */
+/** Faults for tests: each affects the next call that matches its target, in the order in which they were added. */
 export class Faults {
   /** While this is set, every connection is closed before its call is handled. */
   offline = false
@@ -24,9 +21,7 @@ export class Faults {
   silent = false
   #waiting: Fault[] = []
 
-  /**
-   * Answers the next call with this status and body, without handling it. Resolves once that has happened.
-   */
+  /** Answers the next call with this status and body, without handling it. Resolves once that has happened. */
   refuse(target: Target, status: number, body: unknown = {}): Promise<void> {
     return this.#add({ target, answer: { status, body } })
   }
@@ -36,10 +31,7 @@ export class Faults {
     return this.#add({ target, before: () => sleep(ms) })
   }
 
-  /**
-   * Holds the next call before it is handled. Resolves once it has arrived, with a function that lets it
-   * continue.
-   */
+  /** Holds the next call before it is handled. Resolves once it has arrived, with a function that lets it continue. */
   hold(target: Target): Promise<() => void> {
     return new Promise(arrived => {
       this.#waiting.push({ target, before: () => new Promise(goOn => arrived(goOn)) })

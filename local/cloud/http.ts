@@ -36,9 +36,7 @@ export interface Listening {
   stop(): Promise<void>
 }
 
-/**
- * Any program on this machine can send requests, so only callers with a key or a token may send large ones.
- */
+/** Any program on this machine can send requests, so only callers with a key or a token may send large ones. */
 const STRANGERS_LIMIT = 1024 ** 2
 /** An upload is one transaction of any size, but its text must fit into a string. */
 const LIMIT = 500 * 1024 ** 2

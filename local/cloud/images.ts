@@ -43,9 +43,7 @@ export class Images {
     return { status: 200, body: this.#route(owner, call) }
   }
 
-  /**
-   * Purges pictures that have been in the trash, or in a deleted vesk, for 30 days. Devices don't do this.
-   */
+  /** Purges pictures that have been in the trash, or in a deleted vesk, for 30 days. Devices don't do this. */
   #purgeExpired() {
     const now = this.#clock.now()
     const binned = this.#store.all<{ user_id: string; id: string; deleted_at: string }>(
@@ -60,9 +58,8 @@ export class Images {
   }
 
   /**
-   * When a picture's days in the trash begin. If they were over when the server first found it there, a
-   * device that was off for a month had deleted it, and no user has seen it in the trash: they then begin at
-   * that moment.
+   * When a picture's days in the trash begin. If they were over when the server first found it there, a device that
+   * was off for a month had deleted it, and no user has seen it in the trash: they then begin at that moment.
    */
   #daysFrom(owner: string, id: string, deletedAt: string, now: number): number {
     this.#store.run(

@@ -12,9 +12,8 @@ export interface Bucket {
 export const bucketName = (stream: string, userId: string) => `1#${stream}|0["${userId}"]`
 
 /**
- * Turns rows committed since the last call into the operations that devices download. Only the newest
- * operation of a row keeps its data. Of older ones only the checksums remain, so that devices that have them
- * needn't start over.
+ * Turns rows committed since the last call into the operations that devices download. Only the newest operation of a
+ * row keeps its data. Of older ones only the checksums remain, so that devices that have them needn't start over.
  */
 export function replicate(store: Store) {
   const changed = store.all<{ user_id: string; table_name: PlannerTable; row_id: string }>(

@@ -1,9 +1,6 @@
 import { AI_SCHEMA } from './ai/credits.ts'
 
-/**
- * The SQLSTATEs with which PostgreSQL would refuse the same errors; the app handles these classes
- * differently.
- */
+/** The SQLSTATEs with which PostgreSQL would refuse the same errors; the app handles these classes differently. */
 export const SQLSTATES: Record<string, string> = {
   SQLITE_CONSTRAINT_NOTNULL: '23502',
   SQLITE_CONSTRAINT_FOREIGNKEY: '23503',
@@ -295,10 +292,7 @@ const noteChange = (table: PlannerTable, event: string, row: string) => `
     INSERT INTO changed_rows VALUES (${row}.user_id, '${table}', ${row}.id) ON CONFLICT DO NOTHING;
   END;`
 
-/**
- * All of the cloud's tables. The primary key of a shared row begins with its owner, so that accounts can't
- * collide.
- */
+/** All of the cloud's tables. The primary key of a shared row begins with its owner, so that accounts can't collide. */
 export const SCHEMA = `
   ${OWN_STATE}
   ${AI_SCHEMA}

@@ -29,10 +29,7 @@ interface Operation {
   data: string | null
 }
 
-/**
- * A connected device. `after` is its position in each bucket, `announced` the last checkpoint that it was
- * sent.
- */
+/** A connected device. `after` is its position in each bucket, `announced` the last checkpoint that it was sent. */
 interface Listener {
   stream: LineStream
   claims: Claims

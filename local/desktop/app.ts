@@ -75,10 +75,7 @@ class App extends EventEmitter {
   disableHardwareAcceleration(): void {}
   enableSandbox(): void {}
 
-  /**
-   * Answers immediately; later launches with the same data folder cause a "second-instance" event in the
-   * first one.
-   */
+  /** Answers immediately; later launches with the same data folder cause a "second-instance" event in the first one. */
   requestSingleInstanceLock(data?: unknown): boolean {
     try {
       this.#releaseLock ??= holdInstanceLock(paths.userData, data, (argv, folder, data) =>
@@ -221,7 +218,7 @@ windowEvents.once('created', () => {
 })
 if (!process.env.VITEST) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
-  process.on('disconnect', () => app.quit()) // whoever started the app has ended
+  process.on('disconnect', () => app.quit()) // the process that started the app has ended
   process.channel?.unref()
 }
 

@@ -10,8 +10,7 @@ export const headless =
   Boolean(process.env.VITEST) ||
   (process.platform === 'linux' && !process.env.DISPLAY)
 /**
- * Renders headless windows like a real display with this pixel ratio, with scrollbars. For pictures and
- * layout tests.
+ * Renders headless windows like a real display with this pixel ratio, with scrollbars. For pictures and layout tests.
  */
 export const displayScale = (headless && Number(process.env.DESKTOP_DISPLAY_SCALE)) || undefined
 export const screenSize = { width: 1920, height: 1080 }
@@ -26,10 +25,7 @@ export interface Pane {
 
 let started: Promise<{ context: BrowserContext; desk: Page }> | undefined
 
-/**
- * The browser's first window, the desk, opens all others: only pop-ups of an --app window have no address
- * bar.
- */
+/** The browser's first window, the desk, opens all others: only pop-ups of an --app window have no address bar. */
 export function startChromium(): Promise<{ context: BrowserContext; desk: Page }> {
   started ??= launch()
   return started

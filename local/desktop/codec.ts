@@ -114,10 +114,7 @@ export function makeCodec(): Codec {
   }
 }
 
-/**
- * Long messages slow the pipe down sharply, so each is split: "+" means more follows, "=" marks the last
- * part.
- */
+/** Long messages slow the pipe down sharply, so each is split: "+" means more follows, "=" marks the last part. */
 export function pieces(text: string, size = 65536): string[] {
   const out: string[] = []
   for (let i = 0; i < text.length || i === 0; i += size) {

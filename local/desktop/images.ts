@@ -115,8 +115,7 @@ export interface Drawn extends Size {
   error?: string
 }
 
-// Electron renders synchronously, but a page can't: a worker with its own browser renders while this thread
-// waits.
+// Electron renders synchronously, but a page can't: a worker with its own browser renders while this thread waits.
 let worker: Worker | undefined
 
 function start(job: DrawJob, done?: SharedArrayBuffer): MessagePort {

@@ -4,9 +4,8 @@ import { join } from 'node:path'
 type OnSecond = (argv: string[], folder: string, data: unknown) => void
 
 /**
- * Locks the data folder for this process, and answers a function that unlocks it; undefined if another
- * process has the lock, which is then told of this launch. The lock is a file, since the answer is needed
- * synchronously.
+ * Locks the data folder for this process, and answers a function that unlocks it; undefined if another process has
+ * the lock, which is then told of this launch. The lock is a file, since the answer is needed synchronously.
  */
 export function holdInstanceLock(
   userData: string,

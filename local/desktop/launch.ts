@@ -1,5 +1,4 @@
-// Starts an app on this stand-in in its own process and controls it from outside: for story tests and
-// screenshots.
+// Starts an app on this stand-in in its own process and controls it from outside: for story tests and screenshots.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
@@ -150,8 +149,7 @@ export class App {
 
   /** Asks the app to quit, as the system does, and answers its exit code; waits while a window refuses. */
   async quit(): Promise<number | null> {
-    // Not with a signal, which would kill the app on Windows. The call fails if the app ends before
-    // answering.
+    // Not with a signal, which would kill the app on Windows. The call fails if the app ends before answering.
     this.run(({ app }) => void app.quit()).catch(() => {})
     return this.ended()
   }
@@ -202,9 +200,7 @@ export class App {
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
-/**
- * Chromium stores its process id in its profile: a new one can't use the profile until the old one has ended.
- */
+/** Chromium stores its process id in its profile: a new one can't use the profile until the old one has ended. */
 function chromiumRuns(userData: string): boolean {
   try {
     const pid = readlinkSync(join(userData, 'chromium/SingletonLock')).split('-').at(-1)

@@ -98,8 +98,7 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
     },
   })
 
-  // Like Electron's bridge: values are copied, functions are passed on, and only the exposed object itself is
-  // frozen.
+  // Like Electron's bridge: values are copied, functions are passed on, and only the exposed object itself is frozen.
   const cross = (v: unknown, seen = new Map<unknown, unknown>()): unknown => {
     if (seen.has(v)) return seen.get(v)
     if (typeof v === 'function') return (...args: unknown[]) => cross(v(...args.map(x => cross(x))))
@@ -184,8 +183,7 @@ function startPage(codec: Codec, cut: typeof pieces, preload: Preload, forPerson
       return
     const { key, code, shiftKey: shift, ctrlKey: control, altKey: alt, metaKey: meta } = event
     send('key', { key, code, shift, control, alt, meta })
-    // Blocks Chromium's own shortcuts: new window, reload, print, find, zoom … Copy, paste, undo and close
-    // stay.
+    // Blocks Chromium's own shortcuts: new window, reload, print, find, zoom … Copy, paste, undo and close stay.
     if (forPerson && (/^F\d/.test(key) || ((control || meta) && /^[dfghjnoprstu+=0,-]$/i.test(key)))) {
       event.preventDefault()
     }

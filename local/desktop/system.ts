@@ -28,9 +28,7 @@ export const clipboard = {
   },
 }
 
-/**
- * Emits "lock-screen", "unlock-screen", "suspend" and "resume" when a test or the desk window triggers them.
- */
+/** Emits "lock-screen", "unlock-screen", "suspend" and "resume" when a test or the desk window triggers them. */
 class PowerMonitor extends EventEmitter {
   constructor() {
     super()

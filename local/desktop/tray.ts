@@ -43,9 +43,7 @@ export class Tray extends EventEmitter {
   getBounds(): { x: number; y: number; width: number; height: number } {
     return { x: 0, y: 0, width: 24, height: 24 }
   }
-  /**
-   * Emits the events of a click. On macOS, a window that only `click` brings forward gets no Hangul input.
-   */
+  /** Emits the events of a click. On macOS, a window that only `click` brings forward gets no Hangul input. */
   press(): void {
     if (posedPlatform === 'darwin') this.emit('mouse-down', {})
     this.emit('click', {})

@@ -258,8 +258,7 @@ export class WebContents extends EventEmitter {
   #loaded({ cdp }: Pane): void {
     this.#loading = false
     this.#navigating = false
-    // Without a user gesture Chromium skips `beforeunload`, and the app couldn't prevent the window from
-    // closing.
+    // Without a user gesture Chromium skips `beforeunload`, and the app couldn't prevent the window from closing.
     void cdp.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
     this.emit('ready-to-show')
     this.emit('did-finish-load')

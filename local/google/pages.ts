@@ -9,9 +9,7 @@ export interface Paging {
   emptyFirst?: boolean
 }
 
-/**
- * One request for a page. Items are sorted by a key, and a page token contains the key of the last item sent.
- */
+/** One request for a page. Items are sorted by a key, and a page token contains the key of the last item sent. */
 export class PageRequest {
   readonly size: number
   readonly after: string

@@ -78,10 +78,7 @@ export function readStamp(stamp: string): number {
   return year ? Date.parse(`${year}-${month}-${day}T${hour}:${minute}:${second}Z`) : Number.NaN
 }
 
-/**
- * Local times are passed to rrule as if they were UTC: with a zone, its results depend on the zone of the
- * process.
- */
+/** Local times are passed to rrule as if they were UTC: with a zone, its results depend on the zone of the process. */
 function expand(
   line: string,
   start: EventTime,

@@ -1,9 +1,7 @@
 import type { Google } from './google.ts'
 import { clockTime, DAY } from './zones.ts'
 
-/**
- * Creates two accounts whose calendars contain, around this week, every kind of event that the app must show.
- */
+/** Creates two accounts whose calendars contain, around this week, every kind of event that the app must show. */
 export function seedGoogle(google: Google, today = new Date(), timeZone = 'Asia/Seoul') {
   const now = clockTime(today.getTime(), timeZone)
   const monday = now - ((new Date(now).getUTCDay() + 6) % 7) * DAY

@@ -64,10 +64,7 @@ export interface SessionWatch {
   renew(token: string): Promise<string | null>
 }
 
-/**
- * Sends the client's requests. A request that can't be sent counts as "unavailable", which the client may
- * retry.
- */
+/** Sends the client's requests. A request that can't be sent counts as "unavailable", which the client may retry. */
 export const watchedFetch =
   ({ publishableKey }: AuthConfig, session: SessionWatch): typeof fetch =>
   async (input, init) => {

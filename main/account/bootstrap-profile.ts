@@ -13,9 +13,7 @@ export interface ProfileBoot<Services> {
   fault: ReturnType<typeof databaseFault>
 }
 
-/**
- * Opens the profile of the account remembered on this device. Never fails: a failure is reported in `error`.
- */
+/** Opens the profile of the account remembered on this device. Never fails: a failure is reported in `error`. */
 export async function bootstrapProfile<Services>(
   root: string,
   storage: Pick<SecureAccountStorage, 'read'>,

@@ -29,10 +29,7 @@ const failure = () => refusal('signInNotConfirmed')
 
 let pending = false
 
-/**
- * One sign-in with Google in the system's browser, which answers on a loopback address. Writes nothing to
- * disk.
- */
+/** One sign-in with Google in the system's browser, which answers on a loopback address. Writes nothing to disk. */
 export async function authorizeAccount(
   rawConfig: AuthConfig,
   openUrl: (address: string) => Promise<void>,
@@ -203,9 +200,7 @@ function readCallback(query: string): { code?: string } | null {
   return params.error && known ? {} : null
 }
 
-/**
- * Answers the browser with a page of one sentence; `then` runs once it has been sent or the tab is closed.
- */
+/** Answers the browser with a page of one sentence; `then` runs once it has been sent or the tab is closed. */
 function respond(response: ServerResponse, status: number, then?: () => void): void {
   response.writeHead(status, {
     'content-type': 'text/html; charset=utf-8',

@@ -185,8 +185,7 @@ export class SecureAccountStorage {
   }
 
   /**
-   * The file's real path, or null when its folder is missing; a symbolic link in place of the file is never
-   * followed.
+   * The file's real path, or null when its folder is missing; a symbolic link in place of the file is never followed.
    */
   private checkedPath(create = false): string | null {
     const folder = dirname(this.file)

@@ -312,10 +312,7 @@ function readPairs(value: unknown): BrowserPair[] {
   return value
 }
 
-/**
- * Each step uses its own label, so that a proof is valid for one step only. The extension uses the same
- * labels.
- */
+/** Each step uses its own label, so that a proof is valid for one step only. The extension uses the same labels. */
 const prove = (key: string, step: 'pair' | 'paired' | 'challenge' | 'auth', ...parts: string[]): string =>
   createHmac('sha256', key)
     .update([`orvanel-activity-${step}`, ...parts].join('\n'))

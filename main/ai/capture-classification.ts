@@ -25,9 +25,7 @@ export interface CaptureClassificationDeps extends AiDeps {
   clock: Clock
 }
 
-/**
- * Asks the server, once the user has agreed, which vesk or section fits a line typed in the quick-add window.
- */
+/** Asks the server, once the user has agreed, which vesk or section fits a line typed in the quick-add window. */
 export class DesktopCaptureClassification {
   private readonly deps: CaptureClassificationDeps
   private readonly offers: Offers<CaptureClassificationOffer>

@@ -22,8 +22,7 @@ export function readChoices(value: unknown): NoteTaskChoice[] {
 }
 
 /**
- * The indexes of the candidates that the server chose. Its positions count from the start of the text that
- * was sent.
+ * The indexes of the candidates that the server chose. Its positions count from the start of the text that was sent.
  */
 export function readChosen(answer: unknown, { candidates, offset }: NoteTaskOffer): number[] {
   if (!Array.isArray(answer) || answer.length > candidates.length || !answer.every(isPassage)) {

@@ -101,7 +101,7 @@ export class Offers<Offer extends object> {
         held.unanswered = true
         this.unseen.set(question, earlier ?? id)
       })
-      // An offer that is gone had its window closed while the server worked.
+      // The offer no longer exists: its window was closed while the server worked.
       if ([...this.held.values()].includes(held)) settle()
       return answer
     } catch (error) {

@@ -47,9 +47,8 @@ export const isFinalRefusal = (error: unknown, repeated: boolean): error is Requ
   (FINAL_STATUSES.includes(error.status) || (!repeated && FINAL_AT_FIRST.includes(error.status)))
 
 /**
- * Sends a request to the API server for the signed-in account: a POST with `body`, else a GET. `beforeSend`
- * is the caller's last chance to refuse. The account can change during any `await`, so it is checked after
- * each.
+ * Sends a request to the API server for the signed-in account: a POST with `body`, else a GET. `beforeSend` is the
+ * caller's last chance to refuse. The account can change during any `await`, so it is checked after each.
  */
 export async function requestAi(
   deps: AiDeps,

@@ -19,10 +19,7 @@ export interface ResumeDeps extends AiDeps {
 
 type Offer = Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> & { quote: string }
 
-/**
- * Shows a vesk's recent records and, once the user has agreed, has the server choose a task or summarise
- * them.
- */
+/** Shows a vesk's recent records and, once the user has agreed, has the server choose a task or summarise them. */
 export class DesktopResume {
   private readonly deps: ResumeDeps
   /** One for each vesk. */
@@ -85,9 +82,7 @@ export class DesktopResume {
     })
   }
 
-  /**
-   * Reads the records again. If they have changed or `held` no longer finds the offer, the offer is dropped.
-   */
+  /** Reads the records again. If they have changed or `held` no longer finds the offer, the offer is dropped. */
   private async recheck(workspaceId: string, offer: Held<Offer>, held: () => Offer | undefined) {
     const context = await this.context(workspaceId)
     if (signedInUser(this.deps) === offer.owner && context.revision === offer.revision && held() === offer) {

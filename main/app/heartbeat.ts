@@ -4,9 +4,7 @@ import { logFailure } from '#shared/log.ts'
 
 const RETRY_INTERVAL_MS = 5 * 60 * 1000
 
-/**
- * Does the work that earlier launches left unfinished. Nothing waits for it, and the heartbeat repeats it.
- */
+/** Does the work that earlier launches left unfinished. Nothing waits for it, and the heartbeat repeats it. */
 export function sweepOnce(services: Services): void {
   const { sessionNames, sync, trash, images, projection } = services
   const sweeps = [

@@ -12,10 +12,7 @@ export interface SessionDisplayDeps {
   show(session: Session | null, run: RhythmRun | null): void
 }
 
-/**
- * Shows the running session in the tray and the floating timer; called after every write that may have
- * changed it.
- */
+/** Shows the running session in the tray and the floating timer; called after every write that may have changed it. */
 export function sessionDisplay({ sessions, rhythm, activity, show }: SessionDisplayDeps) {
   let latest = 0
   return async function refresh(): Promise<void> {

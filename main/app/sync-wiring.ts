@@ -51,10 +51,7 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   const stopTrashed = deviceSync.onTrashed(() => {
     trash.noticeLate().catch(logFailure('noticing what came late into the trash'))
   })
-  /**
-   * At the start, the trash had to wait for restores from other devices, and a short launch has no second
-   * sweep.
-   */
+  /** At the start, the trash had to wait for restores from other devices, and a short launch has no second sweep. */
   const stopCatchingUp = deviceSync.onStatus(() => {
     if (!deviceSync.caughtUp()) return
     stopCatchingUp()

@@ -132,8 +132,7 @@ export class BoardStore {
     const resource = resources.find(({ id }) => id === resourceId)
     if (resource?.kind !== 'file' || !resource.boundHere) return null
     const { target } = targetHere(resource)
-    // A preview loads without a click, so it may contact a server only for a path that the user chose on this
-    // device.
+    // A preview loads without a click, so it may contact a server only for a path that the user chose on this device.
     const chosenHere = resource.localTarget || resource.originDeviceId === this.deps.deviceId
     if (isNetworkPath(target) && !chosenHere) return null
     if (!(await isImageFile(target))) return null

@@ -25,9 +25,7 @@ export interface VeskCardDeps {
   workspaces: { get(id: string): Promise<Workspace | null> }
   kv: SqliteKvRepo
   clock: Clock
-  /**
-   * Whether the cards of the user's other devices have been downloaded once; always true without device sync.
-   */
+  /** Whether the cards of the user's other devices have been downloaded once; always true without device sync. */
   ready(): boolean
   /** The board as an older version laid it out on this device. */
   legacy(workspaceId: string): Promise<BoardLayout | null>
@@ -134,9 +132,7 @@ export class VeskCardService {
     })
   }
 
-  /**
-   * Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing.
-   */
+  /** Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing. */
   recordImage(image: Image): Promise<Image> {
     return this.deps.db.transaction(async () => {
       await this.images.insertOrIgnore(image)
@@ -218,9 +214,7 @@ export class VeskCardService {
     return true
   }
 
-  /**
-   * Refuses until the other devices' cards are downloaded: a position written before would override theirs.
-   */
+  /** Refuses until the other devices' cards are downloaded: a position written before would override theirs. */
   private async writable(workspaceId: string): Promise<void> {
     await this.workspace(workspaceId)
     if (!(await this.ready())) throw refusal('cardsSyncing')

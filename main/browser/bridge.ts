@@ -9,10 +9,7 @@ const CLAIM_TIMEOUT_MS = 8_000
 const EXPECT_MS = 30_000
 const LARGEST_MESSAGE = 65_536
 
-/**
- * A browser profile, identified by its folder's name. Every browser has a "Default", so Edge is marked
- * separately.
- */
+/** A browser profile, identified by its folder's name. Every browser has a "Default", so Edge is marked separately. */
 export interface ProfileName {
   label: string
   edge: boolean

@@ -39,10 +39,7 @@ const BROWSERS: Record<string, Browser | null> = {
 
 export const CHROMIUM_BUNDLES = Object.keys(BROWSERS)
 
-/**
- * The Chromium browser of a resource: `target` is its bundle identifier on macOS, or the program's path on
- * Windows.
- */
+/** The Chromium browser of a resource: `target` is its bundle identifier on macOS, or the program's path on Windows. */
 export function chromiumIdOf(target: string): string | null {
   if (Object.hasOwn(BROWSERS, target)) return target
   if (!/^([a-z]:[\\/]|\\\\)/i.test(target)) return null

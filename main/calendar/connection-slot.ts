@@ -1,9 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { refusal } from '#shared/language/refusal.ts'
 
-/**
- * Lets only one Google connection of a profile run at a time, for any account, and lets the user cancel it.
- */
+/** Lets only one Google connection of a profile run at a time, for any account, and lets the user cancel it. */
 export class ConnectionSlot {
   private running: { abort: AbortController; result: Promise<unknown> } | null = null
 

@@ -1,8 +1,6 @@
 import { type RefusalName, refusalText } from '#shared/language/refusal.ts'
 
-/**
- * `fetch` that fails with a message for the user when no answer comes. A cancellation keeps its own reason.
- */
+/** `fetch` that fails with a message for the user when no answer comes. A cancellation keeps its own reason. */
 export async function fetchOrRefuse(
   unreachable: RefusalName,
   address: string,

@@ -246,9 +246,7 @@ export class CalendarManager {
   }
 }
 
-/**
- * The user can untick permissions on the consent page. If Google names none, access to events isn't assumed.
- */
+/** The user can untick permissions on the consent page. If Google names none, access to events isn't assumed. */
 function checkScopes(asked: string[], tokens: TokenResponse): void {
   const granted = grantedScopes(tokens) ?? SCOPES
   if (!asked.every(scope => granted.includes(scope))) throw refusal('allowAllGoogleCalendarPermissions')
@@ -261,10 +259,7 @@ export async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Prom
   return (await http.find(CALENDAR_LIST_PATH, { query, signal }, isPrimary))?.id ?? null
 }
 
-/**
- * The device's current time zone, which changes when the user travels. Node caches it until `TZ` is set or
- * deleted.
- */
+/** The device's current time zone, which changes when the user travels. Node caches it until `TZ` is set or deleted. */
 export function currentZone(): string {
   if (process.env.TZ === undefined) delete process.env.TZ
   return Intl.DateTimeFormat().resolvedOptions().timeZone

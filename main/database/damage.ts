@@ -4,9 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Queryable } from './queryable.ts'
 
-/**
- * Why SQLite can't use a file. The database's worker passes on no error codes, only SQLite's fixed messages.
- */
+/** Why SQLite can't use a file. The database's worker passes on no error codes, only SQLite's fixed messages. */
 export function databaseFault(error: unknown): 'damaged' | 'full' | null {
   const message = errorMessage((error instanceof Error && error.cause) || error)
   if (/file is not a database|disk image is malformed|malformed database schema/.test(message))

@@ -16,10 +16,7 @@ export function startItemChangeLog(db: Queryable): Promise<void> {
   )
 }
 
-/**
- * Deleting a vesk or section on another device moves its items to other lists, though their rows don't
- * change.
- */
+/** Deleting a vesk or section on another device moves its items to other lists, though their rows don't change. */
 const DELETED_PLACES = `
   CREATE TRIGGER IF NOT EXISTS workspaces_log_items AFTER UPDATE ON workspaces FOR EACH ROW
   WHEN NEW.deleted_at IS NOT OLD.deleted_at

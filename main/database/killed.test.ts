@@ -6,10 +6,7 @@ import { expect, test } from 'vitest'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { folderForTest } from '#tests/support/test-folder.ts'
 
-/**
- * Opens the account's database and writes pairs of rows for ever, printing each pair's name once it is
- * stored.
- */
+/** Opens the account's database and writes pairs of rows for ever, printing each pair's name once it is stored. */
 const writer = (file: string, round: number) => `
   const { openTestAccount } = await import('#main/sync/testing.ts')
   const { db } = await openTestAccount(${JSON.stringify(file)})

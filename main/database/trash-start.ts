@@ -31,14 +31,12 @@ export async function trashSince({ kv, db, backupPath, now }: TrashStartDeps): P
   try {
     mkdirSync(dirname(backupPath), { recursive: true, mode: 0o700 })
     if (statSync(backupPath, { throwIfNoEntry: false })?.size) throw new Error(`${backupPath} already exists`)
-    // SQLite writes into the existing empty file and keeps its mode, so that other users can never read the
-    // copy.
+    // SQLite writes into the existing empty file and keeps its mode, so that other users can never read the copy.
     rmSync(unfinished, { force: true })
     writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' })
     await db.execute('VACUUM INTO ?', [unfinished])
     const since = now().toISOString()
-    // Stored before the rename: a crash between the two leaves a complete copy and a trash that can be
-    // purged.
+    // Stored before the rename: a crash between the two leaves a complete copy and a trash that can be purged.
     await kv.set(TRASH_STARTED_KEY, since)
     renameSync(unfinished, backupPath)
     return since

@@ -41,10 +41,7 @@ export interface DesktopImagesDeps extends ImageOperationsDeps {
   savePath(name: string): Promise<string | null>
 }
 
-/**
- * The account's pictures: stored in the cloud, cached on this device. Checks the input of windows, and
- * delegates.
- */
+/** The account's pictures: stored in the cloud, cached on this device. Checks the input of windows, and delegates. */
 export class DesktopImages {
   readonly #deps: DesktopImagesDeps
   readonly #images: SqliteImageRepo

@@ -10,9 +10,7 @@ export interface ImageOperationsDeps {
   owner: string | undefined
 }
 
-/**
- * One cancellable operation. Call a gate after every `await`, so that no answer is used for another account.
- */
+/** One cancellable operation. Call a gate after every `await`, so that no answer is used for another account. */
 export interface Operation {
   signal: AbortSignal
   /** Throws when the operation was cancelled or the account has changed. */

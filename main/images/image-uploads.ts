@@ -19,9 +19,7 @@ const VESK_POLL_MS = 250
 
 /** What pictures need from the board, where each has a card. */
 export interface PictureCards {
-  /**
-   * Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing.
-   */
+  /** Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing. */
   recordImage(image: Image): Promise<Image>
 }
 

@@ -14,9 +14,7 @@ export interface DepartureDeps {
   cancelSignIn(): void
   /** Sends the account's status to every window. */
   announceAccount(): void
-  /**
-   * Tells the user what hasn't ended, and asks whether to leave anyway; for a window, or for the whole app.
-   */
+  /** Tells the user what hasn't ended, and asks whether to leave anyway; for a window, or for the whole app. */
   leaveAnyway(reason: string, window?: BrowserWindow): Promise<boolean>
   /** Closes every window at once, even one that hangs. */
   destroyWindows(): void
@@ -27,10 +25,11 @@ const unfinished = (reason: string): LeaveResult => ({ ok: false, reason, unfini
 const BUSY = unfinished(refusalText('finishSavingFirst'))
 
 /**
- * Prepares closing, quitting, exporting and updating. While a quit, an export or an update has locked the
- * gate, status changes of the account wait, since an idle account would unlock it too early.
- * A leave never fails silently. A window with unsaved input comes forward and shows the reason. For anything
- * else that doesn't end, such as a request, a dialog here names it, and the user may leave anyway.
+ * Prepares closing, quitting, exporting and updating. While a quit, an export or an update has locked the gate,
+ * status changes of the account wait, since an idle account would unlock it too early.
+ *
+ * A leave never fails silently. A window with unsaved input comes forward and shows the reason. For anything else
+ * that doesn't end, such as a request, a dialog here names it, and the user may leave anyway.
  */
 export class Departure {
   /** The app is quitting, and no window can stop it any more. */
@@ -73,10 +72,7 @@ export class Departure {
     else void this.leaveApp()
   }
 
-  /**
-   * Runs a leave that the main window can repeat with `again`, such as a sign-out that its question has
-   * stopped.
-   */
+  /** Runs a leave that the main window can repeat with `again`, such as a sign-out that its question has stopped. */
   repeatable<Result>(leave: () => Promise<Result>): Promise<Result> {
     this.last = leave
     return leave()

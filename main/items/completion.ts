@@ -6,10 +6,7 @@ import { isText } from '#shared/records/reading.ts'
 import { completionId } from './completion-id.ts'
 import { type ItemCore, repeats } from './item-core.ts'
 
-/**
- * Toggles the checkbox. A note is never done. A repeating task is never unchecked: its next date is already
- * set.
- */
+/** Toggles the checkbox. A note is never done. A repeating task is never unchecked: its next date is already set. */
 export async function toggle(core: ItemCore, id: string): Promise<RoomList> {
   const item = await core.mustGet(id)
   if (item.kind === 'note') return core.roomOf(item)

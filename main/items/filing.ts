@@ -14,9 +14,7 @@ export async function rename(core: ItemCore, id: string, title: string): Promise
   return core.roomOf(await core.write(item, { title: clean }))
 }
 
-/**
- * Never blank. A task can lack a title when one device emptied it while another turned the note into a task.
- */
+/** Never blank. A task can lack a title when one device emptied it while another turned the note into a task. */
 export const taskTitle = (item: Item): string => item.title.trim() || firstPlainLine(item) || UNTITLED
 
 /** Turns a note into a task or a task into a note, which loses its schedule. */

@@ -62,9 +62,7 @@ export class ItemCore {
     return this.now().toISOString()
   }
 
-  /**
-   * Later than that of the previous item, so that items created together keep their order on every device.
-   */
+  /** Later than that of the previous item, so that items created together keep their order on every device. */
   creationStamp(): string {
     const now = this.now().getTime()
     // With a larger difference, the clock was set back, and its time is used.
@@ -96,9 +94,7 @@ export class ItemCore {
     if (!(await this.workspaces.get(workspaceId))) throw refusal('couldNotFindTheVesk')
   }
 
-  /**
-   * The item as windows see it: a repeating task is done for the rest of the day on which it was checked off.
-   */
+  /** The item as windows see it: a repeating task is done for the rest of the day on which it was checked off. */
   view(item: Item): Item {
     return repeats(item) ? { ...item, done: this.isToday(item.completedAt) } : item
   }
@@ -112,9 +108,7 @@ export class ItemCore {
     return item.workspaceId ? this.listRoom(item.workspaceId) : { open: [], doneToday: [] }
   }
 
-  /**
-   * Open items in their given order, and those done since midnight in the order in which they were finished.
-   */
+  /** Open items in their given order, and those done since midnight in the order in which they were finished. */
   split(items: Item[]): RoomList {
     const midnight = this.midnight()
     const open: Item[] = []
@@ -148,10 +142,7 @@ export class ItemCore {
     return state
   }
 
-  /**
-   * Applies the patch to a live item, clears fields that the result can't have, and answers it as windows see
-   * it.
-   */
+  /** Applies the patch to a live item, clears fields that the result can't have, and answers it as windows see it. */
   async write(item: Item, patch: Partial<Item>): Promise<Item> {
     // Fails until the states of other devices are downloaded: nothing may be changed without knowing them.
     if (STATE_FIELDS.some(field => field in patch)) await this.states()

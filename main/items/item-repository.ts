@@ -491,10 +491,7 @@ export function toItem(row: ItemRow): Item {
   return item
 }
 
-/**
- * An unchanged instant keeps its stored form: uploading another one would undo a completion made on another
- * device.
- */
+/** An unchanged instant keeps its stored form: uploading another one would undo a completion made on another device. */
 const instantToStore = (stored: string | null, instant: string | null): string | null =>
   stored && canonicalInstant(stored) === instant ? stored : instant
 

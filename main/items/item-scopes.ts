@@ -57,7 +57,7 @@ function calendarCondition(scope: CalendarScope): Condition {
 const widened = ({ first, end }: DayRange): DayRange => ({ first: addDays(first, -1), end: addDays(end, 1) })
 
 /**
- * A LIKE pattern for the word in markdown, where marks and escapes may stand between its letters. LIKE ignores case
- * only in ASCII, so other letters that have a case are left out.
+ * A LIKE pattern for the word in markdown, which can have marks and escapes between its letters. LIKE ignores
+ * case only in ASCII, so other letters with upper and lower case are left out.
  */
 const lettersInOrder = (word: string) => `%${(word.match(/[a-z0-9\p{Lo}]/gu) ?? []).join('%')}%`

@@ -72,10 +72,7 @@ export async function setTime(
   return core.write(item, { startTime, endTime: startTime === null ? null : endTime })
 }
 
-/**
- * Sets the repeat rule as the user typed it, or removes it; an undated task gets the date of its first
- * occurrence.
- */
+/** Sets the repeat rule as the user typed it, or removes it; an undated task gets the date of its first occurrence. */
 export async function setRecur(core: ItemCore, id: string, text: string): Promise<Item> {
   const item = await core.mustGet(id)
   const recur = text.trim() || null

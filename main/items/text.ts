@@ -11,9 +11,7 @@ import { holdsText, pairFields } from './creation.ts'
 import type { ItemCore } from './item-core.ts'
 import { removeEmptied } from './trash.ts'
 
-/**
- * The editor's save. If the item has changed since, the answer is the current one, for the editor to merge.
- */
+/** The editor's save. If the item has changed since, the answer is the current one, for the editor to merge. */
 export async function save(core: ItemCore, id: string, input: ItemSave): Promise<SaveResult> {
   const item = await core.mustGet(id)
   const { title, doc, seen } = input

@@ -52,7 +52,7 @@ export async function restore(core: ItemCore, id: string, seenDeletedAt: string 
   return restored
 }
 
-/** Deletes for good: the text goes, and the row stays so that the deletion reaches the other devices. */
+/** Deletes for good: the text is removed, and the row stays so that the deletion reaches the other devices. */
 export async function purge(core: ItemCore, id: string): Promise<void> {
   const item = await mustGetDeleted(core, id)
   await core.items.wipe(item.id, core.stamp())
@@ -67,9 +67,7 @@ export async function purgeExpired(core: ItemCore, start: TrashStart, now: Date)
   return expired.length
 }
 
-/**
- * The item and its timeboxes get the same instant, which distinguishes them from timeboxes removed earlier.
- */
+/** The item and its timeboxes get the same instant, which distinguishes them from timeboxes removed earlier. */
 async function bury(core: ItemCore, item: Item): Promise<Item> {
   const at = core.stamp()
   const calendarDirty = item.calendarDirty || !!item.calendarEventId || projectable(item)

@@ -67,10 +67,7 @@ test.each(SEEDS)(
         ? { ...item, done: item.completedAt !== null && roundOf(item.completedAt) === today() }
         : item
 
-    /**
-     * An edit: clears fields that the result can't have, and marks the calendar event if what it shows
-     * changed.
-     */
+    /** An edit: clears fields that the result can't have, and marks the calendar event if what it shows changed. */
     function edit(entry: Entry, patch: Partial<Plain>) {
       const before = entry.item
       const after = { ...before, ...patch }

@@ -64,10 +64,7 @@ function checkUrl(target: string): void {
   if (!isWeb) throw refusal('webAddress')
 }
 
-/**
- * Accepts absolute local and network paths: no device paths, streams or names that Windows reads as another
- * file.
- */
+/** Accepts absolute local and network paths: no device paths, streams or names that Windows reads as another file. */
 function checkPath(path: string): void {
   const local = /^[a-z]:[\\/]/i.test(path)
   const network = /^\\\\(?![.?]\\)[^\\/]+[\\/][^\\/]+[\\/]/.test(path)

@@ -52,9 +52,7 @@ import type { Here } from '#shared/records/workspace.ts'
 import { buildImages } from './images.ts'
 import { profileTrash, timeWithin } from './trash.ts'
 
-/**
- * What the services of a profile need from the rest of the app. Functions, since most of it is created later.
- */
+/** What the services of a profile need from the rest of the app. Functions, since most of it is created later. */
 export interface ProfileSurroundings {
   /** The folder with all of the app's data. */
   root: string
@@ -303,10 +301,7 @@ function syncExtension(): string {
   return unpacked(join(client, getPowerSyncExtensionFilename()))
 }
 
-/**
- * The system can't load a library or start a program from inside the packed app, so these are unpacked beside
- * it.
- */
+/** The system can't load a library or start a program from inside the packed app, so these are unpacked beside it. */
 const unpacked = (path: string) => path.replace(/app\.asar(?=[\\/])/, 'app.asar.unpacked')
 
 /** Lets browser extensions connect. Without a free port, everything else still works. */

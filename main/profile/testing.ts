@@ -16,8 +16,7 @@ const OWNER = 'a0000000-0000-4000-8000-000000000000'
 export type TestDevice = Awaited<ReturnType<ReturnType<typeof openTestServer>['device']>>
 
 /**
- * An account in the local cloud's database, and devices with the app's services that sync when the test calls
- * `sync`.
+ * An account in the local cloud's database, and devices with the app's services that sync when the test calls `sync`.
  */
 export function openTestServer() {
   const folder = folderForTest()

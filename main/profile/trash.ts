@@ -12,10 +12,7 @@ export interface TrashDeps {
   root: string
   profileDirectory: string
   clock: Clock
-  /**
-   * The time for deciding what to purge; null while restores from other devices may still have to be
-   * downloaded.
-   */
+  /** The time for deciding what to purge; null while restores from other devices may still have to be downloaded. */
   checkedNow(): Promise<Date | null>
   /** The services with a trash of their own. */
   keepers: { purgeExpired(start: TrashStart, now: Date): Promise<number> }[]

@@ -73,10 +73,7 @@ export class SqliteSyncRepo {
     )
   }
 
-  /**
-   * Events of sessions that another device has deleted for good. Without an event id, there may still be an
-   * event.
-   */
+  /** Events of sessions that another device has deleted for good. Without an event id, there may still be an event. */
   listStray(): Promise<Pick<CalendarSyncState, 'sessionId' | 'calendarEventId'>[]> {
     return this.db.getAll(
       'SELECT session_id AS sessionId, calendar_event_id AS calendarEventId FROM stray_events',

@@ -41,10 +41,7 @@ export class SessionNameService {
     })
   }
 
-  /**
-   * Runs the owner's `deletion` once all its sessions have its last name: afterwards they could no longer be
-   * found.
-   */
+  /** Runs the owner's `deletion` once all its sessions have its last name: afterwards they could no longer be found. */
   remove(scope: NameScope, deletion: () => Promise<void>): Promise<void> {
     return this.queue.run(async () => {
       let done = false

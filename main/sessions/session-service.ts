@@ -75,9 +75,7 @@ export class SessionService {
       .sort((a, b) => (a.startedAt < b.startedAt ? 1 : a.startedAt > b.startedAt ? -1 : 0))
   }
 
-  /**
-   * Starts work on a vesk and opens its resources; a resource that fails to open doesn't undo the session.
-   */
+  /** Starts work on a vesk and opens its resources; a resource that fails to open doesn't undo the session. */
   async start(workspaceId: string): Promise<StartResult> {
     const { clock, here, sessions, transaction, workspaces } = this.deps
     const { session, resources, reentering } = await transaction(async () => {

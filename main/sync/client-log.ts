@@ -1,9 +1,7 @@
 import { LogLevels, type PowerSyncLogger } from '@powersync/node'
 import { databaseFault } from '#main/database/damage.ts'
 
-/**
- * Logs each of the sync client's errors once: while the service is unreachable, it retries every few seconds.
- */
+/** Logs each of the sync client's errors once: while the service is unreachable, it retries every few seconds. */
 export function clientLog(damaged: () => void): PowerSyncLogger {
   const said = new Set<string>()
   return {

@@ -30,9 +30,7 @@ interface UploadOp {
   old: object | null
 }
 
-/**
- * Gives the sync client its credentials, and uploads this device's changes, one local transaction at a time.
- */
+/** Gives the sync client its credentials, and uploads this device's changes, one local transaction at a time. */
 export class OrvanelConnector implements PowerSyncBackendConnector {
   private readonly deps: ConnectorDeps
   private rejected = 0
@@ -113,8 +111,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
       this.rejected += 1
     } else if (fieldsOf(data).already_applied === true) {
       if (firstAttempt) {
-        // The server knows this number from another transaction: the database was restored from an older
-        // copy.
+        // The server knows this number from another transaction: the database was restored from an older copy.
         await numbers.renumberQueued(database)
         return this.upload(database, signal)
       }

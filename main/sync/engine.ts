@@ -9,9 +9,7 @@ import { TABLES } from './synced-columns.ts'
 /** The shortest time between two change events to windows. */
 export const DATA_THROTTLE_MS = 250
 
-/**
- * The client's target checkpoint after a local write, until the service has answered with a write checkpoint.
- */
+/** The client's target checkpoint after a local write, until the service has answered with a write checkpoint. */
 const NO_CHECKPOINT_YET = '9223372036854775807'
 
 export interface SyncEngineDeps {
@@ -36,8 +34,7 @@ export class SyncEngine {
   private pastUploadError: Error | undefined
 
   constructor(deps: SyncEngineDeps) {
-    // In the other mode, a device waits for ever for a checkpoint that a server restored from a backup has
-    // lost.
+    // In the other mode, a device waits for ever for a checkpoint that a server restored from a backup has lost.
     this.deps = { ...deps, options: { checkpointMode: 'requests', ...deps.options } }
   }
 
@@ -168,8 +165,7 @@ export class SyncEngine {
   private streamReady(name: string): boolean {
     const { connected, hasSynced, lastSyncedAt, syncStreams } = this.deps.db.currentStatus
     if (!hasSynced) return false
-    // A service without named streams sends everything; a checkpoint of an earlier launch may predate the
-    // stream.
+    // A service without named streams sends everything; a checkpoint of an earlier launch may predate the stream.
     if (!syncStreams?.length) return connected && lastSyncedAt !== undefined && lastSyncedAt >= this.startedAt
     return syncStreams.some(
       ({ subscription }) => subscription.name === name && subscription.active && subscription.hasSynced,

@@ -9,10 +9,7 @@ interface SyncEvents {
 
 type Send = <Name extends keyof SyncEvents>(event: Name, detail: SyncEvents[Name]) => void
 
-/**
- * Tells the windows what syncing changed, and the status at most once in `throttleMs`; call the result to
- * stop.
- */
+/** Tells the windows what syncing changed, and the status at most once in `throttleMs`; call the result to stop. */
 export function wireSyncEvents(
   engine: Pick<SyncEngine, 'watch' | 'status'>,
   send: Send,

@@ -46,8 +46,7 @@ export async function openSyncDatabase(
       initializeConnection: async (connection, isWriter) => {
         await connection.execute('PRAGMA foreign_keys = ON')
         if (!isWriter) return
-        // A first sync writes the whole account: with checkpoints only every 40 MB, it takes a third less
-        // time.
+        // A first sync writes the whole account: with checkpoints only every 40 MB, it takes a third less time.
         await connection.execute('PRAGMA wal_autocheckpoint = 10000')
         // The client stores all rows before it applies them: a cache of 32 MB saves reading most of them from
         // disk again.

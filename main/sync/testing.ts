@@ -16,9 +16,7 @@ export const syncFiles = {
   ),
 }
 
-/**
- * An account's database for a test: in a temporary folder, or in the file given; `end` closes and removes it.
- */
+/** An account's database for a test: in a temporary folder, or in the file given; `end` closes and removes it. */
 export async function openTestAccount(file?: string) {
   const folder = file ? null : tempFolder()
   const path = file ?? join(folder!.path, 'orvanel.sqlite')

@@ -10,12 +10,11 @@ const CLOCK_LIMIT = 2 ** 30
 const JUMP = 1000
 
 /**
- * Keeps the sync client from giving a transaction a number that this device has uploaded before: the server
- * would take it for a retry and ignore it. The client counts inside the database, so its count goes back when
- * an older copy is restored. Each launch therefore continues from the highest number stored in a file beside
- * the database or, in case that file was restored too, from the clock's seconds. Queued transactions keep
- * their numbers. If the clock is wrong too, the server's answer to a first attempt shows it, and
- * `renumberQueued` gives the queue new numbers.
+ * Keeps the sync client from giving a transaction a number that this device has uploaded before: the server would
+ * take it for a retry and ignore it. The client counts inside the database, so its count goes back when an older copy
+ * is restored. Each launch therefore continues from the highest number stored in a file beside the database or, in
+ * case that file was restored too, from the clock's seconds. Queued transactions keep their numbers. If the clock is
+ * wrong too, the server's answer to a first attempt shows it, and `renumberQueued` gives the queue new numbers.
  */
 export class TransactionNumbers {
   private readonly file: string
@@ -38,17 +37,12 @@ export class TransactionNumbers {
     this.firstOfLaunch = (await db.getAll<{ next: number }>('SELECT next_tx AS next FROM ps_tx'))[0]!.next
   }
 
-  /**
-   * Whether this transaction can't have been uploaded. One of an earlier launch may have been, before a
-   * restore.
-   */
+  /** Whether this transaction can't have been uploaded. One of an earlier launch may have been, before a restore. */
   neverSent(number: number): boolean {
     return number >= this.firstOfLaunch && number > this.noted
   }
 
-  /**
-   * Raises the numbers of the queue and the count. Only for a queue of which the server has applied nothing.
-   */
+  /** Raises the numbers of the queue and the count. Only for a queue of which the server has applied nothing. */
   async renumberQueued(database: CommonPowerSyncDatabase): Promise<void> {
     await database.writeTransaction(async tx => {
       await tx.execute(`UPDATE ps_crud SET tx_id = tx_id + ${JUMP}`)

@@ -71,10 +71,9 @@ const TRAVELS_WITH: Partial<Record<SyncedTable, Record<string, readonly string[]
 }
 
 /**
- * Restoring or purging also uploads the text and the deletion time. Another device may have purged an item
- * that is restored here, and the server has to know whether an item purged here was restored or edited
- * elsewhere. Other changes of an item in the trash must not upload them: that would undo changes made
- * elsewhere.
+ * Restoring or purging also uploads the text and the deletion time. Another device may have purged an item that is
+ * restored here, and the server has to know whether an item purged here was restored or edited elsewhere. Other
+ * changes of an item in the trash must not upload them: that would undo changes made elsewhere.
  */
 const IN_TRASH: Partial<Record<SyncedTable, { when: string; sent: readonly string[] }>> = {
   items: {

@@ -35,8 +35,7 @@ export class SessionTray {
     this.onMac = (deps.platform ?? process.platform) === 'darwin'
     this.tray = new Tray(this.onMac ? nativeImage.createEmpty() : windowsIcon(deps.iconPath))
     if (this.onMac) this.tray.setIgnoreDoubleClickEvents(true)
-    // On macOS, a window that is brought forward on a tray's `click` gets no Hangul input; on `mouse-down` it
-    // does.
+    // On macOS, a window that is brought forward on a tray's `click` gets no Hangul input; on `mouse-down` it does.
     if (this.onMac) this.tray.on('mouse-down', () => this.session?.groupId || deps.open())
     this.tray.on('click', () => {
       if (this.session?.groupId) this.showMenu()

@@ -21,10 +21,7 @@ export function rememberUpdateSession(file: string, { profile, sessionId, versio
   }
 }
 
-/**
- * Reads and deletes the marker; answers the session to continue, if the marker is for this profile and
- * version.
- */
+/** Reads and deletes the marker; answers the session to continue, if the marker is for this profile and version. */
 export function takeUpdateSession(file: string, profile: string, version: string): string | undefined {
   try {
     const text = readFileSync(file, 'utf8')

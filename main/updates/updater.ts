@@ -16,9 +16,7 @@ export interface UpdateLifecycle {
   prepare(version: string): Promise<LeaveResult>
   /** Undoes `prepare`. */
   resume(): void
-  /**
-   * Called when the menu item's label has changed: menus show a new label only after they are built again.
-   */
+  /** Called when the menu item's label has changed: menus show a new label only after they are built again. */
   menuChanged(): void
 }
 

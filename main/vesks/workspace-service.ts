@@ -21,7 +21,7 @@ export const DEFAULT_WORKSPACE_NAMES = ['업무', '학습', '휴식']
 
 /** What deleting a vesk or a group needs from the session records. */
 export interface SessionNames {
-  /** Runs `deletion` once all sessions of the vesk or group carry its last name. */
+  /** Runs `deletion` once all sessions of the vesk or group have its last name. */
   remove(owner: { workspaceId: string } | { groupId: string }, deletion: () => Promise<void>): Promise<void>
 }
 

@@ -7,10 +7,7 @@ const loaded = new WeakSet<WebContents>()
 /** Whether a page can answer: it has loaded and hasn't crashed since. */
 export const isThere = (page: WebContents): boolean => loaded.has(page)
 
-/**
- * Loads the page that every window shows; `hash` chooses what it mounts. Navigation to other pages is
- * blocked.
- */
+/** Loads the page that every window shows; `hash` chooses what it mounts. Navigation to other pages is blocked. */
 export function loadRenderer(window: BrowserWindow, hash?: 'capture' | 'floating'): void {
   const page = window.webContents
   page.on('will-navigate', event => event.preventDefault())

@@ -32,10 +32,7 @@ export function readState(file: string): unknown {
   }
 }
 
-/**
- * The bounds of a new main window; `displays` are the work areas of all displays, `work` that of the primary
- * one.
- */
+/** The bounds of a new main window; `displays` are the work areas of all displays, `work` that of the primary one. */
 export function resolveBounds(saved: unknown, displays: Rectangle[], work: Rectangle): WindowBounds {
   const { width, height, x, y, maximized } = fields(saved)
   if (!isSize(width) || !isSize(height)) {

@@ -12,10 +12,7 @@ export const NOTE_TASK_CHANGED = 'theSourceChangedKeepYourDraftTitlesAndCheck'
 
 export const noteRevision = sha256Hex
 
-/**
- * Identifies the state of a note, so that an outdated offer is noticed. Window and main process both compute
- * it.
- */
+/** Identifies the state of a note, so that an outdated offer is noticed. Window and main process both compute it. */
 export const revisionOfNote = ({ id, kind, title, body, workspaceId }: Item): string =>
   noteRevision(JSON.stringify([id, kind, title, body, workspaceId]))
 
@@ -27,10 +24,7 @@ export const noteTaskInput = ({ title, body }: NoteTaskOffer): NoteTaskInput => 
 
 const LINE_PREFIX = /^\s*(?:(?:[-*]|\d+[.)])\s+)?(?:\[[ xX]\]\s*)?/
 
-/**
- * The sentences of a text, without list markers and checkboxes. The server must split the text in the same
- * way.
- */
+/** The sentences of a text, without list markers and checkboxes. The server must split the text in the same way. */
 export function noteCandidates(text: string): NotePassage[] {
   if (utf8Length(text) > NOTE_TASK_STATE_BYTES) throw refusal('selectAShorterPassage')
   const segmenter = new Intl.Segmenter('ko', { granularity: 'sentence' })

@@ -3,13 +3,13 @@ import { inlineChars, type LineChar } from './inline-reader.ts'
 import { inlineSource } from './markdown-reader.ts'
 import { docToMarkdown } from './markdown-writer.ts'
 
-/** A passage of a markdown copy; `end` is the first offset behind it. */
+/** A passage of a markdown copy; `end` is exclusive. */
 export interface CopyRange {
   readonly start: number
   readonly end: number
 }
 
-/** The words a reader sees in a passage of a copy. */
+/** The visible text of a passage of a copy. */
 export const copyText = (copy: string, start: number, end: number): string => copyReader(copy)(start, end)
 
 /** `copyText` for many passages of one copy, each line of which is parsed once. */
@@ -45,10 +45,7 @@ export function copyRange(copy: string, source: string, range: CopyRange): CopyR
   return { start: movedStart, end: movedEnd }
 }
 
-/**
- * The offset in its copy of a position in the document; `path` leads to a paragraph or heading by child
- * indexes.
- */
+/** The offset in its copy of a position in the document; `path` leads to a paragraph or heading by child indexes. */
 export function copyOffset(doc: BodyDocument, path: readonly number[], offset: number): number {
   const copy = docToMarkdown(doc)
   const line = splitLines(copy)[textBlocks(doc).indexOf(nodeAt(doc, path) as never)]
@@ -66,7 +63,7 @@ export function sourceOffset(chars: readonly LineChar[], visible: number): numbe
   return chars.at(-1)?.to ?? 0
 }
 
-/** The lines of a copy; one that was written elsewhere can have other line breaks than ours. */
+/** The lines of a copy, which may have been written elsewhere with other line breaks. */
 function splitLines(copy: string): CopyLine[] {
   let start = 0
   return copy.split(/(\r\n|\r|\n)/).flatMap((text, index) => {
@@ -79,7 +76,7 @@ function splitLines(copy: string): CopyLine[] {
 class CopyLine {
   readonly start: number
   readonly end: number
-  /** Where its text begins, behind the marker of a heading or list item. */
+  /** Where its text begins, after the marker of a heading or list item. */
   readonly textStart: number
   #text: string
   #chars: LineChar[] | undefined

@@ -32,7 +32,7 @@ describe('a stored body', () => {
     expect(encode(paragraph(text(' ')))).toEqual({ body: null, bodyDoc: null })
   })
 
-  it('comes back as it was, whatever it holds', () => {
+  it('is read as it was written, whatever it contains', () => {
     const samples = new BodySamples(3)
     for (let round = 0; round < 300; round++) {
       const doc = samples.doc()
@@ -159,7 +159,7 @@ describe('the cache', () => {
 })
 
 describe('a body brought back', () => {
-  it('is stored anew without its trailing blanks', () => {
+  it('is stored again without its trailing blanks', () => {
     expect(revivedBody('a \n ', null)).toEqual(encode({ ...paragraph(text('a')), attrs: { id: 'l0' } }))
     expect(revivedBody(' ', null)).toEqual({ body: null, bodyDoc: null })
   })

@@ -4,7 +4,7 @@ import { sha256Hex } from './hash.ts'
 import { markdownToDoc } from './markdown-reader.ts'
 import { reconcileDoc } from './reconcile.ts'
 
-/** A stored body as its readers see it. It is shared between them: nobody changes it. */
+/** A decoded body. It is cached and shared, so nobody may change it. */
 export interface DecodedBody {
   readonly doc: BodyDocument
   readonly key: string
@@ -30,7 +30,7 @@ const CACHE_CHARS = 4_000_000
 const cache = new Map<string, DecodedBody>()
 let cachedChars = 0
 
-/** Reads a stored body; the same pair gives the very same value while it is cached. Never fails. */
+/** Reads a stored body; the same pair gives the same object while it is cached. Never fails. */
 export function decodeBody(row: BodyRow): DecodedBody {
   const key = `${row.bodyDoc ?? ''}\0${row.body ?? ''}`
   const cached = cache.get(key)
@@ -66,14 +66,14 @@ export function decide(body: string | null | undefined, bodyDoc: string | null |
 
 export const bodyEditable = (state: BodyState): boolean => state !== 'newer' && state !== 'damaged'
 
-/** The pair to store for a body that is brought back from a conflict or taken out of a note. */
+/** The pair to store for a body that was restored from a conflict or extracted from a note. */
 export function revivedBody(body: string | null, bodyDoc: string | null): BodyPair {
   const copy = body?.trimEnd() || null
   const { doc, state } = decodeBody({ body: copy, bodyDoc })
   return bodyEditable(state) ? encodeBody(doc) : { body: copy, bodyDoc }
 }
 
-/** The document inside an envelope whose copy isn't at hand, or null when it can't be read. */
+/** The document inside an envelope, without its copy; null when it can't be read. */
 export function envelopeDoc(bodyDoc: string): BodyDocument | null {
   const value = parseJson(bodyDoc)
   return value?.v === BODY_DOC_VERSION ? readDoc(value.doc) : null

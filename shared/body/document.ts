@@ -3,8 +3,8 @@ import { storableText } from '#shared/storable-text.ts'
 import { safeHref } from './link-address.ts'
 
 /**
- * The body of a task or note. Both processes and every device hold the same body as the same value, key for
- * key, since its JSON is compared and hashed: every way in goes through `canonicalDoc`.
+ * The body of a task or note. Both processes and every device need the same value for the same body, with its
+ * keys in the same order, since its JSON is compared and hashed: `canonicalDoc` creates all documents.
  */
 export interface BodyDocument {
   readonly type: 'doc'

@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 
-/** Synchronous in both processes, since bodies are decoded while windows draw. */
+/** Synchronous in both processes, since bodies are decoded while windows render. */
 export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8ToBytes(text)))
 
 /** 32-bit FNV-1a in base 36: a short name for a text, not a cryptographic hash. */

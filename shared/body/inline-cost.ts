@@ -2,9 +2,9 @@ import type { TextNode } from './document.ts'
 import { utf8Length } from './hash.ts'
 
 /**
- * Budgets for the inline parser, which takes quadratic time on some lines. What is beyond them is plain text.
- * They decide what a copy means, so they are counted from the text alone and never measured: every process and
- * device must come to the same result. A unit is about a microsecond.
+ * Budgets for the inline parser, which takes quadratic time on some lines. Text beyond them is read as plain
+ * text. Every process and device must get the same result, so costs are computed from the text and never
+ * measured. A unit is about a microsecond.
  */
 export const LINE_BUDGET = 20_000
 const BODY_BUDGET = 150_000
@@ -16,13 +16,13 @@ const DELIMITER = 8
 const DELIMITER_PAIR = 0.02
 /** Each possible start of an address is read to the end of its word. */
 const ADDRESS_CHARACTER = 0.1
-/** Within an address, each sign of a run of punctuation looks ahead for the end of the run. */
+/** Within an address, each character of a run of punctuation searches for the end of the run. */
 const PUNCTUATION_PAIR = 0.015
 
 const TOKEN = /\\.|[`*_<[\]]|==|(@|:\/\/|www\.)/gi
 const PUNCTUATION = /(?:[!"'()*,.:;?\]_~]|&[a-z]+;)+/gi
 
-/** What parsing this text costs. Counting stops beyond `LINE_BUDGET`. */
+/** The cost of parsing this text. Counting stops beyond `LINE_BUDGET`. */
 export function parseCost(text: string): number {
   let cost = CALL + text.length * CHARACTER
   let delimiters = 0
@@ -38,7 +38,7 @@ export function parseCost(text: string): number {
   return cost
 }
 
-/** About what a paragraph, and each run of text in it, takes in an envelope. */
+/** The approximate size of a paragraph, and of each run of text in it, in an envelope. */
 const PARAGRAPH_BYTES = 50
 const RUN_BYTES = 50
 /** Further runs in a line don't raise the budget: dense markup must not pay for its own parsing. */
@@ -47,7 +47,7 @@ const EARNING_RUNS = 12
 const UNITS_PER_BYTE = 0.5
 
 /**
- * What the lines of one body may cost together. A body without an envelope has only its copy, and must keep its
+ * The budget for all lines of one body. A body without an envelope has only its copy, and must keep its
  * formatting however long it is: its budget grows with the formatted lines that were read.
  */
 export class BodyBudget {

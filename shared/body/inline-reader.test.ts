@@ -13,6 +13,6 @@ vi.mock('mdast-util-from-markdown', async original => {
   }
 })
 
-it('shows a line that is too much for the parser as it stands, and reads the others', () => {
+it('shows a line that the parser can’t handle as plain text, and reads the others', () => {
   expect(docToPlain(decide('**a**\n**deep**\n**b**', null).doc)).toBe('a\n**deep**\nb')
 })

@@ -3,7 +3,7 @@ import { BodyBudget, LINE_BUDGET, parseCost } from './inline-cost.ts'
 import { endOf, type MarkdownNode, type ParsedLine, parseLines, startOf } from './inline-parser.ts'
 import { safeHref } from './link-address.ts'
 
-/** One visible character of a line of markdown, and the stretch of source it stands for. */
+/** One visible character of a line of markdown, and the part of the source that it was read from. */
 export interface LineChar {
   /** A character, or "==" where a highlight marker has no partner. */
   readonly char: string
@@ -49,12 +49,12 @@ export class InlineReader {
     return this.#known.get(line)!
   }
 
-  /** Whether a line that was read was taken as plain text because of a budget. */
+  /** Whether a line that was read became plain text because of a budget. */
   skipped(line: string): boolean {
     return this.#unparsed.has(line)
   }
 
-  /** Reads lines that will be asked for together, which takes less time than one by one. */
+  /** Reads lines that will be needed together, which takes less time than one by one. */
   readAhead(lines: readonly string[]): void {
     let batch: string[] = []
     let batchCost = 0
@@ -123,7 +123,7 @@ function readPieces(lines: readonly string[]): Piece[][] {
     const marked = lines.map(line => new MarkedLine(line))
     return parseLines(marked.map(({ text }) => text)).map((parsed, index) => marked[index]!.read(parsed))
   } catch {
-    // Marks nested by the thousand overflow the stack. Such a line is plain text: a body must always be readable.
+    // Thousands of nested marks overflow the stack. Such a line is plain text: a body must always be readable.
     return lines.map(line => (lines.length > 1 ? readPieces([line])[0]! : plainPiece(line, 0, line.length)))
   }
 }
@@ -137,14 +137,14 @@ const HIGHLIGHT_MARKER = /(?<![\\=])==(?!=)/g
  * character, and the pairs are found afterwards.
  */
 class MarkedLine {
-  /** What the parser is given. */
+  /** The parser's input. */
   readonly text: string
   #line: string
-  /** The stretch of the line that `text` stands for. */
+  /** The part of the line that `text` contains. */
   #start: number
   #end: number
   #placeholder: string
-  /** Where the markers stand in `text`; each is one character longer in the line. */
+  /** The positions of the markers in `text`; each is one character longer in the line. */
   #markers: number[] = []
   #base = 0
   #pieces: Piece[] = []
@@ -241,7 +241,7 @@ class MarkedLine {
     })
   }
 
-  /** Where a place in `text` stands in the line. */
+  /** The position in the line of a position in `text`. */
   #offset(index: number): number {
     let low = 0
     let high = this.#markers.length

@@ -1,4 +1,4 @@
-// Node and browsers share this parser; the types of shared/ leave out whatever only one of them has.
+// Node and browsers both have this parser, but the types of shared/ include neither's globals.
 declare const URL: { parse(text: string): { readonly protocol: string; readonly host: string } | null }
 
 const LINK_PROTOCOLS = ['http:', 'https:', 'mailto:']
@@ -9,7 +9,6 @@ export function safeHref(value: unknown): string | null {
   if (typeof value !== 'string' || !value || value.length > LONGEST_ADDRESS) return null
   const url = URL.parse(value)
   if (!url || !LINK_PROTOCOLS.includes(url.protocol)) return null
-  // Chromium accepts spaces in a host, against the standard: a window would accept a link that saving then
-  // drops.
+  // Chromium accepts spaces in a host, against the standard: a window would accept a link that saving then drops.
   return url.host.includes('%20') ? null : value
 }

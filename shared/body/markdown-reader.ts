@@ -13,7 +13,7 @@ export function markdownToDoc(markdown: string, prefix = 'l', inline = new Inlin
   return canonicalDoc({ type: 'doc', content: reader.blocks })
 }
 
-/** The part of a line that holds its text, behind the marker of a heading or list item, and where it starts. */
+/** The part of a line that contains its text, after the marker of a heading or list item, and where it starts. */
 export function inlineSource(line: string): { text: string; offset: number } {
   const marked = LIST_LINE.exec(line) ?? HEADING_LINE.exec(line)
   const text = marked ? (marked.at(-1) ?? '') : line

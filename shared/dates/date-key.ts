@@ -1,6 +1,6 @@
 /**
- * Calendar days as text: a date key such as `2026-09-09` names a day of the device's own calendar, and keys
- * compare as text in calendar order. Days are counted on the calendar, so no clock change moves a date.
+ * Calendar days as text. A date key such as `2026-09-09` is a day in the device's time zone, and keys sort in
+ * calendar order. Days are counted without times, so no clock change moves a date.
  */
 export const dateKey = (at: Date): string => format(at.getFullYear(), at.getMonth() + 1, at.getDate())
 

@@ -12,7 +12,10 @@ import {
 } from './quick-add-tokens.ts'
 import { firstDue, parseRecur } from './recur.ts'
 
-/** What a typed line says: a title, and when. A horizon stands alone; an end at or before the start is past midnight. */
+/**
+ * The result of a typed line: a title, and when. A horizon excludes a date; an end at or before the start is
+ * past midnight.
+ */
 export interface QuickAddResult {
   title: string
   dueDate: string | null
@@ -22,7 +25,7 @@ export interface QuickAddResult {
   recur: string | null
 }
 
-/** Takes the schedule off both ends of a line; a line that is nothing but schedule stays a title. */
+/** Removes the schedule from both ends of a line; a line with nothing but a schedule stays a title. */
 export function parseQuickAdd(line: string, now: Date): QuickAddResult {
   const source = line.trim()
   const piece: QuickAddPiece = {}
@@ -47,10 +50,7 @@ export function parseQuickAdd(line: string, now: Date): QuickAddResult {
   }
 }
 
-/**
- * The fields that can't be filled any more once one is: nothing joins a horizon, and no field is filled
- * twice.
- */
+/** The fields that can't be filled any more once one is: nothing joins a horizon, and no field is filled twice. */
 const closedBy: Record<Field, readonly Field[]> = {
   date: ['date', 'horizon'],
   horizon: ['horizon', 'date', 'time', 'recur'],

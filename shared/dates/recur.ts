@@ -45,7 +45,7 @@ function occurrenceIn(date: string, day: number, monthsLater: number): string {
 export const WEEKDAY_LETTERS = '일월화수목금토'
 const WEEKDAY_NAMES = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
 
-/** Patterns of an English weekday, and of what may stand between two of them in a list. */
+/** Patterns of an English weekday, and of the separators in a list of them. */
 export const WEEKDAY =
   '(?:sun(?:day)?|mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?)'
 export const WEEKDAY_LIST = `${WEEKDAY}(?:(?:\\s*[,·]\\s*|\\s+(?:and\\s+)?)${WEEKDAY})*`

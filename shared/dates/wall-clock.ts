@@ -47,7 +47,7 @@ function asUtc(text: string): number {
 
 const shownAt = (ms: number, zone: string) => localInput(new Date(ms), zone)
 
-/** Making one takes far longer than using it. */
+/** Creating one takes far longer than using it. */
 const clocks = new Map<string, Intl.DateTimeFormat>()
 
 function clockOf(zone: string): Intl.DateTimeFormat {

@@ -82,7 +82,7 @@ export const fitsVariant = (length: unknown, variant: ImageVariant): length is n
 export const variantMime = (original: ImageMime, variant: ImageVariant): ImageMime =>
   variant === 'original' ? original : 'image/webp'
 
-/** What a picture takes of the account's storage. */
+/** The size of a picture in the account's storage. */
 export const storedBytes = (image: PreparedImage): number =>
   image.original.length + image.display.length + image.thumb.length
 

@@ -38,7 +38,7 @@ const GIF_EXTENSION = 0x21
 const GIF_FRAME = 0x2c
 const GIF_TRAILER = 0x3b
 
-/** Decoders enlarge the screen for a frame that reaches past it, so every frame counts. */
+/** Decoders enlarge the canvas for a frame that reaches beyond it, so every frame counts. */
 function gif(bytes: Uint8Array): ImageSize | null {
   if (!ascii(bytes, 0, 'GIF87a') && !ascii(bytes, 0, 'GIF89a')) return null
   let width = u16le(bytes, 6)
@@ -88,7 +88,7 @@ function jpeg(bytes: Uint8Array): ImageSize | null {
   return at === null ? null : { width: u16be(bytes, at + 7), height: u16be(bytes, at + 5) }
 }
 
-/** The offset of a JPEG's first frame header. A thumbnail's lies inside another segment, and is passed over. */
+/** The offset of a JPEG's first frame header. That of a thumbnail is inside another segment, which is skipped. */
 export function jpegFrameAt(bytes: Uint8Array): number | null {
   if (!ascii(bytes, 0, '\xff\xd8')) return null
   let at = 2

@@ -9,7 +9,7 @@ export interface AccountStatus {
     | 'storage-error'
     | 'profile-error'
   user: AccountUser | null
-  /** Whether this build knows a back end to sign in to. */
+  /** Whether this build has a back end to sign in to. */
   configured: boolean
   phase: 'idle' | 'preparing' | 'authorizing' | 'deleting' | 'restarting'
   error?: string

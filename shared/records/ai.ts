@@ -34,7 +34,7 @@ export interface BackgroundDraft extends BackgroundGeneration {
   quote: string
 }
 
-/** What a vesk's recent records say, to help take work up again. */
+/** A vesk's recent records, which help the user resume work. */
 export interface ResumeContext {
   /** Changes whenever any of the data that was read changes. */
   revision: string
@@ -133,7 +133,7 @@ export interface NotePassage {
 export interface NoteTaskCandidate extends NotePassage {
   /** The text without markdown marks. */
   plain: string
-  /** Tasks already made from the same words; `exact` when from this very place. */
+  /** Tasks already made from the same text; `exact` when from this very position. */
   existing: { id: string; title: string; exact: boolean }[]
 }
 
@@ -155,7 +155,7 @@ export interface NoteTaskInput {
 
 export interface NoteTaskChoice {
   title: string
-  /** Make the task even though one from the same words exists. */
+  /** Create the task even though there is one from the same text. */
   separate: boolean
   start: number
   end: number
@@ -183,5 +183,5 @@ export interface CaptureClassificationOffer extends CaptureClassificationInput {
   usage: AiUsage
 }
 
-/** Null: no destination stands out. */
+/** Null: no destination fits clearly. */
 export type CaptureClassification = { workspaceId: string; sectionId: string | null } | null

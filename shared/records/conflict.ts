@@ -17,7 +17,7 @@ export interface Conflict {
 export interface ConflictView extends Conflict {
   /** The name under which the conflict pane shows the row. */
   subject: string
-  /** Whether the row lives on this device now. */
+  /** Whether the row exists on this device and isn't deleted. */
   alive: boolean
   fromThisDevice: boolean
 }

@@ -1,6 +1,6 @@
 import type { Image, ImageMime } from './image.ts'
 
-/** A picture as the window hands it over: the file, and two smaller WebP copies. */
+/** A picture as the window sends it: the file, and two smaller WebP copies. */
 export interface PreparedImage {
   name: string
   mime: ImageMime

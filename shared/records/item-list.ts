@@ -31,7 +31,7 @@ export interface ListedItem {
   timeboxes?: Timebox[]
 }
 
-/** What brings a kept list up to date. */
+/** The changes since a kept list's last read. */
 export interface ItemChanges {
   cursor: ItemCursor
   /** The ids to drop from the list before `rows` are added; null to drop all. */

@@ -15,9 +15,9 @@ export const isNoteCategory = (value: unknown): value is NoteCategory =>
 export const isPriority = (value: unknown): value is TaskPriority =>
   TASK_PRIORITIES.includes(value as TaskPriority)
 
-/** A task or a note; both are one record, told apart by `kind`. */
+/** A task or a note, depending on `kind`. */
 export interface Item {
-  /** A state of the item's own vesk; null stands for the vesk's to-do state and for every note. */
+  /** A state of the item's own vesk; null means the vesk's to-do state, and is the value of every note. */
   stateId: string | null
   tagIds: string[]
   id: string
@@ -81,7 +81,7 @@ export const UNTITLED = '제목 없음'
 export const projectable = (item: Pick<Item, 'deletedAt' | 'kind' | 'recur' | 'dueDate'>): boolean =>
   item.deletedAt === null && item.kind === 'task' && item.recur === null && item.dueDate !== null
 
-/** Where in a note a task was taken from. */
+/** The passage of a note from which a task was made. */
 export interface NoteOrigin {
   version: 1
   noteId: string
@@ -93,8 +93,8 @@ export interface NoteOrigin {
 }
 
 /**
- * The origin in a stored text or a record; null when there is none or it can't be read. An item whose origin is
- * damaged stays usable, and the stored text stays as it is.
+ * The origin in a stored text or a record; null when there is none or it can't be read. An item with a
+ * damaged origin stays usable, and the stored text isn't changed.
  */
 export function readNoteOrigin(raw: unknown): NoteOrigin | null {
   const value = (typeof raw === 'string' ? parseJson(raw) : raw) as NoteOrigin | null | undefined

@@ -7,9 +7,6 @@ export type LeaveResult =
   | {
       ok: false
       reason: string
-      /**
-       * The user can't resolve this: work hasn't ended, or a window doesn't answer. They may leave all the
-       * same.
-       */
+      /** The user can't resolve this: work hasn't ended, or a window doesn't answer. They may leave anyway. */
       unfinished?: boolean
     }

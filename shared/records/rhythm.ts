@@ -13,7 +13,7 @@ export interface Rhythm {
   id: string
   name: string
   beats: Beat[]
-  /** Begins again after the last beat. */
+  /** Starts again after the last beat. */
   repeat: boolean
   /** Whether the user or the clock moves on to the next beat. */
   advance: 'manual' | 'auto'
@@ -26,17 +26,17 @@ export interface RhythmRun {
   sessionId: string
   set: Rhythm
   startedAt: string
-  /** The beat the user is on; null when the clock moves the set on. */
+  /** The user's current beat; null when the clock advances the set. */
   beat: { index: number; startedAt: string } | null
 }
 
 export interface CurrentRhythm {
   run: RhythmRun | null
-  /** The set started last, which the next start offers. */
+  /** The set that was started last; the next start offers it first. */
   lastId: string
 }
 
-/** `ok` false: the set has changed since the caller saw it; `current` is the set as it now stands. */
+/** `ok` false: the set has changed since the caller saw it; `current` is its current version. */
 export type RhythmSaveResult = { ok: true; set: Rhythm | null } | { ok: false; current: Rhythm | null }
 
 const work = (minutes: number): Beat => ({ name: '작업', minutes, rest: false })

@@ -28,11 +28,11 @@ export interface RoomAppearance {
   /** Darkening over a picture, in percent. */
   shade: number
   tasks: (typeof ROOM_TASKS)[number]
-  /** Where an opened item's editor stands. */
+  /** Where an opened item's editor is shown. */
   detail: (typeof ROOM_DETAILS)[number]
 }
 
-/** The look of a room nobody has changed yet. */
+/** The initial look of every room. */
 export const DEFAULT_ROOM_APPEARANCE: RoomAppearance = {
   background: 'photo',
   shade: 16,

@@ -5,7 +5,7 @@ import { readTagIds, validateTagIds } from './tag-ids.ts'
 const id = (n: number) => `ABCDEF00-0000-4000-8000-${String(n).padStart(12, '0')}`
 const ids = (count: number) => Array.from({ length: count }, (_, n) => id(n))
 
-test('a stored list comes back as written, a checked one in lower case', () => {
+test('a stored list is returned unchanged, a checked one in lower case', () => {
   expect(readTagIds(JSON.stringify(ids(21)))).toEqual(ids(21))
   expect(validateTagIds(ids(2))).toEqual(ids(2).map(tag => tag.toLowerCase()))
   expect(readTagIds(null)).toEqual([])

@@ -10,7 +10,7 @@ export interface Tag {
 }
 
 /**
- * All live tags of one name. Two devices can create the same tag before they meet, so the user sees and
+ * All live tags with one name. Two devices can create the same tag before they sync, so the user sees and
  * edits them as one.
  */
 export interface TagGroup {
@@ -21,7 +21,7 @@ export interface TagGroup {
   ids: string[]
 }
 
-/** The tags a row is to carry: those it keeps, and names to add. */
+/** The new tags of a row: those it keeps, and names to add. */
 export interface TagChange {
   keep: string[]
   names: string[]

@@ -16,7 +16,7 @@ export interface VeskCard {
   placed: boolean
 }
 
-/** Where a moved card goes: beside another card, named by its key, or to the end. */
+/** The new place of a moved card: before or after another card, named by its key, or at the end. */
 export type CardPlace = { before: string } | { after: string } | { end: true }
 
 /** A card's identity in rows, answers and the order a window saw. */

@@ -25,7 +25,7 @@ export interface Resource {
   target: string
   label: string
   sortOrder: number
-  /** Opens when a session starts; the others open with a click. */
+  /** On the vesk's wall: opens with a session. Otherwise it is on the shelf, and opens with a click. */
   openOnStart: boolean
   originOs: ResourceOs
   originDeviceId: string

@@ -1,7 +1,7 @@
 import { refusal } from '#shared/language/refusal.ts'
 import type { RhythmRun } from '#shared/records/rhythm.ts'
 
-/** Where a running rhythm stands at one moment. Times are milliseconds. */
+/** The state of a running rhythm at one moment. Times are in milliseconds. */
 export interface RhythmPosition {
   index: number
   /** When the current beat began. */

@@ -20,8 +20,7 @@ export const guestEmails = (entry?: Attended | null): string[] =>
   (entry?.attendees ?? []).filter(guest => !guest.organizer).map(guest => guest.email.toLowerCase())
 
 /**
- * The series' guests after those of one occurrence were changed to `desired`. Guests who are only on the
- * master stay.
+ * The series' guests after those of one occurrence were changed to `desired`. Guests who are only on the master stay.
  */
 export function seriesGuests(
   master: Attended,

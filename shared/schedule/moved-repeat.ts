@@ -8,8 +8,7 @@ export interface MovedRepeat {
   spec: RepeatSpec
   anchor: string
   /**
-   * The new day for a day of the former repeat, or for one added or cancelled by hand; null in a month that
-   * lacks it.
+   * The new day for a day of the former repeat, or for one added or cancelled by hand; null in a month that lacks it.
    */
   dayOf(day: string): string | null
 }
@@ -24,8 +23,7 @@ export function movedRepeat(spec: RepeatSpec, anchor: string, from: string, to: 
   const { weekdays, until, interval } = spec
   const moved = { ...spec, ...(until && { until: dayOf(until) }) }
   if (weekdays) {
-    // All rules count their weeks from Monday, so the weekdays of a rule that skips weeks have to stay in one
-    // week.
+    // All rules count their weeks from Monday, so the weekdays of a rule that skips weeks have to stay in one week.
     const weeks = new Set(weekdays.map(day => Math.floor((((day + 6) % 7) + days) / 7)))
     if (interval > 1 && weeks.size > 1) return null
     moved.weekdays = weekdays.map(day => (((day + days) % 7) + 7) % 7)

@@ -23,10 +23,7 @@ export const repeatsOn = (spec: RepeatSpec, anchor: string, day: string): boolea
 /** Months are counted from the year 0. */
 export const monthOf = (day: string): number => Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7)) - 1
 
-/**
- * The day in another month on which a monthly rule falls that also falls on `like`; null where that month has
- * none.
- */
+/** The day in another month on which a monthly rule falls that also falls on `like`; null where that month has none. */
 export function sameDayInMonth(monthly: RepeatSpec['monthly'], like: string, month: number): string | null {
   const first = firstOfMonth(month)
   const length = spanDays(first, firstOfMonth(month + 1))
@@ -60,7 +57,7 @@ function periodsBetween({ frequency }: RepeatSpec, from: string, to: string): nu
   return frequency === 'MONTHLY' ? months : Math.floor(months / 12)
 }
 
-/** The days in the day, week, month or year that lies `period` of them after the anchor's. */
+/** The days in the day, week, month or year that is `period` of them after the anchor's. */
 function daysOfPeriod(spec: RepeatSpec, anchor: string, period: number): string[] {
   const { frequency, weekdays = [weekdayOf(anchor)], monthly } = spec
   if (frequency === 'DAILY') return [addDays(anchor, period)]

@@ -25,7 +25,7 @@ export function seriesInput(
   return { ...edit, timeZone, guests: followingGuests(master, occurrence, edit), ...(repeat && { repeat }) }
 }
 
-/** The rule of the series that begins with an occurrence and takes over what is left of the former one. */
+/** The rule of the new series that begins with an occurrence, and continues the former series from there. */
 export function followingRepeat(
   master: CalendarEntry,
   spec: RepeatSpec,

@@ -111,8 +111,7 @@ test('a device that sleeps during its sweep while another one moves the calendar
   const edit = ({ page }: typeof other, id: string | undefined, log: string, seen: string) =>
     page.evaluate(edit => orvanel.sessions.editLog(...edit), [id!, log, seen] as const)
 
-  // Google is unreachable at first, so that one sweep has three edits to write. The device sleeps during the
-  // first.
+  // Google is unreachable at first, so that one sweep has three edits to write. The device sleeps during the first.
   google.offline = true
   await edit(sleeper, a, 'a2', 'a')
   await edit(sleeper, b, 'b2', 'b')

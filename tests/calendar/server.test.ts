@@ -67,8 +67,7 @@ test('when the calendar moves while two devices are working, each event exists o
   await planTask(first.page, 'A1')
   await expect.poll(() => [logs(me), plans(me)]).toEqual([['A1', '버릴 기록'], ['A1']])
 
-  // The second device has found no event and is about to create one when the server takes over and writes its
-  // own.
+  // The second device has found no event and is about to create one when the server takes over and writes its own.
   const held = google.faults.hold(/^POST .*\/events$/)
   await work(second.page, 'B1')
   const release = await held

@@ -84,10 +84,7 @@ type Operation = keyof CalendarApi['schedule'] | 'tasks' | 'scheduleTask' | 'get
 
 const PAGE_SIZE = 2
 
-/**
- * Google and the item service in memory. `open()` creates the page's model with them, and can be called
- * again.
- */
+/** Google and the item service in memory. `open()` creates the page's model with them, and can be called again. */
 export function calendarWorld(contents: Partial<Contents> = {}) {
   const stored = stubWindow()
   const world: Contents = {
@@ -215,9 +212,7 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
     /** The arguments of every call of an operation so far. */
     asked: (operation: Operation) =>
       calls.filter(call => call.operation === operation).map(({ args }) => args),
-    /**
-     * Delays the next answer; `subject` is the call's first argument. Returns a function that releases it.
-     */
+    /** Delays the next answer; `subject` is the call's first argument. Returns a function that releases it. */
     hold(operation: Operation, subject?: string): () => Promise<void> {
       const { resolve } = gate(operation, subject, false)
       return () => Promise.resolve(resolve()).then(settle)

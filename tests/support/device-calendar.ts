@@ -11,10 +11,7 @@ import { ProjectionRepo } from '#main/calendar/plan/projection-repository.ts'
 import { ProjectionService } from '#main/calendar/plan/projection-service.ts'
 import { openTestItems } from '#main/items/testing.ts'
 
-/**
- * One device's calendar services on a real database and the stand-in for Google, which is stopped after the
- * test.
- */
+/** One device's calendar services on a real database and the stand-in for Google, which is stopped after the test. */
 export async function openTestCalendar({ connected = true } = {}) {
   const google = await startGoogle()
   onTestFinished(() => google.stop())

@@ -4,10 +4,7 @@ import type { Locator, Page } from 'playwright-core'
 /** Sends the second click of a double click at the pointer's position, after the first has taken effect. */
 export const secondClick = (page: Page): Promise<void> => press(page, 2)
 
-/**
- * Clicks three times at one position: a quick double click, and another click after the first one has taken
- * effect.
- */
+/** Clicks three times at one position: a quick double click, and another click after the first one has taken effect. */
 export async function clickOnTheSpot(control: Locator, effect: () => Promise<unknown>): Promise<void> {
   const page = control.page()
   await control.click({ trial: true })

@@ -10,9 +10,7 @@ interface Tab {
   text: string
 }
 
-/**
- * A fake browser extension, connected to the app's browser bridge: it pairs with a code, and reports one tab.
- */
+/** A fake browser extension, connected to the app's browser bridge: it pairs with a code, and reports one tab. */
 export async function connectExtension(port: number, tab: Tab) {
   const socket = new WebSocket(`ws://127.0.0.1:${port}`, { origin: ORIGIN })
   const send = (message: object) => socket.send(JSON.stringify(message))

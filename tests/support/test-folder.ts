@@ -1,5 +1,4 @@
-// Temporary folders that the test runner removes. Separate from temp-folder.ts, which benches use without the
-// runner.
+// Temporary folders that the test runner removes. Separate from temp-folder.ts, which benches use without the runner.
 import { afterAll, onTestFinished } from 'vitest'
 import { tempFolder } from './temp-folder.ts'
 

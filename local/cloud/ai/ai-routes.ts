@@ -124,8 +124,7 @@ export class AiRoutes {
     const answer = FEATURES[feature].answer(body.input, taskId)
     const hash = hashOf([feature, body.input, taskId])
 
-    // A repeated request is recognised before its quote is compared, since its own charge has changed the
-    // quote.
+    // A repeated request is recognised before its quote is compared, since its own charge has changed the quote.
     if (!this.#find(accountId, id)) {
       const cost = this.#admit(accountId, feature, quote)
       const [state, room] = feature === BACKGROUNDS ? ['pending', String(answer)] : ['succeeded', null]

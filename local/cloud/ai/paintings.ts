@@ -25,10 +25,7 @@ export function chooseRoom(input: unknown): string {
   return `${room}${night ? '-night' : ''}.jpg`
 }
 
-/**
- * The room as a data URL. A JPEG comment contains the request's id, so that no two results have the same
- * bytes.
- */
+/** The room as a data URL. A JPEG comment contains the request's id, so that no two results have the same bytes. */
 export function painting(file: string, id: string): string {
   const jpeg = readFileSync(join(FOLDER, file))
   const comment = Buffer.concat([Buffer.from([0xff, 0xfe, 0, id.length + 2]), Buffer.from(id)])

@@ -22,16 +22,12 @@ export function reachGoogle(options: { standIn?: string; openUrl: GoogleAccess['
 }
 
 /**
- * The origin of a stand-in for Google. A release ignores the variable, which could send the user's tokens
- * elsewhere.
+ * The origin of a stand-in for Google. A release ignores the variable, which could send the user's tokens elsewhere.
  */
 export const standInOrigin = (development: boolean, env = process.env): string | undefined =>
   (development && env.ORVANEL_GOOGLE_ORIGIN) || undefined
 
-/**
- * Replaces the origin of a Google address with the stand-in's, when there is one. Other addresses stay as
- * they are.
- */
+/** Replaces the origin of a Google address with the stand-in's, when there is one. Other addresses stay as they are. */
 export function googleAddress(address: string, standIn?: string): string {
   if (!standIn) return address
   const { origin, pathname, search } = new URL(address)

@@ -26,10 +26,7 @@ export const PLAN_CALENDAR: AppCalendarName = { summary: '오르바넬 계획', 
 
 const RIVAL_MS = 2000
 
-/**
- * The number of ids derived for a record's event: a deleted event keeps its id. After the last one, Google
- * chooses.
- */
+/** The number of ids derived for a record's event: a deleted event keeps its id. After the last one, Google chooses. */
 const DERIVED_IDS = 4
 
 /** The user has deleted the calendar; the next `ensure` makes it again. */
@@ -40,19 +37,13 @@ export interface AppCalendarOptions extends AppCalendarName {
   kv: KeyValueStore
   /** The zone of a newly created calendar; the account's when absent. */
   timeZone?(): string
-  /**
-   * How long to wait for another device that may be creating the same calendar; 0 if there is no other
-   * writer.
-   */
+  /** How long to wait for another device that may be creating the same calendar; 0 if there is no other writer. */
   rivalMs?: number | undefined
   /** The error message when Google no longer has the calendar. */
   vanished: string
 }
 
-/**
- * A calendar that the app keeps in the user's account: found or created on first use, forgotten once it is
- * deleted.
- */
+/** A calendar that the app keeps in the user's account: found or created on first use, forgotten once it is deleted. */
 export class AppCalendar {
   private readonly options: AppCalendarOptions
   private cachedId: string | null = null
@@ -70,10 +61,7 @@ export class AppCalendar {
     return this.lookup
   }
 
-  /**
-   * Runs requests for which a 404 means that the calendar is deleted; the next `ensure` then looks for it
-   * again.
-   */
+  /** Runs requests for which a 404 means that the calendar is deleted; the next `ensure` then looks for it again. */
   async guard<Answer>(requests: () => Promise<Answer>): Promise<Answer> {
     try {
       return await requests()

@@ -26,8 +26,7 @@ export class GoogleHttp {
     const answer = await response.json().catch(() => null)
     options.signal?.throwIfAborted()
     const { error } = fieldsOf(answer)
-    // A proxy may answer in place of Google. An event, for example, is missing only when Google itself says
-    // so.
+    // A proxy may answer in place of Google. An event, for example, is missing only when Google itself says so.
     if (!isRecord(response.ok ? !deletes && answer : error)) throw refusal('couldNotReachGoogle')
     if (!response.ok) throw toHttpError(response.status, fieldsOf(error))
     return answer as Answer

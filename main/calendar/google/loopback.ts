@@ -17,10 +17,7 @@ import {
 
 const CONSENT_TIMEOUT_MS = 180_000
 
-/**
- * One consent in the user's browser; a server on the loopback interface receives the redirect. Stores
- * nothing.
- */
+/** One consent in the user's browser; a server on the loopback interface receives the redirect. Stores nothing. */
 export async function authorizeViaLoopback(
   config: GoogleOAuthConfig,
   google: GoogleAccess,

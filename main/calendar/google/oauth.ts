@@ -5,8 +5,7 @@ const scope = (name: string) => `https://www.googleapis.com/auth/${name}`
 const CALENDAR_LIST_SCOPE = scope('calendar.calendarlist.readonly')
 
 /**
- * The scopes for the ledger and the plans: the calendars that this app created, and the list in which it
- * finds them.
+ * The scopes for the ledger and the plans: the calendars that this app created, and the list in which it finds them.
  */
 export const SCOPES = [scope('calendar.app.created'), CALENDAR_LIST_SCOPE]
 

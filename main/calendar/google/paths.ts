@@ -9,9 +9,7 @@ export const pathFor = (calendarId: string): string => `${calendarPath(calendarI
 export const eventPath = (calendarId: string, eventId: string): string =>
   `${pathFor(calendarId)}/${segment(eventId)}`
 
-/**
- * Refuses the ids that URL parsing removes from a path: a DELETE of the event ".." would delete its calendar.
- */
+/** Refuses the ids that URL parsing removes from a path: a DELETE of the event ".." would delete its calendar. */
 export function checkedId(id: unknown): string {
   if (typeof id !== 'string' || /^\.{0,2}$/.test(id)) throw refusal('theCalendarIdentifierIsInvalid')
   return id

@@ -10,10 +10,7 @@ export class RequestBudget {
   #spare = BURST
   #countedAt = Date.now()
 
-  /**
-   * Requests never wait here: those of the user's own actions count too, and make background work wait
-   * longer.
-   */
+  /** Requests never wait here: those of the user's own actions count too, and make background work wait longer. */
   readonly counted =
     (fetch: Fetch): Fetch =>
     (address, init) => {

@@ -3,10 +3,7 @@ import type { Session } from '#shared/records/session.ts'
 
 export const NOT_CONNECTED = refusalText('googleCalendarIsNotConnectedYet')
 
-/**
- * The ledger calendar: one event for each completed session. Changes answer false when the event no longer
- * exists.
- */
+/** The ledger calendar: one event for each completed session. Changes answer false when the event no longer exists. */
 export interface CalendarClient {
   ensureCalendar(): Promise<string>
   findEventBySessionId(calendarId: string, sessionId: string): Promise<string | null>

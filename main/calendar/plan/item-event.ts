@@ -13,10 +13,7 @@ export interface WallTime {
 
 type When = Required<Pick<EventPatch, 'start' | 'end'>>
 
-/**
- * The event of a task or timebox. A patch also removes fields that an earlier version of the event may have
- * had.
- */
+/** The event of a task or timebox. A patch also removes fields that an earlier version of the event may have had. */
 export function itemBody(spec: ProjectionSpec, timeZone: string, patch: boolean): EventPatch {
   const source: Record<string, string> =
     'timeboxId' in spec
@@ -35,9 +32,7 @@ export function itemBody(spec: ProjectionSpec, timeZone: string, patch: boolean)
   }
 }
 
-/**
- * Google merges a patch into the event, so changing between all-day and timed needs null for the other form.
- */
+/** Google merges a patch into the event, so changing between all-day and timed needs null for the other form. */
 export function itemWhen(spec: ProjectionSpec, timeZone: string, patch: boolean): When {
   const timed = patch ? { date: null } : {}
   if ('timeboxId' in spec) {

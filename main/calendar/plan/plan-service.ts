@@ -95,9 +95,7 @@ export class PlanService {
   }
 }
 
-/**
- * Checks a rule and gives it its vesk's name as title. With an end before the start, it lasts past midnight.
- */
+/** Checks a rule and gives it its vesk's name as title. With an end before the start, it lasts past midnight. */
 export function toRuleSpec(vesk: Vesk | null, input: PlanRuleInput): PlanRuleSpec {
   if (!vesk) throw refusal('couldNotFindTheVesk')
   const weekdays = [...new Set(input.weekdays)].sort((a, b) => a - b)

@@ -2,9 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { errorMessage } from '#shared/error-message.ts'
 import type { ProbeStep } from '../connection.ts'
 
-/**
- * Runs one step and records its outcome; a text that it answers is its note. A failure ends the step's group.
- */
+/** Runs one step and records its outcome; a text that it answers is its note. A failure ends the step's group. */
 export type RunStep = <Answer>(step: string, work: () => Promise<Answer>) => Promise<Answer>
 
 export const stepRunner =

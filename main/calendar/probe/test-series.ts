@@ -8,9 +8,7 @@ import { GoogleScheduleClient, type ScheduleClientDeps } from '../schedule/clien
 import { createdId } from '../schedule/keys.ts'
 import { checkEqual } from './steps.ts'
 
-/**
- * Creates, reads and changes the series of the self-test, and remembers each one so that it can be deleted.
- */
+/** Creates, reads and changes the series of the self-test, and remembers each one so that it can be deleted. */
 export class TestSeries {
   readonly client: GoogleScheduleClient
   readonly calendarId: string

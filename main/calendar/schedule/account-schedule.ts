@@ -22,9 +22,7 @@ type ClientOf = (account: string) => GoogleScheduleClient | Promise<GoogleSchedu
 
 const SEARCHES_AT_ONCE = 3
 
-/**
- * How long a calendar list is cached: a refresh of the page reads it once, and then each calendar's events.
- */
+/** How long a calendar list is cached: a refresh of the page reads it once, and then each calendar's events. */
 const LISTING_MS = 60_000
 
 /** Sends each call to the account that its calendar reference names. Answers contain that reference. */
@@ -59,10 +57,7 @@ export class AccountSchedule implements ScheduleCalls {
     return pageUnder(reference, await client.search(calendar, input))
   }
 
-  /**
-   * Searches account by account. A calendar or account that fails gives an error result, and the others
-   * continue.
-   */
+  /** Searches account by account. A calendar or account that fails gives an error result, and the others continue. */
   async searchBatch(
     targets: SearchBatchTarget[],
     input: ScheduleSearchInput,

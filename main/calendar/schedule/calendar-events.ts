@@ -13,9 +13,7 @@ type InsertQuery = Pick<
   'sendUpdates' | 'conferenceDataVersion' | 'supportsAttachments'
 >
 
-/**
- * The requests for single events of one calendar. Each write sends the etag of the version that it changes.
- */
+/** The requests for single events of one calendar. Each write sends the etag of the version that it changes. */
 export class CalendarEvents {
   private readonly http: GoogleHttp
   readonly source: AccountCalendar
@@ -49,10 +47,7 @@ export class CalendarEvents {
     }
   }
 
-  /**
-   * Reads a single event or an occurrence. Refuses if it can't be edited or has changed since the caller saw
-   * it.
-   */
+  /** Reads a single event or an occurrence. Refuses if it can't be edited or has changed since the caller saw it. */
   async editable(id: string, etag: string): Promise<{ event: GoogleEvent; entry: CalendarEntry }> {
     checkIdentifier(id)
     checkEtag(etag)

@@ -9,10 +9,7 @@ export interface GoogleIdentity {
   email: string
 }
 
-/**
- * Checks that a new grant has all scopes of an additional account, and asks Google which account it belongs
- * to.
- */
+/** Checks that a new grant has all scopes of an additional account, and asks Google which account it belongs to. */
 export async function additionalIdentity(tokens: TokenResponse, fetch: Fetch): Promise<GoogleIdentity> {
   const granted = grantedScopes(tokens) ?? []
   // Google's answer has another name for the scope `email`.

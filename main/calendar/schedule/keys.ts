@@ -29,10 +29,7 @@ export function recurrenceKey(lines?: string[] | null): string {
 export const timesKey = ({ start, recurrence }: GoogleEvent): string =>
   hash([start?.date ?? Date.parse(start?.dateTime ?? ''), recurrenceKey(recurrence)])
 
-/**
- * A guest with the organizer's address is left out: Google marks that guest as organizer once the event is
- * saved.
- */
+/** A guest with the organizer's address is left out: Google marks that guest as organizer once the event is saved. */
 export function guestKey({ attendees, organizer }: GoogleEvent): string[] {
   const organizerAddress = organizer?.email?.toLowerCase()
   return (attendees ?? [])

@@ -113,9 +113,7 @@ export class LocalCalendarAccounts {
     return { id: id ?? randomUUID(), grantVersion: randomUUID(), config, primaryEmail, previous }
   }
 
-  /**
-   * The part of `connect` after the consent. A failure leaves the records and the stored grants as they were.
-   */
+  /** The part of `connect` after the consent. A failure leaves the records and the stored grants as they were. */
   async adopt(
     pending: PendingAccount,
     tokens: TokenResponse,

@@ -4,9 +4,7 @@ import type { GoogleAccess } from '../google/addresses.ts'
 import { type ConsentServer, waitForConsent, withCalendarConsent } from '../server/consent.ts'
 
 export interface AccountServer extends ConsentServer {
-  /**
-   * Answers the address of the consent page, and the id and version that the account will have in the list.
-   */
+  /** Answers the address of the consent page, and the id and version that the account will have in the list. */
   beginAccount(id?: string): Promise<{ url: string; id: string; grantVersion: string }>
   accounts(signal?: AbortSignal): Promise<ScheduleAccount[]>
   status(signal?: AbortSignal): Promise<{ lastError?: string | null }>

@@ -24,9 +24,7 @@ export interface ReadEvent {
   entry: CalendarEntry
 }
 
-/**
- * The body for an edit of one occurrence: a patch for the `entire` series, or else the fields of the new one.
- */
+/** The body for an edit of one occurrence: a patch for the `entire` series, or else the fields of the new one. */
 export function seriesBody(
   master: ReadEvent,
   occurrence: ReadEvent,

@@ -14,10 +14,7 @@ const KV_SERVER_ORIGIN = 'calendarServerOrigin'
  */
 const KV_SENT_ZONE = 'calendarSentZone'
 
-/**
- * How long a sweep may continue after an answer of the server. After a longer pause, the device may have
- * slept.
- */
+/** How long a sweep may continue after an answer of the server. After a longer pause, the device may have slept. */
 const FRESH_MS = 60_000
 
 /** Calls this soon after an answer use it too: the calendar page reads its calendars one by one. */
@@ -47,10 +44,7 @@ export interface CalendarRouteDeps {
 
 type Call<Result> = () => Promise<Result>
 
-/**
- * Decides for each call whether the device or the server handles it, so that the two never write at the same
- * time.
- */
+/** Decides for each call whether the device or the server handles it, so that the two never write at the same time. */
 export class CalendarRoute {
   private readonly deps: CalendarRouteDeps
   private readonly localWork = new Set<Promise<unknown>>()
@@ -110,10 +104,7 @@ export class CalendarRoute {
     return status
   }
 
-  /**
-   * While a connection runs, no status ends a pause. The end of the connection does, unless the calendar has
-   * moved.
-   */
+  /** While a connection runs, no status ends a pause. The end of the connection does, unless the calendar has moved. */
   async whileConnecting<Result>(connect: Call<Result>): Promise<Result> {
     this.connecting = true
     try {
@@ -208,10 +199,7 @@ export class CalendarRoute {
     else this.resume()
   }
 
-  /**
-   * Not during the fence: an answer sent before the move may arrive then, and would let a second writer
-   * start.
-   */
+  /** Not during the fence: an answer sent before the move may arrive then, and would let a second writer start. */
   private resume(): void {
     if (!this.connecting && !this.fencing && !this.permanent) this.pausing = false
   }

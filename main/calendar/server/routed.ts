@@ -11,9 +11,7 @@ export interface LedgerRouteDeps {
   serverPending(): Promise<number>
 }
 
-/**
- * The server writes the events of uploaded sessions itself, so after the move the device has nothing to do.
- */
+/** The server writes the events of uploaded sessions itself, so after the move the device has nothing to do. */
 export function routedLedger(
   local: CalendarLedger,
   { route, rows, serverPending }: LedgerRouteDeps,
@@ -24,10 +22,7 @@ export function routedLedger(
     return row
   }
 
-  /**
-   * The server deletes events now. A deletion that stayed marked here would keep its session in the trash for
-   * ever.
-   */
+  /** The server deletes events now. A deletion that stayed marked here would keep its session in the trash for ever. */
   async function leaveRemovalsToServer() {
     if (await route.remembered()) await rows.dropDeleteOwed()
     return 0

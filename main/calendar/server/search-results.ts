@@ -2,9 +2,7 @@ import { refusal } from '#shared/language/refusal.ts'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
 import { fieldsOf, isText } from '#shared/records/reading.ts'
 
-/**
- * Reports each line of a batch search as it arrives. Fails if the last line, which marks the end, is missing.
- */
+/** Reports each line of a batch search as it arrives. Fails if the last line, which marks the end, is missing. */
 export async function readSearchResults(
   response: Response,
   receive: (result: SearchBatchResult) => void,

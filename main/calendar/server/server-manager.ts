@@ -24,10 +24,7 @@ export interface ServerCalendarDeps {
   openUrl(address: string): Promise<void>
 }
 
-/**
- * The calendar connection of an account with a calendar server: its status, and the permanent move to that
- * server.
- */
+/** The calendar connection of an account with a calendar server: its status, and the permanent move to that server. */
 export class ServerCalendarManager {
   private readonly deps: ServerCalendarDeps
   private connecting: Promise<CalendarStatus> | null = null
@@ -111,10 +108,7 @@ export class ServerCalendarManager {
     return view(after)
   }
 
-  /**
-   * Whether the device had access to the user's events. The move asks for it again, or the events would seem
-   * lost.
-   */
+  /** Whether the device had access to the user's events. The move asks for it again, or the events would seem lost. */
   private async hadEvents(): Promise<boolean> {
     return (await this.deps.kv.get(KV_EVENTS_ACCESS)) !== null
   }
@@ -123,10 +117,7 @@ export class ServerCalendarManager {
     if (status.eventsAccess && !(await this.hadEvents())) await this.deps.kv.set(KV_EVENTS_ACCESS, 'granted')
   }
 
-  /**
-   * Answers the proof that the server may take over the device's calendars. Until then, a move can be
-   * cancelled.
-   */
+  /** Answers the proof that the server may take over the device's calendars. Until then, a move can be cancelled. */
   private async stopLocalWork(signal?: AbortSignal): Promise<MigrationAccess> {
     await this.deps.route.drain(signal)
     return this.legacyAccess(signal)
@@ -179,9 +170,7 @@ export class ServerCalendarManager {
     return status.enabled ? status : remote.activate()
   }
 
-  /**
-   * Proof that this device holds the grant for the calendars to be moved. Asks for a consent if it has none.
-   */
+  /** Proof that this device holds the grant for the calendars to be moved. Asks for a consent if it has none. */
   private async legacyAccess(signal?: AbortSignal): Promise<MigrationAccess> {
     const { legacy } = this.deps
     signal?.throwIfAborted()
