@@ -60,7 +60,7 @@ async function violations(page: Page): Promise<string[]> {
   )
 }
 
-test('axe finds nothing serious on the entry screen', async () => {
+test('axe finds no serious problem on the sign-in screen', async () => {
   await using app = await startApp()
   const page = await app.window()
   await page.getByRole('combobox').waitFor()

@@ -154,7 +154,7 @@ test.each([
   const { account, seen } = launch()
   for (const wake of [() => account.start(), () => account.accessToken()]) {
     pass(3601)
-    // The client gives up after 30 seconds, and then rests for a minute.
+    // The client gives up after 30 seconds, and doesn't retry for a minute.
     const failed = fail().then(() => pass(31))
     await Promise.all([wake(), failed])
     expect(await account.accessToken()).toBeNull()
@@ -219,7 +219,7 @@ test('a session renewed on a full disk is used, and saved once there is room', a
   expect(record()!.sdk['orvanel-auth']).toContain(token)
 })
 
-test('signing out again after cancelling signs out, however long the first attempt takes to end', async () => {
+test('signing out again after a cancelled attempt works, however long that attempt takes to end', async () => {
   const held = Promise.withResolvers<void>()
   const { account, calls } = await signedIn('kim@example.com', {
     beforeDurableChange: vi.fn().mockReturnValueOnce(held.promise).mockResolvedValue(undefined),

@@ -74,7 +74,7 @@ test('the first value set is used: the environment’s, then the first file’s'
   expect(env).toEqual({ SET: '', QUOTED: ' a b ', HALF: 'x', EMPTY: '', LAST: 'a=b#c' })
 })
 
-test('each user of each back end has a profile of their own', () => {
+test('each user of each back end has a separate profile', () => {
   const userId = 'ABCDEF00-0000-4000-8000-000000000000'
   const paths = ['https://a.example.com', 'https://b.example.com'].map(authOrigin =>
     profilePaths('/data', { kind: 'account', authOrigin, userId }),

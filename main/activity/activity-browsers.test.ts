@@ -143,7 +143,7 @@ test('ten extensions can be paired, and all are removed at once', async () => {
   expect([browsers.count(), (await open()).count()]).toEqual([0, 0])
 })
 
-test('only the right proof, given in time, opens a connection', async () => {
+test('a connection is accepted only with the right proof, given in time', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const extension = new Extension()
   await extension.pair(browsers.pairCode())

@@ -175,7 +175,7 @@ export class DesktopNoteTasks {
     return note
   }
 
-  /** Refuses while the account is being switched, and for anyone but the first owner seen. */
+  /** Refuses while the account is being switched, and for any user but the first. */
   private owner(): string {
     const status = this.deps.account()?.status()
     if (status && status.phase !== 'idle') throw refusal('finishSwitchingAccountsFirst')

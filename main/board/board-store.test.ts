@@ -107,7 +107,7 @@ test('a chosen picture is scaled to a background that can be stored', async () =
   expect(await app.board.appearance(vesk)).toMatchObject({ image })
 })
 
-test('a generated background changes nothing else of the room', async () => {
+test('a generated background changes nothing else in the room’s appearance', async () => {
   const image = url('jpeg', 'room')
   await app.board.applyGeneratedBackground(vesk, image)
   const settings = { background: 'custom', shade: 16, tasks: 'lists', detail: 'modal' }

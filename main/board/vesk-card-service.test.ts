@@ -86,7 +86,7 @@ test.each<[string, CardPlace, number]>([
   expect([longest, await keys()]).toEqual([64, order])
 })
 
-test('two windows that move and add cards leave the order of a plain list', async () => {
+test('moving and adding cards in two windows gives the same order as in a plain list', async () => {
   await notes('a', 'b', 'c')
   let seed = 11
   const pick = <Value>(values: Value[]): Value => {

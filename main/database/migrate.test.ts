@@ -96,7 +96,7 @@ function make(shape: keyof typeof shapes) {
   old.close()
 }
 
-/** Opens the account's database, looks, and closes it. */
+/** Opens the account's database, reads from it, and closes it. */
 async function opened<Seen>(look: (db: Queryable) => Promise<Seen>): Promise<Seen> {
   const account = await openTestAccount(file)
   try {
@@ -197,7 +197,7 @@ test.each(SHAPES)(
   },
 )
 
-test('tasks that cannot become items stay in their table, and the opening says so', async () => {
+test('tasks that cannot become items stay in their table, and opening reports an error', async () => {
   make('with tasks and one note for each vesk')
   const old = new Database(file)
   old.exec(`DROP TABLE tasks;
@@ -211,7 +211,7 @@ test('tasks that cannot become items stay in their table, and the opening says s
 })
 
 describe('what an older database held', () => {
-  test('tasks and notes become items, and their tables go', async () => {
+  test('tasks and notes become items, and their tables are dropped', async () => {
     make('with tasks and one note for each vesk')
     await opened(async db => {
       expect(

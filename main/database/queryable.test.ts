@@ -31,7 +31,7 @@ describe.each(adapters)('%s', (_, open) => {
     expect(await db.getOptional('SELECT value FROM kv WHERE key = ?', ['c'])).toBeNull()
   })
 
-  test('transactions run one after the other, whatever they wait for', async () => {
+  test('transactions run one after another, whatever they await', async () => {
     const db = await database()
     const write = (name: string, ms: number) =>
       db.transaction(async () => {

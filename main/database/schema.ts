@@ -82,7 +82,7 @@ CREATE TABLE IF NOT EXISTS items (
   progress TEXT CHECK (progress IS NULL OR progress IN ('in_progress', 'waiting')),
   priority TEXT CHECK (priority IS NULL OR priority IN ('high', 'medium', 'low')),
   note_origin TEXT,
-  -- What this device knows of the calendar event it projected; never uploaded.
+  -- The stored state of this device's calendar event for the item; never uploaded.
   calendar_event_id TEXT,
   calendar_dirty INTEGER NOT NULL DEFAULT 0,
   created_at TEXT NOT NULL,

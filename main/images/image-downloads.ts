@@ -23,7 +23,7 @@ export class ImageDownloads {
   async bytes(operation: Operation, image: Image, variant: ImageVariant): Promise<Uint8Array> {
     const cached = variant !== 'original' && (await this.#cache.get(image.id, variant))
     if (cached && isValid(cached, image, variant)) return cached
-    // It comes from a synced row, and goes into a path.
+    // Checked, since it comes from a synced row and becomes part of a path.
     if (!isImageId(image.storageAttempt)) throw refusal('imageId')
 
     await this.#takeSlot(operation.signal)
@@ -60,7 +60,7 @@ export class ImageDownloads {
     })
   }
 
-  /** The slot passes straight to the first waiter, so that no later download can take it in between. */
+  /** Passes the slot directly to the first waiting download, so that no later one can take it. */
   #releaseSlot(): void {
     const [next] = this.#waiting
     if (next) {

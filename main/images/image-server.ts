@@ -99,7 +99,7 @@ const isByteCount = (value: unknown): value is number => Number.isSafeInteger(va
 const sha256 = async (bytes: Uint8Array) =>
   Buffer.from(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)).toString('hex')
 
-/** The HTTP client's own messages ("fetch failed") tell the user nothing. */
+/** The HTTP client's own messages ("fetch failed") don't help the user. */
 function connectionFailed(): never {
   throw refusal('imageRetry')
 }

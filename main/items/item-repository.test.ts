@@ -92,7 +92,7 @@ test('an edit uploads no completion that it has not changed: another device may 
   expect(await app.rows('items')).toMatchObject([{ completed_at: null }])
 })
 
-test('an update that names neither state nor tags keeps both, and never the origin or the creation', async () => {
+test('an update without state and tags keeps both, and the origin and creation time never change', async () => {
   const noteOrigin = {
     version: 1,
     noteId: 'n',

@@ -6,7 +6,7 @@ import { countedFrom } from '#main/database/trash-time.ts'
 import { openTestAccount } from '#main/sync/testing.ts'
 import { openTestItems } from './testing.ts'
 
-test('a list takes as many queries when it is long as when it is short', async () => {
+test('a long list takes as many queries as a short one', async () => {
   const app = await openTestItems()
   const { db, items, cards, workspaces } = app
   const conflicts = new ConflictService({

@@ -8,7 +8,7 @@ import { LateTrash, type TrashStart } from '#main/database/trash-time.ts'
 export interface TrashDeps {
   db: Queryable
   kv: SqliteKvRepo
-  /** The app's own folder, and the profile's folder in it. */
+  /** The app's data folder, and the profile's folder in it. */
   root: string
   profileDirectory: string
   clock: Clock

@@ -210,7 +210,7 @@ export class SessionService {
     })
   }
 
-  /** Ends a running session straight into the trash. */
+  /** Ends a running session and moves it to the trash. */
   discard(sessionId: string, log = ''): Promise<Session> {
     const { clock, sessions, transaction } = this.deps
     return transaction(async () => {

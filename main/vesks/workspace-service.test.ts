@@ -111,7 +111,7 @@ test('a resource is checked, opens with its arguments and is removed with one cl
   await expect(here.workspaces.openResource(id, app!.id)).rejects.toThrow('리소스를 찾을 수 없습니다')
 })
 
-test('what another device added opens here once it is found or bound here', async () => {
+test('a resource from another device opens here once its path exists here or it is bound to another', async () => {
   const there = await openTestVesks({ deviceId: 'there', db: here.db })
   const { id } = await there.workspaces.create('논문')
   await there.workspaces.addResource(id, 'url', 'https://example.com', '')
@@ -146,7 +146,7 @@ test('what another device added opens here once it is found or bound here', asyn
   })
 })
 
-test('arguments for an app of another device bind it to its own address', async () => {
+test('setting arguments for another device’s app binds it to its current address', async () => {
   const there = await openTestVesks({ deviceId: 'there', db: here.db })
   const { id } = await there.workspaces.create('논문')
   const { resources } = await there.workspaces.addResource(id, 'app', 'com.example.editor', '')

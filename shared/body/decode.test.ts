@@ -109,7 +109,7 @@ it.each([
 })
 
 describe('the matcher', () => {
-  it('finds a longest common subsequence, passing over old texts first', () => {
+  it('finds a longest common subsequence, skipping old texts first', () => {
     const samples = new BodySamples(4)
     const longest = (a: string[], b: string[]): number => {
       if (!a.length || !b.length) return 0

@@ -11,7 +11,7 @@ const nested = (depth: number): unknown =>
   bullets(item(paragraph(text('x')), ...(depth > 1 ? [nested(depth - 1)] : [])))
 
 describe('a canonical document', () => {
-  it('has its members in one order, whatever order they came in', () => {
+  it('has its keys in one order, whatever the order of the input', () => {
     const given = {
       content: [
         {
@@ -53,7 +53,7 @@ describe('a canonical document', () => {
     ])
   })
 
-  it('keeps the first of two equal ids, and any valid id from being given to another block', () => {
+  it('keeps the first of two equal ids, and gives no new block an id that is already used', () => {
     const ids = (...given: unknown[]) =>
       doc(...given.map(id => ({ type: 'paragraph', attrs: { id } }))).content.map(block => block.attrs.id)
     expect(ids('a', 'a')).toEqual(['a', 'x0'])

@@ -24,7 +24,7 @@ export interface BodyEnvelope {
 }
 export const BODY_DOC_MAX_BYTES = 512 * 1024
 
-/** Makes the stored pair of a document; the only way to write a body. */
+/** Converts a document to its stored pair; the only way to write a body. */
 export function encodeBody(value: unknown): BodyPair {
   const doc = storedDoc(canonicalDoc(value))
   if (isEmptyDoc(doc)) return emptyBody

@@ -30,7 +30,7 @@ it('reads a long paragraph of ordinary text', () => {
   )
 })
 
-it('stops parsing where a whole body has used its budget, and saves that body unchanged', () => {
+it('stops parsing when a body’s budget is used up, and saves that body unchanged', () => {
   const lines = Array.from({ length: 200 }, (_, n) => `${'*a* '.repeat(200)}${n}`)
   const copy = lines.join('\n')
   const shown = read(copy).split('\n')

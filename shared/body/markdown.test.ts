@@ -106,7 +106,7 @@ describe('reading lines', () => {
     expect(read(markdown)).toEqual(expected)
   })
 
-  it('joins deeper lists than a body holds to the last level', () => {
+  it('moves items that are nested too deeply to the deepest allowed level', () => {
     const deep = Array.from({ length: 11 }, (_, level) => `${'  '.repeat(level)}- ${level}`).join('\n')
     const [list] = markdownToDoc(deep).content
     expect(JSON.stringify(list).match(/bulletList/g)).toHaveLength(8)
@@ -132,7 +132,7 @@ describe('reading lines', () => {
 })
 
 describe('random bodies', () => {
-  it('come back from their copy with all formatting, when it is of a kind that markdown has', () => {
+  it('keep all their formatting in a copy, if markdown can express it', () => {
     // Between letters, and beside brackets, markdown can't always tell where a mark ends.
     const samples = new BodySamples(1, { words: [' 봄', ' 호 편집', ' a'], colors: ['yellow'], links: [] })
     for (let round = 0; round < 300; round++) {
@@ -144,7 +144,7 @@ describe('random bodies', () => {
     }
   })
 
-  it('are read line by line, however many lines the parser is given at once', () => {
+  it('are read the same however many lines are parsed at once', () => {
     const samples = new BodySamples(7)
     const lines = Array.from({ length: 500 }, () => samples.many(8, () => samples.pick(ODD_WORDS)).join(''))
     const together = new InlineReader()
@@ -152,7 +152,7 @@ describe('random bodies', () => {
     expect(lines.map(line => together.read(line))).toEqual(lines.map(parseInlineLine))
   })
 
-  it('are read with every character at its place in the source', () => {
+  it('are read with the right source position of every character', () => {
     const samples = new BodySamples(2)
     for (let round = 0; round < 1000; round++) {
       const source = samples.many(8, () => samples.pick(ODD_WORDS)).join('')

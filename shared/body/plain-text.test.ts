@@ -15,7 +15,7 @@ describe('plain text', () => {
     expect(firstPlainLine({ body: null, bodyDoc: null })).toBeNull()
   })
 
-  it('names the address behind a linked text once', () => {
+  it('contains the address of a link once', () => {
     const doc = markdownToDoc('see [two **words**](https://a.com), https://b.com\n- [x](https://a.com)')
     expect(docToPlain(doc)).toBe('see two words, https://b.com\nx')
     expect(docToPlainWithLinks(doc)).toBe('see two words (https://a.com), https://b.com\nx (https://a.com)')
@@ -36,7 +36,7 @@ describe('a passage of a copy', () => {
     expect(copyText(copy, start, end)).toBe(words)
   })
 
-  it('reads the same where another app ended the lines', () => {
+  it('is read the same when another app has changed the line breaks', () => {
     const other = copy.replaceAll('\n', '\r\n')
     const moved = copyRange(copy, other, passage('Plan\n- a **bold**'))!
     expect(other.slice(moved.start, moved.end)).toBe('Plan\r\n- a **bold**')

@@ -26,7 +26,7 @@ export function nextDue(rule: RecurRule, from: string): string {
       return addDays(from, next - today)
     }
     case 'monthly': {
-      // Counted from the rule's own day each time, so that the 31st survives February.
+      // Counted from the rule's own day each time, so that the 31st isn't lost after February.
       const occurrence = occurrenceIn(from, rule.day, 0)
       return occurrence > from ? occurrence : occurrenceIn(from, rule.day, 1)
     }

@@ -51,7 +51,7 @@ export interface ResumeSession {
   startedAt: string
   stoppedAt: string
   group: boolean
-  /** Started on this device, which alone knows its materials. */
+  /** Started on this device; other devices don't have its materials. */
   local: boolean
   log: string
   truncated: boolean

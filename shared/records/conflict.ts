@@ -1,4 +1,4 @@
-/** A write that lost against another device's, recorded by the server. */
+/** A write that another device's write has overridden, recorded by the server. */
 export interface Conflict {
   id: string
   tableName: string

@@ -21,7 +21,7 @@ export interface Session {
 /** `discarded` is the trash. */
 export type SessionStatus = 'active' | 'completed' | 'discarded'
 
-/** For which vesk of the group the time counts; without one it counts for the group itself. */
+/** The vesk for which the time counts; without one, it counts for the group itself. */
 export interface Segment {
   startedAt: string
   stoppedAt: string | null
@@ -37,7 +37,7 @@ export interface TaskInterval {
   stoppedAt: string | null
 }
 
-/** What a start did: the stored session and how its resources opened. */
+/** The result of a start: the stored session, and whether its resources opened. */
 export interface StartResult {
   session: Session
   results: OpenResult[]

@@ -20,7 +20,7 @@ test.each([
   expect(() => validateTagIds(list)).toThrow(refusalText('tagsDamaged'))
 })
 
-test('what is damaged in a stored list counts as no tag', () => {
+test('damaged entries of a stored list are ignored', () => {
   expect(readTagIds('[')).toEqual([])
   expect(readTagIds('[1,"a","b","a"]')).toEqual(['a', 'b'])
 })

@@ -3,7 +3,7 @@ import { isUuid, parseJson } from './reading.ts'
 
 export const MAX_TAGS_OF_A_ROW = 20
 
-/** The ids in a stored or parsed list, each once. What can't be read counts as no tag, and hides nothing else. */
+/** The ids in a stored or parsed list, each once. Unreadable entries are ignored. */
 export function readTagIds(raw: unknown): string[] {
   const list = typeof raw === 'string' ? parseJson(raw) : raw
   if (!Array.isArray(list)) return []

@@ -2,7 +2,7 @@ import { translate } from '#shared/language/translate.ts'
 import { type Beat, RHYTHM_PRESETS, type Rhythm, type RhythmRun } from '#shared/records/rhythm.ts'
 import type { RhythmPosition } from './position.ts'
 
-/** The beat that runs, with the time left or run over. */
+/** The current beat's name, with its remaining time or the time since it was over. */
 export function rhythmLabel(
   run: RhythmRun,
   position: RhythmPosition,
@@ -15,7 +15,7 @@ export function rhythmLabel(
     const time = formatElapsed(position.overrunMs)
     return long ? translate(language, 'rhythm.overrun', { name, time }) : `${name} +${time}`
   }
-  // A started second still counts as left, so that a beat begins with its full time.
+  // A started second counts as left, so that a beat begins with its full time.
   const time = formatElapsed(Math.ceil(position.remainingMs / 1000) * 1000)
   return translate(language, 'rhythm.remaining', { name, time })
 }
@@ -48,7 +48,7 @@ export interface RhythmMoment {
   position: RhythmPosition
 }
 
-/** What the bell says when a beat has ended or the next one began since `previous`; null when it is silent. */
+/** The notification when a beat has ended or the next one has begun since `previous`; null when there is none. */
 export function bellFor(
   previous: RhythmMoment | null,
   current: RhythmMoment,
@@ -83,7 +83,7 @@ export function summarize(set: Pick<Rhythm, 'beats'>, language: unknown = 'ko'):
   })
 }
 
-/** Work and breaks by turns, all alike but for a long last break. */
+/** Alternating work and breaks, all of equal length except for a long last break. */
 function alternating(beats: Beat[], language: unknown): string | null {
   const [work, pause] = beats
   const last = beats.at(-1)

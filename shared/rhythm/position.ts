@@ -14,7 +14,7 @@ export interface RhythmPosition {
   ended: boolean
 }
 
-/** The position follows the wall clock from the stored start, through sleep and restarts. */
+/** The position is computed from the stored start and the wall clock, so sleep and restarts don't change it. */
 export function positionAt(run: RhythmRun, now: number): RhythmPosition {
   const { beats, repeat, advance } = run.set
   const lengths = beats.map(({ minutes }) => minutes * 60_000)
@@ -47,7 +47,7 @@ export function positionAt(run: RhythmRun, now: number): RhythmPosition {
   }
 }
 
-/** The run after the user moves on to the next beat; null when that ends it. */
+/** The run after the user has gone to the next beat; null after the last one. */
 export function next(run: RhythmRun, now: number): RhythmRun | null {
   const { beats, repeat, advance } = run.set
   if (!run.beat || advance !== 'manual') throw refusal('youCanAdvanceOnlyAManualRhythm')

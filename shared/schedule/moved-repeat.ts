@@ -13,7 +13,7 @@ export interface MovedRepeat {
   dayOf(day: string): string | null
 }
 
-/** Null when no rule has the moved occurrence on its new day and the others beside it. */
+/** Moves all occurrences as one was moved. Null if no single rule describes the result. */
 export function movedRepeat(spec: RepeatSpec, anchor: string, from: string, to: string): MovedRepeat | null {
   const days = spanDays(from, to)
   const dayOf = (day: string) => addDays(day, days)

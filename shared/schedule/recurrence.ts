@@ -1,4 +1,4 @@
-// A repeat as the recurrence lines of a Google event, and back.
+// Converts a repeat to the recurrence lines of a Google event, and back.
 import { addDays } from '#shared/dates/date-key.ts'
 import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import type { RepeatSpec } from '#shared/records/calendar.ts'

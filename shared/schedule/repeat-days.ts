@@ -5,7 +5,7 @@ import { dayOfMonth, repeatRule } from './repeat-rule.ts'
 
 const MOST_DAYS = 50_000
 
-/** The days of a repeat from `first` to before `end`. Days are no instants, so no clock change moves one. */
+/** The days of a repeat from `first` to before `end`. They are dates, not instants, so no clock change moves them. */
 export function repeatDays(spec: RepeatSpec, anchor: string, first: string, end: string): string[] {
   repeatRule(spec, anchor)
   const days: string[] = []
@@ -41,7 +41,7 @@ function* daysNear(spec: RepeatSpec, anchor: string, first: string): Generator<s
   let found = 0
   for (let period = passed - (passed % interval); ; period += interval) {
     for (const day of daysOfPeriod(spec, anchor, period)) {
-      // Days compare as text, which ends with the year 9999.
+      // Days are compared as text, which works up to the year 9999.
       if (found === count || day.length > anchor.length || day > until) return
       if (day < anchor) continue
       found++

@@ -6,7 +6,7 @@ import { type SeriesMove, seriesMove } from './series-move.ts'
 
 type Texts = Pick<CalendarEntry, 'title' | 'description' | 'location'>
 
-/** Carries an edit made on one occurrence over to the whole series: what the edit left alone stays as the master has it. */
+/** Applies an edit of one occurrence to the whole series: fields that the edit didn't change stay as in the master. */
 export function seriesEdit(
   master: CalendarEntry,
   occurrence: CalendarEntry,
@@ -41,7 +41,7 @@ function movedTimes(event: CalendarEntry, { anchor, allDay, time, length }: Seri
   const at = (edge: 'start' | 'end', clock: number) => {
     const text = new Date(clock).toISOString().slice(0, 16)
     if (allDay) return text.slice(0, 10)
-    // An untouched time keeps its seconds, and its side of a clock change.
+    // An unchanged time keeps its seconds and, when clocks go back, its choice between the two equal times.
     return !event.allDay && localInput(event[edge], zone) === text ? event[edge] : inputInstant(text, zone)
   }
   return { allDay, start: at('start', start), end: at('end', start + length) }

@@ -7,7 +7,10 @@ import { repeatDays, repeatsOn } from './repeat-days.ts'
 import { seriesEdit } from './series-edit.ts'
 import { ruleDay, seriesMove } from './series-move.ts'
 
-/** What an edit of one occurrence makes of the `entire` series, or else of the new one that begins with it. */
+/**
+ * The input that an edit of one occurrence gives for the `entire` series, or else for the new one that begins
+ * with it.
+ */
 export function seriesInput(
   master: CalendarEntry,
   spec: RepeatSpec | null,

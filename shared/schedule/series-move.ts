@@ -32,7 +32,7 @@ export function seriesMove(
   const after = clockTimes(edit, zone)
   const from = ruleDay(master, occurrence)
 
-  // The series changes by as much as the occurrence did, as far as the two can be compared.
+  // The series changes by as much as the occurrence did, if the two can be compared.
   const alike = master.allDay === occurrence.allDay && occurrence.allDay === edit.allDay
   const day = after.day === before.day ? from : after.day
   const start = isoDay(day).getTime() + (alike ? series.time + after.time - before.time : after.time)
@@ -45,7 +45,7 @@ export function seriesMove(
   const moved = spec && movedRepeat(spec, series.day, from, to)
   if (spec && !moved && edit.repeat === undefined) throw refusal('changeTheDayOfThisSeriesInGoogleCalendar')
   const time = start - isoDay(to).getTime()
-  // UNTIL is an instant: at another time of day, one occurrence more or less would fall before it.
+  // UNTIL is an instant: with another time of day, it would include one occurrence more or less.
   const changesRule = from !== to || edit.allDay !== master.allDay || (spec?.until && time !== series.time)
   return {
     ...(moved ?? shifted),

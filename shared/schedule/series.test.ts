@@ -24,7 +24,7 @@ test('guests are cleaned, and refused when they are no addresses or too many', (
   expect(() => normalizeGuests(Array(201).fill('mina@a.kr'))).toThrow('최대 200명')
 })
 
-test('a guest change on an occurrence spares the guests that only the series has', () => {
+test('changing an occurrence’s guests keeps the guests that only the series has', () => {
   const guests = seriesGuests(attended('a', 'b', 'c'), attended('a', 'b'), ['b@a.kr', 'd@a.kr'])
   expect(guests).toEqual(['b@a.kr', 'c@a.kr', 'd@a.kr'])
 })
@@ -45,7 +45,7 @@ const master = entry(span('2026-03-02', '09:00', '10:00'))
 const fourth = entry(span('2026-03-11', '09:00', '10:00'))
 const mondayAndWednesday: RepeatSpec = { frequency: 'WEEKLY', interval: 1, weekdays: [1, 3] }
 
-test('a new series takes the occurrences that are left, on the weekdays it was moved to', () => {
+test('a new series takes over the remaining occurrences, on their new weekdays', () => {
   const spec = { ...mondayAndWednesday, count: 10 }
   const repeatFrom = (day: string) =>
     seriesInput(master, spec, fourth, span(day, '09:00', '10:00'), false).repeat
@@ -53,7 +53,7 @@ test('a new series takes the occurrences that are left, on the weekdays it was m
   expect(repeatFrom('2026-03-09')).toEqual({ ...spec, weekdays: [6, 1], count: 7 })
 })
 
-test('another time of day rewrites the rule of the whole series only when it has a last day', () => {
+test('a new time of day rewrites the rule of the whole series only if it has a last day', () => {
   const earlier = span('2026-03-11', '08:00', '09:00')
   const ending = { ...mondayAndWednesday, until: '2026-03-17' }
   expect(seriesInput(master, mondayAndWednesday, fourth, earlier, true).repeat).toBeUndefined()

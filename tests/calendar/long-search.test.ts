@@ -15,7 +15,7 @@ test('a search that finds hundreds of tasks renders them as they are scrolled to
 
   const [results, hits] = [page.locator('.cal-results'), page.locator('.cal-hit')]
   await hits.first().waitFor()
-  // Hits show while the search is still running; their number only afterwards.
+  // Results are shown while the search is still running; their number only afterwards.
   const sum = results.locator('.sum', { hasText: /\d/ })
   const found = Number(/\d+/.exec((await sum.textContent())!)![0])
   expect(found).toBeGreaterThan(400)

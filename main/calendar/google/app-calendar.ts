@@ -67,7 +67,7 @@ export class AppCalendar {
       return await requests()
     } catch (error) {
       if (!hasStatus(error, 404)) throw error
-      // In this order, or an `ensure` in between would cache the stored id again.
+      // In this order: otherwise an `ensure` in between would cache the stored id again.
       await this.options.kv.del(this.options.key)
       this.cachedId = null
       throw new CalendarGone(this.options.vanished)
