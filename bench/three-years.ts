@@ -57,8 +57,10 @@ export async function benchThreeYears(): Promise<BenchRow[]> {
   await page.getByRole('textbox', { name: '세션 기록' }).press('Enter')
   await button(timer, '플로팅 닫기').press('Enter')
 
-  await button(page, '작업').click()
-  await page.locator('.items .row').first().waitFor()
+  await bytesOf('opening the list of 2,400 tasks', 3000 * KB, async () => {
+    await button(page, '작업').click()
+    await page.locator('.items .row').first().waitFor()
+  })
   await bytesOf('ticking a task in the list of 2,400', TICK, tick)
   rows.push(await tickTime('from that tick to the screen', app, page))
   await bytesOf('the list regaining the focus', 50 * KB, () =>
@@ -74,6 +76,17 @@ export async function benchThreeYears(): Promise<BenchRow[]> {
     (await orvanel.items.list()).some(({ body }) => body?.includes('고친 글')),
   )
   if (!saved) throw new Error('The text was not saved: no autosave was measured.')
+
+  await button(page, '캘린더').click()
+  await bytesOf('listing the tasks to schedule', 1000 * KB, async () => {
+    await button(page, '작업 배치').click()
+    await page.locator('.cal-task').first().waitFor()
+  })
+  await button(page, '일정 검색').click()
+  await bytesOf('searching for a word of every task', 2000 * KB, async () => {
+    await page.getByRole('searchbox').fill('회의')
+    await page.locator('.cal-hit').first().waitFor()
+  })
   return rows
 }
 

@@ -25,11 +25,14 @@ type Requests = {
 
 type Asked<Namespace> = { [Name in keyof Namespace]: Ask<Namespace[Name]> }
 
+/** An operation that answers with a promise keeps its type parameters. */
 type Ask<Request> =
   Request extends Channel<infer Operation>
-    ? Operation extends (...args: infer Args) => infer Answer
-      ? (...args: Args) => Promise<Awaited<Answer>>
-      : never
+    ? Operation extends (...args: never[]) => Promise<unknown>
+      ? Operation
+      : Operation extends (...args: infer Args) => infer Answer
+        ? (...args: Args) => Promise<Awaited<Answer>>
+        : never
     : never
 
 interface BatchSearch {

@@ -46,6 +46,7 @@ export const methods: Methods = {
       'trashed',
       'candidates',
       'listChanges',
+      'searchTasks',
       'taskTitles',
     ),
     ...awaited(

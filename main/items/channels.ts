@@ -28,6 +28,7 @@ export function itemChannels({ items, tags, projection, trash, openUrl }: ItemCh
       listRoom: calls(items, 'listRoom'),
       listRoomNotes: calls(items, 'listRoomNotes'),
       listChanges: calls(items, 'listChanges'),
+      searchTasks: calls(items, 'searchTasks'),
       taskTitles: calls(items, 'taskTitles'),
       candidates: calls(items, 'logCandidates'),
       trashed: runs(async () => items.trashed(await trash.start())),

@@ -6,7 +6,7 @@ import {
   isPriority,
   readNoteOrigin,
 } from '#shared/records/item.ts'
-import type { ListedItem, TaskTitle } from '#shared/records/item-list.ts'
+import type { TaskTitle } from '#shared/records/item-list.ts'
 import { canonicalInstant } from '#shared/records/reading.ts'
 import type { Section } from '#shared/records/section.ts'
 import { readTagIds } from '#shared/records/tag-ids.ts'
@@ -82,13 +82,22 @@ export class SqliteItemRepo {
   }
 
   /** The live items that meet a condition, in no particular order: all of them, or those among `ids`. */
-  async listWhere({ sql, params }: Condition, ids: string[] | null): Promise<ListedItem[]> {
-    const among = ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''
-    const rows = await this.db.getAll<ItemRow>(
-      `${ITEMS} WHERE deleted_at IS NULL AND ${sql} ${among}`,
-      ids ? [...params, JSON.stringify(ids)] : params,
+  listWhere({ sql, params }: Condition, ids: string[] | null): Promise<Item[]> {
+    const live = `${ITEMS} WHERE deleted_at IS NULL AND ${sql}`
+    if (!ids) return this.items(live, ...params)
+    return this.items(`${live} AND id IN (SELECT value FROM json_each(?))`, ...params, JSON.stringify(ids))
+  }
+
+  /** The ids of the live tasks that meet a condition, the earliest on the calendar first. */
+  async idsByTime({ sql, params }: Condition): Promise<string[]> {
+    const rows = await this.db.getAll<{ id: string }>(
+      `SELECT id FROM items
+        WHERE deleted_at IS NULL AND ${sql}
+        ORDER BY coalesce(due_date, (SELECT min(start_at) FROM task_timeboxes
+                                      WHERE item_id = items.id AND deleted_at IS NULL)), id`,
+      params,
     )
-    return rows.map(row => ({ item: toItem(row) }))
+    return rows.map(({ id }) => id)
   }
 
   /** A number that grows with every change of an item or a timebox, made here or downloaded. */

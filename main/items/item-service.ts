@@ -7,6 +7,7 @@ import { listChanges } from './list-changes.ts'
 import * as properties from './properties.ts'
 import * as reading from './reading.ts'
 import * as revival from './revival.ts'
+import { searchTasks } from './search-tasks.ts'
 import * as sections from './sections.ts'
 import * as text from './text.ts'
 import * as timeboxes from './timeboxes.ts'
@@ -33,6 +34,7 @@ export class ItemService {
   readonly listRoomNotes = this.reads(reading.listRoomNotes)
   readonly calendarTasks = this.reads(reading.calendarTasks)
   readonly listChanges = this.reads(listChanges)
+  readonly searchTasks = this.reads(searchTasks)
   readonly taskTitles = this.reads(reading.taskTitles)
   readonly logCandidates = this.reads(reading.logCandidates)
   readonly listSections = this.reads(sections.listSections)

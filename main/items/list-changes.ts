@@ -1,41 +1,81 @@
-import { decodeBody } from '#shared/body/decode.ts'
-import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
+import { decide } from '#shared/body/decode.ts'
+import { plainLines } from '#shared/body/plain-text.ts'
 import type { Item } from '#shared/records/item.ts'
-import type { ItemChanges, ItemCursor, ItemScope, ListedItem } from '#shared/records/item-list.ts'
-import { holdsWords, searchWords } from '#shared/search-words.ts'
+import {
+  type CalendarTask,
+  type ItemChanges,
+  type ItemCursor,
+  type ItemScope,
+  type ListedAs,
+  type ListRow,
+  ROW_LINES,
+} from '#shared/records/item-list.ts'
 import type { ItemCore } from './item-core.ts'
 import { scopeCondition } from './item-scopes.ts'
 
 /** What changed in a list since a window last read it; the whole list at the first read of each day. */
-export async function listChanges(
+export async function listChanges<Scope extends ItemScope>(
   core: ItemCore,
-  scope: ItemScope,
+  scope: Scope,
   since: ItemCursor | null,
-): Promise<ItemChanges> {
+): Promise<ItemChanges<ListedAs[Scope['of']]>> {
   // Read before the rows: a write in between is then sent twice rather than never.
   const cursor = { midnight: core.midnight(), revision: await core.items.revision() }
   const stale = since?.midnight === cursor.midnight ? await core.items.changedSince(since.revision) : null
   if (stale?.length === 0) return { cursor, stale, rows: [] }
 
   const found = await core.items.listWhere(scopeCondition(scope, cursor.midnight), stale)
+  const of: Scope['of'] = scope.of
   const rows = found
-    .map(({ item }) => ({ item: core.view(item) }))
-    .filter(({ item }) => belongs(item, scope, cursor.midnight))
-  const onCalendar = scope.of === 'days' || scope.of === 'search'
-  return { cursor, stale, rows: onCalendar ? await withTimeboxes(core, rows) : rows }
+    .map(item => core.view(item))
+    .filter(item => belongs(item, scope, cursor.midnight))
+    .map(item => ({ item: summaries[of](item) }))
+  return { cursor, stale, rows: scope.of === 'days' ? await withTimeboxes(core, rows) : rows }
 }
 
 /** A changed timebox counts as a change of its task, so the two are sent together. */
-async function withTimeboxes(core: ItemCore, rows: ListedItem[]): Promise<ListedItem[]> {
+async function withTimeboxes<Listed extends { id: string }>(
+  core: ItemCore,
+  rows: ListRow<Listed>[],
+): Promise<ListRow<Listed>[]> {
   const timeboxes = await core.items.listTimeboxesOf(rows.map(({ item }) => item.id))
   const byItem = Map.groupBy(timeboxes, ({ itemId }) => itemId)
   return rows.map(row => (byItem.has(row.item.id) ? { ...row, timeboxes: byItem.get(row.item.id)! } : row))
 }
 
 /** The conditions of a scope that SQL can't check. */
-function belongs(item: Item, scope: ItemScope, midnight: string): boolean {
-  if (scope.of === 'current') return !item.done || (item.completedAt ?? '') >= midnight
-  if (scope.of !== 'search') return true
-  const text = `${item.title}\n${docToPlainWithLinks(decodeBody(item).doc)}`
-  return holdsWords(text, searchWords(scope.query))
+const belongs = (item: Item, { of }: ItemScope, midnight: string): boolean =>
+  of === 'unscheduled' || of === 'days' || !item.done || (item.completedAt ?? '') >= midnight
+
+const summaries: { [Of in keyof ListedAs]: (item: Item) => ListedAs[Of] } = {
+  vesk: item => item,
+  current(item) {
+    const { body, bodyDoc, ...summary } = item
+    return { ...summary, firstLines: firstLines(item) }
+  },
+  unscheduled: calendarTask,
+  days: calendarTask,
 }
+
+function calendarTask(task: Item): CalendarTask {
+  const { id, kind, title, workspaceId, done, dueDate, startTime, endTime, horizon, recur } = task
+  const { createdAt, updatedAt } = task
+  return {
+    id,
+    kind,
+    title,
+    workspaceId,
+    done,
+    dueDate,
+    startTime,
+    endTime,
+    horizon,
+    recur,
+    createdAt,
+    updatedAt,
+    firstLines: firstLines(task),
+  }
+}
+
+const firstLines = ({ kind, title, body, bodyDoc }: Item): string[] =>
+  kind === 'task' && title ? [] : plainLines(decide(body, bodyDoc).doc).slice(0, ROW_LINES)

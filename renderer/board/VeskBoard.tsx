@@ -9,7 +9,7 @@ import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { readItems } from '../item-lists/item-lists.ts'
+import { readVeskItems } from '../item-lists/item-lists.ts'
 import type { RowLook } from '../items/ItemRow.tsx'
 import type { Flush } from '../navigation/checks.ts'
 import type { RevealImage } from '../navigation/requests.ts'
@@ -84,7 +84,7 @@ export function VeskBoard(props: VeskBoardProps) {
       new BoardModel(
         {
           api: orvanel,
-          readItems,
+          readItems: readVeskItems,
           focused: () => document.activeElement,
           released: pointerReleased,
         },

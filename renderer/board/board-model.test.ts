@@ -37,8 +37,8 @@ async function openBoard(host: Partial<BoardHost> = {}) {
     images: { list: async () => [] },
     workspaces: served(app.workspaces),
   } as unknown as BoardDeps['api']
-  const { readItems } = new ItemLists(api.items)
-  const deps = { api, readItems, focused: () => null, released: async () => {} }
+  const { readVeskItems } = new ItemLists(api.items)
+  const deps = { api, readItems: readVeskItems, focused: () => null, released: async () => {} }
   const board = new BoardModel(deps, workspaceId)
   board.host = {
     workspaceId,

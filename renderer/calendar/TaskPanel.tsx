@@ -1,6 +1,6 @@
 import { memo, type Ref } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { classes } from '../ui/classes.ts'
 import { Icon } from '../ui/Icon.tsx'
@@ -84,7 +84,7 @@ export function closeTaskPanel(model: CalendarModel): void {
 }
 
 interface TaskRowProps {
-  task: Item
+  task: CalendarTask
   vesk: string
   marks: string
   model: CalendarModel

@@ -2,9 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished, test } from 'vitest'
 import { DAY, openTestItems, type TestItems } from '#main/items/testing.ts'
 import { download, openTestAccount } from '#main/sync/testing.ts'
+import { encodeBody } from '#shared/body/envelope.ts'
+import { plainBody } from '#shared/body/plain-text.ts'
+import { BodySamples } from '#shared/body/samples.ts'
 import { addDays, dateKey } from '#shared/dates/date-key.ts'
 import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import { dice } from '#tests/support/dice.ts'
+import { noteLabel, notePreview } from '../view/notes.ts'
+import { byText } from '../view/order.ts'
 import { ItemLists } from './item-lists.ts'
 
 /** A window's lists; `received` counts the items that were sent to it. */
@@ -16,6 +22,7 @@ function openWindow({ items }: TestItems) {
       traffic.received += changes.rows.length
       return structuredClone(changes)
     },
+    searchTasks: search => items.searchTasks(search),
   })
   return Object.assign(lists, { traffic })
 }
@@ -86,27 +93,41 @@ test.each([1, 2, 3])('kept lists always equal a full read after random changes (
   const days = { first: '2026-02-01', end: '2026-09-01' }
   async function expectFullRead(window: ItemLists) {
     const all = await items.list()
-    expect(await window.readItems()).toEqual(all)
-    expect(await window.readItems(vesks[0])).toEqual(all.filter(item => item.workspaceId === vesks[0]))
+    // No body here has more than one line.
+    const summaries = all.map(({ body, bodyDoc, ...item }) => {
+      return { ...item, firstLines: item.kind === 'task' || !body ? [] : [plainBody({ body })] }
+    })
+    expect(await window.readItems()).toEqual(summaries)
+    expect(await window.readVeskItems(vesks[0]!)).toEqual(all.filter(item => item.workspaceId === vesks[0]))
 
     const [tasks, timeboxes] = [await items.calendarTasks(), await items.listTimeboxes()]
     const daysOf = ({ id, dueDate }: Item) => [
       ...(dueDate ? [dueDate] : []),
       ...timeboxes.filter(({ itemId }) => itemId === id).map(({ start }) => start),
     ]
-    const layer = (shown: Item[]) => ({
-      tasks: shown,
-      timeboxes: timeboxes.filter(({ itemId }) => shown.some(({ id }) => id === itemId)),
-    })
+    const timeboxesOf = (shown: Item[]) =>
+      timeboxes.filter(({ itemId }) => shown.some(({ id }) => id === itemId))
     const inRange = (task: Item) => daysOf(task).some(day => day < days.end)
-    expect(await window.readTaskLayer(days)).toEqual(layer(tasks.filter(inRange)))
-
-    const matches = (task: Item) => daysOf(task).length > 0 && /보고(\*\*)?서/.test(task.title + task.body)
-    expect(await window.readTaskLayer({ query: ' 보고서 ' })).toEqual(layer(tasks.filter(matches)))
+    const shown = tasks.filter(inRange)
+    const layer = await window.readTaskLayer(days)
+    expect(layer.timeboxes).toEqual(timeboxesOf(shown))
+    expectSame(layer.tasks, shown)
 
     const withPanel = await window.readTaskLayer({ ...days, unscheduled: true })
-    const wanted = tasks.filter(task => inRange(task) || (!task.done && !(task.dueDate && task.startTime)))
-    expect(new Set(withPanel.tasks)).toEqual(new Set(wanted))
+    expectSame(
+      withPanel.tasks,
+      tasks.filter(task => inRange(task) || (!task.done && !(task.dueDate && task.startTime))),
+    )
+
+    const found = tasks
+      .filter(task => daysOf(task).length > 0 && /보고(\*\*)?서/.test(task.title + task.body))
+      .sort((a, b) => byText(daysOf(a)[0]!, daysOf(b)[0]!) || byText(a.id, b.id))
+    const search = { query: ' 보고서 ', where: 'all', pages: 1 }
+    expect(await window.readTaskLayer(search)).toEqual({
+      tasks: found,
+      timeboxes: timeboxesOf(found),
+      more: false,
+    })
   }
 
   const windows = [openWindow(app), openWindow(app)]
@@ -119,6 +140,10 @@ test.each([1, 2, 3])('kept lists always equal a full read after random changes (
   }
   expect(dateKey(clock.now()) > '2026-03-03', 'several midnights have passed').toBe(true)
 })
+
+/** The calendar gets a part of each record. All tasks here have a title. */
+const expectSame = (listed: CalendarTask[], whole: Item[]) =>
+  expect(whole.map(task => ({ ...task, firstLines: [] }))).toMatchObject(listed)
 
 test('only changed items are sent, and the others stay the same objects', async () => {
   const app = await openTestItems()
@@ -133,19 +158,16 @@ test('only changed items are sent, and the others stay the same objects', async 
   expect([b === first[1], c === first[2], window.traffic.received]).toEqual([true, true, 4])
 })
 
-test('a search matches the displayed text, not its Markdown, and returns nothing of the previous search', async () => {
+test('a note without its body has the same name and preview', async () => {
   const app = await openTestItems()
-  await app.addTask('marked', {
-    dueDate: '2020-01-01',
-    body: '**École** 100% [표](https://example.com/plan)',
-  })
-  await app.addTask('scattered', { dueDate: '2020-01-01', body: 'p l a n 1 0 0' })
-  const window = openWindow(app)
-  const found = async (query: string) => (await window.readTaskLayer({ query })).tasks.map(({ id }) => id)
-  expect(await found('éCOLE 100%')).toEqual(['marked'])
-  expect(await found('SCATTER')).toEqual(['scattered'])
-  expect(await found('plan')).toEqual(['marked'])
-  expect(await found(' ')).toEqual([])
+  const samples = new BodySamples(1)
+  const notes: Item[] = []
+  for (let at = 100; at < 400; at++) {
+    const { body, bodyDoc } = encodeBody(samples.doc())
+    notes.push(await app.addTask(`${at}`, { kind: 'note', title: '', body, ...(bodyDoc && { bodyDoc }) }))
+  }
+  const shown = (note: Parameters<typeof noteLabel>[0]) => [noteLabel(note), notePreview(note, 6)]
+  expect((await openWindow(app).readItems()).map(shown)).toEqual(notes.map(shown))
 })
 
 test('a read that fails loses no change', async () => {
@@ -169,7 +191,7 @@ test('when another device purges a vesk, its list is empty and its items have no
   await download(account.sync, [{ table: 'workspaces', id: workspaceId, row }])
   await app.items.create({ title: '보고서', workspaceId })
   const window = openWindow(app)
-  expect([await window.readItems(workspaceId), await window.readItems()]).toMatchObject([
+  expect([await window.readVeskItems(workspaceId), await window.readItems()]).toMatchObject([
     [{}],
     [{ workspaceId }],
   ])
@@ -177,7 +199,7 @@ test('when another device purges a vesk, its list is empty and its items have no
   // No statement names the item: its foreign key changes it.
   await account.db.execute('DELETE FROM ps_updated_rows')
   await download(account.sync, [{ table: 'workspaces', id: workspaceId }])
-  expect(await window.readItems(workspaceId)).toEqual([])
+  expect(await window.readVeskItems(workspaceId)).toEqual([])
   expect(await window.readItems()).toMatchObject([{ title: '보고서', workspaceId: null }])
 })
 
@@ -189,7 +211,7 @@ test('an item has no vesk or section once these are deleted elsewhere, though it
   const { id: sectionId } = await app.items.createSection(workspaceId, '기획')
   await app.items.create({ title: '보고서', workspaceId, sectionId })
   const window = openWindow(app)
-  const read = async () => [await window.readItems(), await window.readItems(workspaceId)]
+  const read = async () => [await window.readItems(), await window.readVeskItems(workspaceId)]
   expect(await read()).toMatchObject([[{ sectionId }], [{ sectionId }]])
 
   const at = app.pass(1)

@@ -1,5 +1,4 @@
-import type { Item } from '#shared/records/item.ts'
-import type { ItemCursor, ItemScope, ListedItem } from '#shared/records/item-list.ts'
+import type { ItemCursor, ItemScope, ListedAs, ListRow } from '#shared/records/item-list.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
@@ -9,25 +8,21 @@ import { byText } from '../view/order.ts'
 type ItemsApi = Pick<OrvanelApi['items'], 'listChanges'>
 
 /** A list of items that the window keeps, so that each read fetches only what changed since the last one. */
-export class KeptList {
+export class KeptList<Scope extends ItemScope> {
   readonly #api: ItemsApi
-  readonly #scope: ItemScope
+  readonly #scope: Scope
   readonly #reads = new SerialQueue()
-  readonly #rows = new Map<string, ListedItem>()
+  readonly #rows = new Map<string, ListRow<ListedAs[Scope['of']]>>()
   #cursor: ItemCursor | null = null
-  #items: Item[] = []
+  #items: ListedAs[Scope['of']][] = []
 
-  constructor(api: ItemsApi, scope: ItemScope) {
+  constructor(api: ItemsApi, scope: Scope) {
     this.#api = api
     this.#scope = scope
   }
 
-  isOf(scope: ItemScope): boolean {
-    return JSON.stringify(scope) === JSON.stringify(this.#scope)
-  }
-
   /** The list as it is stored now. Unchanged items are the same objects as before, and so is an unchanged list. */
-  read(): Promise<Item[]> {
+  read(): Promise<ListedAs[Scope['of']][]> {
     return this.#reads.run(async () => {
       const { cursor, stale, rows } = await this.#api.listChanges(this.#scope, this.#cursor)
       this.#cursor = cursor
@@ -47,11 +42,11 @@ export class KeptList {
     return all.sort((a, b) => byText(a.start, b.start) || byText(a.id, b.id))
   }
 
-  /** Sorted by creation, but in a list of current items, finished ones come last, by time of completion. */
-  #sorted(): Item[] {
-    const finishedLast = this.#scope.of === 'current'
-    const finished = ({ item }: ListedItem) => (finishedLast && item.done ? (item.completedAt ?? '') : '')
-    const order = (a: ListedItem, b: ListedItem) =>
+  /** Sorted by creation, but finished items come last, by time of completion, except in the calendar's lists. */
+  #sorted(): ListedAs[Scope['of']][] {
+    type Row = ListRow<ListedAs[Scope['of']]>
+    const finished = ({ item }: Row) => ('completedAt' in item && item.done ? (item.completedAt ?? '') : '')
+    const order = (a: Row, b: Row) =>
       byText(finished(a), finished(b)) ||
       byText(a.item.createdAt, b.item.createdAt) ||
       byText(a.item.id, b.item.id)

@@ -1,6 +1,6 @@
 import { type ComponentType, type DragEvent, memo, type ReactNode } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { TagGroup } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
@@ -28,19 +28,19 @@ export interface RowLook {
   /** Whether the whole row can be dragged. */
   draggable: boolean
   /** A control that moves a task to another column, shown before the row's details. */
-  Handle?: ComponentType<{ item: Item }>
+  Handle?: ComponentType<{ item: ItemSummary }>
 }
 
 export interface RowActions {
   open: (id: string) => void
   toggle: (id: string) => void
   remove?: (id: string) => void
-  drag: (item: Item) => void
+  drag: (item: ItemSummary) => void
   dragEnd: () => void
 }
 
 interface ItemRowProps {
-  item: Item
+  item: ItemSummary
   look: RowLook
   actions: RowActions
   open: boolean
@@ -114,7 +114,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
 })
 
 /** Starts dragging a task. Its row is faded only after the browser has made the drag image of it. */
-export function startDrag(event: DragEvent, item: Item, { drag, dragEnd }: RowActions): void {
+export function startDrag(event: DragEvent, item: ItemSummary, { drag, dragEnd }: RowActions): void {
   event.stopPropagation()
   event.dataTransfer.effectAllowed = 'move'
   event.dataTransfer.setData('text/plain', item.id)
@@ -132,7 +132,7 @@ export function startDrag(event: DragEvent, item: Item, { drag, dragEnd }: RowAc
 }
 
 /** A row's details beside the title. */
-export function rowFacts(item: Item, look: RowLook): ReactNode[] {
+export function rowFacts(item: ItemSummary, look: RowLook): ReactNode[] {
   const { vesks, tags, states, now } = look
   const vesk = item.workspaceId ? vesks.get(item.workspaceId) : undefined
   const facts: ReactNode[] = item.tagIds.length > 0 ? tagFacts(item, tags) : []
@@ -189,7 +189,7 @@ const NameFact = ({ name }: { name: string }) => (
   </span>
 )
 
-const tagFacts = ({ tagIds }: Item, tags: readonly TagGroup[]) =>
+const tagFacts = ({ tagIds }: ItemSummary, tags: readonly TagGroup[]) =>
   tags
     .filter(({ ids }) => shareTag(ids, tagIds))
     .map(({ key, name }) => (

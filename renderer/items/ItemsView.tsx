@@ -7,7 +7,7 @@ import type { TaskState } from '#shared/records/task-state.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { readItems } from '../item-lists/item-lists.ts'
+import { readItems, readVeskItems } from '../item-lists/item-lists.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { pointerReleased } from '../ui/pointer.ts'
@@ -80,7 +80,7 @@ function Page(props: ItemsViewProps) {
       new ItemsModel(
         {
           api: orvanel,
-          readItems: () => readItems(workspaceScope),
+          readItems: () => (workspaceScope ? readVeskItems(workspaceScope) : readItems()),
           released: pointerReleased,
           focus: field => focusOnceActive(fieldOf(field)),
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),

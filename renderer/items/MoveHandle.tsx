@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import { MenuPanel } from '../ui/Menu.tsx'
 import { stateChoices } from '../view/kanban.ts'
@@ -10,7 +10,7 @@ import { startDrag } from './ItemRow.tsx'
 import { useItemsPage } from './page-context.ts'
 
 /** Moves a kanban task to another column: by dragging its grip, or by a menu of the columns. */
-export function MoveHandle({ item }: { item: Item }) {
+export function MoveHandle({ item }: { item: ItemSummary }) {
   const { model, view } = useItemsPage()
   const bySection = view.group === 'section'
   const title = taskLabel(item)
@@ -44,7 +44,7 @@ export function MoveHandle({ item }: { item: Item }) {
 }
 
 interface PlacesProps {
-  item: Item
+  item: ItemSummary
   close: () => void
 }
 

@@ -1,5 +1,5 @@
 import { memo, startTransition, useEffect, useMemo, useRef, useState } from 'react'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { ItemRow, type RowActions, type RowLook } from './ItemRow.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 
@@ -7,7 +7,7 @@ import { useItemsPage, useItemsState } from './page-context.ts'
 const STRETCH = 20
 
 /** The rows of one group. `before` is the number of rows above it on the page. */
-export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) {
+export function Rows({ items, before = 0 }: { items: ItemSummary[]; before?: number }) {
   const { model, embedded, look, openItemId, topItemId } = useItemsPage()
   const dragged = useItemsState(model, state => state.dragging?.item.id ?? null)
   const stretches = useMemo(
@@ -33,7 +33,7 @@ export function Rows({ items, before = 0 }: { items: Item[]; before?: number }) 
 }
 
 interface StretchProps {
-  items: Item[]
+  items: ItemSummary[]
   /** Rendered from the start. */
   near: boolean
   /** Rendered even when far from the viewport. */

@@ -1,5 +1,5 @@
 import { type DragEvent, type ReactNode, useMemo } from 'react'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { boardColumns } from '../view/date-board.ts'
 import type { ListGroup } from '../view/task-groups.ts'
 import { listOrder } from '../view/task-order.ts'
@@ -10,7 +10,7 @@ import { useItemsPage, useItemsState } from './page-context.ts'
 import { Rows } from './Rows.tsx'
 
 /** Columns from "someday" to "this year", between which tasks can be dragged. */
-export function DateBoard({ shown }: { shown: Item[] }) {
+export function DateBoard({ shown }: { shown: ItemSummary[] }) {
   const { model, view, today } = useItemsPage()
   const sort = view.sort ?? 'schedule'
   const columns = useMemo(
@@ -71,8 +71,8 @@ interface ColumnProps {
   label: string
   count: number
   className?: string
-  accepts?: (task: Item) => boolean
-  onTake: (task: Item) => void
+  accepts?: (task: ItemSummary) => boolean
+  onTake: (task: ItemSummary) => void
   children: ReactNode
 }
 
@@ -112,7 +112,7 @@ export function SectionKanban({ groups }: { groups: ListGroup[] }) {
   return (
     <div className="dboard kanban">
       {groups.map((group, index) => {
-        const accepts = (task: Item) => task.workspaceId === group.workspaceId
+        const accepts = (task: ItemSummary) => task.workspaceId === group.workspaceId
         return (
           <Group
             key={group.id}
@@ -135,7 +135,11 @@ export function SectionKanban({ groups }: { groups: ListGroup[] }) {
 }
 
 /** Shows by the cursor whether the column accepts the task. It never accepts one dragged from another page. */
-function offer(event: DragEvent, task: Item | undefined, accepts: (task: Item) => boolean): boolean {
+function offer(
+  event: DragEvent,
+  task: ItemSummary | undefined,
+  accepts: (task: ItemSummary) => boolean,
+): boolean {
   const taken = task !== undefined && accepts(task)
   event.preventDefault()
   event.dataTransfer.dropEffect = taken ? 'move' : 'none'

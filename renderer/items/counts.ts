@@ -1,5 +1,5 @@
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { Tag } from '#shared/records/tag.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { NoteViewConfig } from '../view/note-view.ts'
@@ -8,7 +8,7 @@ import type { TaskViewConfig } from '../view/task-view.ts'
 import type { CountBadge } from './NavSection.tsx'
 
 interface Counted {
-  items: readonly Item[]
+  items: readonly ItemSummary[]
   states: readonly TaskState[]
   tags: readonly Tag[]
   today: Date

@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
-import type { Item, ItemKind } from '#shared/records/item.ts'
+import type { ItemKind } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
@@ -36,13 +37,13 @@ export interface ItemsHost {
 
 interface Dragging {
   /** The task as it was when the drag began. */
-  item: Item
+  item: ItemSummary
   /** The column under the pointer. */
   over: string | null
 }
 
 export interface ItemsState {
-  items: Item[]
+  items: ItemSummary[]
   sections: Section[]
   /** The `itemRev` for which the lists were read; null before the first read. */
   loadedAt: number | null
@@ -64,7 +65,7 @@ export type KnownLists = Partial<Pick<ItemsState, 'items' | 'sections' | 'loaded
 export interface ItemsDeps {
   api: Pick<OrvanelApi, 'items'>
   /** The items of all vesks, or of the one to which the page is limited. */
-  readItems(): Promise<Item[]>
+  readItems(): Promise<ItemSummary[]>
   /** Moves the focus to a field of this page. */
   focus(field: 'add' | 'section' | 'view'): void
   /** Scrolls a field into view. */

@@ -1,4 +1,4 @@
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import { type ColumnId, columnDefaults } from '../view/date-board.ts'
@@ -36,7 +36,7 @@ export class Moves {
 
   // ---- Dragging
 
-  readonly drag = (item: Item) => this.#page.set({ dragging: { item, over: null } })
+  readonly drag = (item: ItemSummary) => this.#page.set({ dragging: { item, over: null } })
 
   readonly dragOver = (column: string) => {
     const { dragging } = this.#page.state
@@ -53,7 +53,7 @@ export class Moves {
   }
 
   /** Ends the drag and returns its task; null if it didn't start on this page. */
-  readonly takeDragged = (): Item | null => {
+  readonly takeDragged = (): ItemSummary | null => {
     const { dragging } = this.#page.state
     this.dragEnd()
     return dragging?.item ?? null
@@ -72,7 +72,7 @@ export class Moves {
   }
 
   /** Changes a task's status. Refused if the task has changed since it was displayed. */
-  async setStatus(item: Item, column: string): Promise<void> {
+  async setStatus(item: ItemSummary, column: string): Promise<void> {
     const page = this.#page
     if (!(await page.catalogReady()) || this.#movingStatus) return
     this.#movingStatus = true
@@ -88,7 +88,7 @@ export class Moves {
     await page.refresh()
   }
 
-  async setSection({ id, workspaceId, sectionId }: Item, to: string | null): Promise<void> {
+  async setSection({ id, workspaceId, sectionId }: ItemSummary, to: string | null): Promise<void> {
     const page = this.#page
     await page.op(() =>
       page.deps.api.items.setSection(id, { sectionId: to, seen: { workspaceId, sectionId } }),

@@ -1,3 +1,4 @@
+import { ROW_LINES } from '#shared/records/item-list.ts'
 import { tagGroups } from '#shared/records/tag.ts'
 import type { RowLook } from './ItemRow.tsx'
 import { MoveHandle } from './MoveHandle.tsx'
@@ -22,7 +23,7 @@ export function rowLook({ kind, view, noteView, where, workspaces, states, tags,
     now: today,
     showVesk: (where === 'all' || where === 'none') && !grouped,
     showState: !(isKanban && group !== 'section' && ofOneVesk),
-    previewLines: !isTask && noteView.layout === 'cards' ? 6 : 2,
+    previewLines: !isTask && noteView.layout === 'cards' ? ROW_LINES - 1 : 2,
     draggable: isTask && layout === 'board',
     ...(isKanban && { Handle: MoveHandle }),
   }

@@ -5,7 +5,7 @@ import type { Workspace } from '#shared/records/workspace.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { readItems } from '../item-lists/item-lists.ts'
+import { readVeskItems } from '../item-lists/item-lists.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { seenRow } from '../ui/seen-row.ts'
@@ -107,7 +107,7 @@ export function StateSettings({ workspace, guard, onChanged }: StateSettingsProp
   /** Deletes a state without tasks at once. Otherwise asks to which state its tasks move. */
   const remove = (state: TaskState, from: HTMLElement) =>
     write(async () => {
-      const [open, trashed] = await Promise.all([readItems(state.workspaceId), orvanel.items.trashed()])
+      const [open, trashed] = await Promise.all([readVeskItems(state.workspaceId), orvanel.items.trashed()])
       const at = ({ stateId }: { stateId?: string | null }) => stateId === state.id
       if (open.some(at) || trashed.some(at)) {
         const unfinished = open.filter(item => at(item) && stateOf(item, states).kind !== 'done')

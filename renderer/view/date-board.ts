@@ -1,7 +1,7 @@
 import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
 import { horizonEnd, horizonKey, horizonRung } from '#shared/dates/horizon.ts'
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { byText, whenKey } from './order.ts'
 import type { TaskViewConfig } from './task-view.ts'
 
@@ -13,11 +13,11 @@ export type ColumnId = (typeof COLUMN_ORDER)[number]
 export interface BoardColumn {
   id: ColumnId
   label: string
-  items: Item[]
+  items: ItemSummary[]
 }
 
 /** All columns with their tasks, including empty ones. */
-export function boardColumns(items: readonly Item[], now = new Date()): BoardColumn[] {
+export function boardColumns(items: readonly ItemSummary[], now = new Date()): BoardColumn[] {
   const columnOf = columnsAt(now)
   const found = Map.groupBy([...items].sort(byWhen), columnOf)
   return COLUMN_ORDER.map(id => ({ id, label: t(labels[id]), items: found.get(id) ?? [] }))
@@ -31,7 +31,7 @@ const labels = {
   year: 'format.thisYear',
 } as const
 
-type Scheduled = Pick<Item, 'dueDate' | 'horizon'>
+type Scheduled = Pick<ItemSummary, 'dueDate' | 'horizon'>
 
 export const columnOf = (item: Scheduled, now = new Date()): ColumnId => columnsAt(now)(item)
 
@@ -49,7 +49,7 @@ function columnsAt(now: Date): (item: Scheduled) => ColumnId {
 }
 
 /** Open tasks before done ones, then unscheduled tasks first, then by date. */
-export const byWhen = (a: Item, b: Item): number =>
+export const byWhen = (a: ItemSummary, b: ItemSummary): number =>
   Number(a.done) - Number(b.done) || byText(whenKey(a), whenKey(b)) || byText(a.createdAt, b.createdAt)
 
 /** The schedule that a task gets when it is moved to a column. */

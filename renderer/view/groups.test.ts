@@ -9,7 +9,7 @@ import { listOrder } from './task-order.ts'
 
 const NOW = new Date(2026, 8, 9, 10, 30)
 
-const titles = (items: Item[]) => items.map(({ title }) => title)
+const titles = (items: { title: string }[]) => items.map(({ title }) => title)
 const drawn = (groups: ListGroup[]) => groups.map(({ id, label, items }) => [id, label, ...titles(items)])
 
 describe('tasks are ordered', () => {

@@ -1,5 +1,5 @@
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { liveState, type StateRef, stateOf, statusOf, type TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { byText } from './order.ts'
@@ -20,7 +20,7 @@ export interface KanbanColumn {
   id: string
   status: TaskStatus
   label: string
-  items: Item[]
+  items: ItemSummary[]
   to?: StateRef
 }
 
@@ -40,7 +40,7 @@ export function stateChoices(
 }
 
 export function kanbanColumns(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   sort: TaskViewConfig['sort'] = 'schedule',
   scope: KanbanScope = 'all',
   states: readonly TaskState[] = [],
@@ -64,7 +64,7 @@ export function kanbanColumns(
 }
 
 /** The state that a task gets when it is dropped on a column. Throws if its vesk has no such state. */
-export function statusDestination(item: Item, column: string, states: readonly TaskState[]): StateRef {
+export function statusDestination(item: ItemSummary, column: string, states: readonly TaskState[]): StateRef {
   if (column === 'todo' || column === 'done') return { kind: column }
   if (column.startsWith('state:')) return { kind: 'state', id: column.slice('state:'.length) }
   const state = liveState(item, states) ?? statesOf(item.workspaceId, states)[0]

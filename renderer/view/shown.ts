@@ -1,6 +1,6 @@
 import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
 import { horizonKey } from '#shared/dates/horizon.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { type Tag, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import { statusOf, type TaskState } from '#shared/records/task-state.ts'
@@ -9,17 +9,17 @@ import type { TaskViewConfig } from './task-view.ts'
 
 /** The tasks that a view shows, in the given order. A list inside a vesk passes that vesk as `where`. */
 export function taskShown(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   view: TaskViewConfig,
   now = new Date(),
   where = view.where,
   states: readonly TaskState[] = [],
   tags: readonly Tag[] = [],
-): Item[] {
+): ItemSummary[] {
   const tests = [
     tagTest(view.tag, tags),
     ...(view.layout === 'board' ? [] : [rangeTest(view.range, now)]),
-    (item: Item) => inTaskStatus(item, view.status, states),
+    (item: ItemSummary) => inTaskStatus(item, view.status, states),
   ]
   return items.filter(
     item =>
@@ -32,23 +32,23 @@ export function taskShown(
 
 /** The notes that a view shows, in the given order. */
 export function noteShown(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   view: NoteViewConfig,
   where = view.where,
   tags: readonly Tag[] = [],
-): Item[] {
+): ItemSummary[] {
   const tagged = tagTest(view.tag, tags)
   return items.filter(item => item.kind === 'note' && inWhere(item, where) && tagged(item))
 }
 
-export const inWhere = (item: Pick<Item, 'workspaceId'>, where: string): boolean =>
+export const inWhere = (item: Pick<ItemSummary, 'workspaceId'>, where: string): boolean =>
   where === 'all' || item.workspaceId === (where === 'none' ? null : where)
 
-export const inRange = (item: Item, range: TaskViewConfig['range'], now = new Date()): boolean =>
+export const inRange = (item: ItemSummary, range: TaskViewConfig['range'], now = new Date()): boolean =>
   rangeTest(range, now)(item)
 
 /** Tasks done today match today and this week, whatever their due date. Tasks done earlier match neither. */
-function rangeTest(range: TaskViewConfig['range'], now: Date): (item: Item) => boolean {
+function rangeTest(range: TaskViewConfig['range'], now: Date): (item: ItemSummary) => boolean {
   if (range === 'all') return () => true
   const today = dateKey(now)
   const lastDay = range === 'today' ? today : addDays(mondayOf(today), 6)
@@ -60,7 +60,7 @@ function rangeTest(range: TaskViewConfig['range'], now: Date): (item: Item) => b
 }
 
 export function inTaskStatus(
-  item: Item,
+  item: ItemSummary,
   status: TaskViewConfig['status'] = 'all',
   states: readonly TaskState[] = [],
 ): boolean {
@@ -70,17 +70,20 @@ export function inTaskStatus(
 }
 
 export const inPriority = (
-  item: Pick<Item, 'priority'>,
+  item: Pick<ItemSummary, 'priority'>,
   priority: TaskViewConfig['priority'] | 'all' = 'all',
 ): boolean => priority === 'all' || (item.priority ?? 'none') === priority
 
 export const inTag = (
-  item: Pick<Item, 'tagIds'>,
+  item: Pick<ItemSummary, 'tagIds'>,
   key: string | undefined,
   tags: readonly Tag[] = [],
 ): boolean => tagTest(key, tags)(item)
 
-function tagTest(key: string | undefined, tags: readonly Tag[]): (item: Pick<Item, 'tagIds'>) => boolean {
+function tagTest(
+  key: string | undefined,
+  tags: readonly Tag[],
+): (item: Pick<ItemSummary, 'tagIds'>) => boolean {
   if (!key) return () => true
   const ids = tagGroups(tags).find(group => group.key === key)?.ids ?? []
   return item => shareTag(item.tagIds, ids)
@@ -91,7 +94,7 @@ export type ReleasedFilter = 'vesk' | 'date' | 'status' | 'priority' | 'tag'
 /** Clears the filters that hide a task, and returns their names. */
 export function revealTask(
   view: TaskViewConfig,
-  item: Item,
+  item: ItemSummary,
   now = new Date(),
   states: readonly TaskState[] = [],
   tags: readonly Tag[] = [],

@@ -1,5 +1,5 @@
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { Section } from '#shared/records/section.ts'
 import type { TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
@@ -14,7 +14,7 @@ export interface ListGroup {
   id: string
   /** Null for a group without a heading. */
   label: string | null
-  items: Item[]
+  items: ItemSummary[]
   section?: Section
   /** The vesk of the group's items; null in a group for items without a vesk. */
   workspaceId?: string | null
@@ -27,7 +27,7 @@ export const PERIOD_ORDER: ColumnId[] = ['today', 'week', 'month', 'year', 'some
 type Sort = TaskViewConfig['sort']
 
 export function listGroups(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   grouping: TaskViewConfig['group'],
   workspaces: readonly Workspace[],
   now = new Date(),
@@ -51,7 +51,7 @@ export function listGroups(
 }
 
 function statusGroups(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   workspaces: readonly Workspace[],
   where: string,
   sort: Sort,
@@ -62,7 +62,7 @@ function statusGroups(
   return columns.map(({ id, label, items, status }) => ({ id: `kanban:${id}`, label, items, status }))
 }
 
-function periodGroups(items: readonly Item[], now: Date, sort: Sort): ListGroup[] {
+function periodGroups(items: readonly ItemSummary[], now: Date, sort: Sort): ListGroup[] {
   const columns = boardColumns(items, now)
   return PERIOD_ORDER.flatMap(id => {
     const column = columns.find(column => column.id === id)
@@ -73,7 +73,7 @@ function periodGroups(items: readonly Item[], now: Date, sort: Sort): ListGroup[
 }
 
 /** A group for each vesk, in the given order, and one for items without a vesk. */
-export function veskGroups(ordered: readonly Item[], workspaces: readonly Workspace[]): ListGroup[] {
+export function veskGroups(ordered: readonly ItemSummary[], workspaces: readonly Workspace[]): ListGroup[] {
   const { byVesk, loose } = divide(ordered, workspaces)
   return [
     ...workspaces.map(({ id, name }) => ({
@@ -87,7 +87,7 @@ export function veskGroups(ordered: readonly Item[], workspaces: readonly Worksp
 }
 
 function sectionGroups(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   workspaces: readonly Workspace[],
   sections: readonly Section[],
   where: string,
@@ -107,7 +107,7 @@ function sectionGroups(
 function sectionsOfVesk(
   { id, name }: Workspace,
   sections: readonly Section[],
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   where: string,
 ): ListGroup[] {
   const label = (section: string) => (where === 'all' ? `${name} · ${section}` : section)
@@ -131,7 +131,7 @@ function sectionsOfVesk(
 }
 
 /** Items by vesk. Those without a vesk, or with one that isn't given, are `loose`. */
-function divide(items: readonly Item[], workspaces: readonly Workspace[]) {
+function divide(items: readonly ItemSummary[], workspaces: readonly Workspace[]) {
   const known = new Set(workspaces.map(({ id }) => id))
   const byVesk = Map.groupBy(items, ({ workspaceId }) =>
     workspaceId !== null && known.has(workspaceId) ? workspaceId : null,

@@ -1,25 +1,25 @@
 import { uiLocale } from '#shared/language/locale.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { byText, whenKey } from './order.ts'
 import type { TaskViewConfig } from './task-view.ts'
 
-type Order = (a: Item, b: Item) => number
+type Order = (a: ItemSummary, b: ItemSummary) => number
 
 /** Earliest first, undated tasks last. */
 export const compareTaskSchedule: Order = (a, b) =>
   blankLast(whenKey(a), whenKey(b)) || byText(a.createdAt, b.createdAt) || byText(a.id, b.id)
 
 /** Open tasks by schedule, then the done ones, last completed first. */
-export function scheduleOrder(items: readonly Item[]): Item[] {
+export function scheduleOrder(items: readonly ItemSummary[]): ItemSummary[] {
   const open = items.filter(item => !item.done).sort(compareTaskSchedule)
   const done = items.filter(item => item.done).sort(lastCompleted)
   return [...open, ...done]
 }
 
 export function listOrder(
-  items: readonly Item[],
+  items: readonly ItemSummary[],
   sort: NonNullable<TaskViewConfig['sort']> = 'schedule',
-): Item[] {
+): ItemSummary[] {
   if (sort === 'schedule') return scheduleOrder(items)
   const compare = { deadline: nextDeadline, created: newest, title: byTitle(item => item.title) }[sort]
   return [...items].sort((a, b) => Number(a.done) - Number(b.done) || compare(a, b))
@@ -32,7 +32,7 @@ const nextDeadline: Order = (a, b) => blankLast(a.deadlineDate ?? '', b.deadline
 const lastCompleted: Order = (a, b) => byText(b.completedAt ?? '', a.completedAt ?? '') || byText(a.id, b.id)
 
 /** Sorts by title, by the rules of the window's language. */
-export function byTitle(titleOf: (item: Item) => string): Order {
+export function byTitle(titleOf: (item: ItemSummary) => string): Order {
   const { compare } = new Intl.Collator(uiLocale())
   return (a, b) => compare(titleOf(a), titleOf(b)) || byText(a.id, b.id)
 }

@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import type { Item, TaskPriority } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { type Tag, type TagGroup, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
 import {
@@ -22,7 +23,7 @@ export const displayTaskPriority = (priority: TaskPriority | 'none' | null): str
 
 export const stateRefKey = (ref: StateRef): string => (ref.kind === 'state' ? `state:${ref.id}` : ref.kind)
 
-export const progressLabel = (item: Item, states: readonly TaskState[]): string | null =>
+export const progressLabel = (item: ItemSummary, states: readonly TaskState[]): string | null =>
   liveState(item, states)?.name ?? null
 
 /** A repeating task that is done can't be reopened: its next occurrence has begun. */
@@ -31,7 +32,7 @@ export const statusLocked = (item: Pick<Item, 'done' | 'recur'>): boolean => ite
 export const RECUR_LOCKED = t('taskViews.todaySCompletionOfARecurringTaskCannotBe')
 
 /** The displayed fields, sent with a status change so that a conflicting change is detected. */
-export const statusSeen = (item: Item) => ({
+export const statusSeen = (item: ItemSummary) => ({
   kind: item.kind,
   workspaceId: item.workspaceId,
   stateId: item.stateId ?? null,

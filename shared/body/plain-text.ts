@@ -6,14 +6,11 @@ export const docToPlain = (doc: BodyDocument): string => textBlocks(doc).map(blo
 
 export const plainBody = (row: BodyRow): string => docToPlain(decodeBody(row).doc)
 
-/** The first line that isn't blank, or null. */
-export function firstPlainLine(row: BodyRow): string | null {
-  for (const line of plainBody(row).split('\n')) {
-    const trimmed = line.trim()
-    if (trimmed) return trimmed
-  }
-  return null
-}
+/** The lines that aren't blank. */
+export const plainLines = (doc: BodyDocument): string[] =>
+  textBlocks(doc).flatMap(block => blockText(block).trim() || [])
+
+export const firstPlainLine = (row: BodyRow): string | null => plainLines(decodeBody(row).doc)[0] ?? null
 
 /** Plain text in which the address of a link follows its text, unless the text is the address. */
 export const docToPlainWithLinks = (doc: BodyDocument): string =>

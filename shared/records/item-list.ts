@@ -9,14 +9,48 @@ export interface DayRange {
 
 /** The items of a list that a window keeps. */
 export type ItemScope =
-  /** Open items of both kinds and those finished today: of all vesks, or of one. */
-  | { of: 'current'; workspaceId?: string }
+  /** Open items of both kinds and those finished today: of one vesk, or of all. */
+  | { of: 'vesk'; workspaceId: string }
+  | { of: 'current' }
   /** One-off tasks that are open and lack a date or a start time. */
   | { of: 'unscheduled' }
-  | CalendarScope
+  /** One-off tasks that have a date or a timebox on some days, finished ones included. */
+  | ({ of: 'days' } & DayRange)
 
-/** One-off tasks that have a date or a timebox, finished ones included: on some days, or containing some words. */
-export type CalendarScope = ({ of: 'days' } & DayRange) | { of: 'search'; query: string }
+/** What each list sends of an item: only a board shows whole bodies. */
+export interface ListedAs {
+  vesk: Item
+  current: ItemSummary
+  unscheduled: CalendarTask
+  days: CalendarTask
+}
+
+/** A body, or in its place the lines that a row can show of it: none for a task with a title. */
+export type BodyOrLines = Pick<Item, 'body' | 'bodyDoc'> | { firstLines: string[] }
+
+/** An item in a list, which may have come without its body. */
+export type ItemSummary = Omit<Item, 'body' | 'bodyDoc'> & BodyOrLines
+
+/** What the calendar shows and changes of a task. */
+export type CalendarTask = Pick<
+  Item,
+  | 'id'
+  | 'kind'
+  | 'title'
+  | 'workspaceId'
+  | 'done'
+  | 'dueDate'
+  | 'startTime'
+  | 'endTime'
+  | 'horizon'
+  | 'recur'
+  | 'createdAt'
+  | 'updatedAt'
+> &
+  BodyOrLines
+
+/** The most lines of a note that a row shows, the one that stands in for a missing title included. */
+export const ROW_LINES = 7
 
 /** The state of the data at a kept list's last read. A window passes it back unchanged. */
 export interface ItemCursor {
@@ -25,18 +59,38 @@ export interface ItemCursor {
   midnight: string
 }
 
-export interface ListedItem {
-  item: Item
-  /** Only in the calendar's scopes, and only when it has some. */
+export interface ListRow<Listed> {
+  item: Listed
+  /** Only in the calendar's lists, and only when the task has some. */
   timeboxes?: Timebox[]
 }
 
 /** The changes since a kept list's last read. */
-export interface ItemChanges {
+export interface ItemChanges<Listed> {
   cursor: ItemCursor
   /** The ids to drop from the list before `rows` are added; null to drop all. */
   stale: string[] | null
-  rows: ListedItem[]
+  rows: ListRow<Listed>[]
+}
+
+/** A search among the one-off tasks that have a date or a timebox. */
+export interface TaskSearch {
+  query: string
+  /** Day keys; `end` is exclusive. */
+  first?: string
+  end?: string
+  /** A vesk, `all`, or `none` for tasks without one. */
+  where: string
+  /** How many pages of results to send, from the first on. */
+  pages: number
+}
+
+export interface TaskSearchResult {
+  /** With their bodies, in which the words may stand. */
+  tasks: Item[]
+  timeboxes: Timebox[]
+  /** There is another page. */
+  more: boolean
 }
 
 export type TaskTitle = Pick<Item, 'id' | 'title'>

@@ -14,11 +14,18 @@ test('a search that finds hundreds of tasks renders them as they are scrolled to
   await page.getByRole('searchbox').fill('회의')
 
   const [results, hits] = [page.locator('.cal-results'), page.locator('.cal-hit')]
-  await hits.first().waitFor()
-  // Results are shown while the search is still running; their number only afterwards.
-  const sum = results.locator('.sum', { hasText: /\d/ })
-  const found = Number(/\d+/.exec((await sum.textContent())!)![0])
+  const sum = (text: string | RegExp) => results.locator('.sum', { hasText: text })
+  for (let pages = 1; pages < 5; pages++) {
+    await sum(/\d개 불러옴/).waitFor()
+    await button(page, '더 보기').click()
+  }
+  const found = Number(/\d+/.exec((await sum(/검색 결과 \d/).textContent())!)![0])
   expect(found).toBeGreaterThan(400)
+
+  // Opened again, the search brings back as many, but renders only the first.
+  await button(page, '검색 닫기').click()
+  await button(page, '일정 검색').click()
+  await sum(`검색 결과 ${found}개`).waitFor()
   await expect.poll(() => hits.count()).toBe(100)
 
   await hits.last().focus()

@@ -195,7 +195,13 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
       }),
     },
     calendar: { connectEvents: async () => ({ state: 'connected' }), cancelConnect: async () => {} },
-    readTaskLayer: served('tasks', () => ({ tasks: world.tasks, timeboxes: world.timeboxes })),
+    readTaskLayer: served('tasks', wanted => {
+      const { tasks, timeboxes } = world
+      if (!('query' in wanted)) return { tasks, timeboxes }
+      const hits = tasks.filter(({ title }) => title.includes(wanted.query))
+      const shown = wanted.pages * PAGE_SIZE
+      return { tasks: hits.slice(0, shown), timeboxes, more: hits.length > shown }
+    }),
   }
 
   function gate(operation: Operation, subject: string | undefined, refuses: boolean) {

@@ -3,11 +3,12 @@ import { type ItemsDeps, type ItemsHost, ItemsModel } from '#renderer/items/item
 import { DEFAULT_NOTE_VIEW } from '#renderer/view/note-view.ts'
 import { DEFAULT_TASK_VIEW } from '#renderer/view/task-view.ts'
 import type { ItemInput } from '#shared/records/item.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import { task } from './records.ts'
 
 /** The tasks page's model over a fake main process, whose data, errors and delays the test controls. */
 export function openPage(host: Partial<ItemsHost> = {}) {
-  const stored = [task({ id: 'old', title: '우산 챙기기' })]
+  const stored: ItemSummary[] = [task({ id: 'old', title: '우산 챙기기' })]
   const created: ItemInput[] = []
   const calls: string[] = []
   const focused: string[] = []

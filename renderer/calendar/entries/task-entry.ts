@@ -3,7 +3,8 @@ import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
 import { addDays } from '#shared/dates/date-key.ts'
 import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
-import type { Item, ScheduleChange } from '#shared/records/item.ts'
+import type { ScheduleChange } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { taskLabel } from '../../view/notes.ts'
 import { addMinutes, DEFAULT_MINUTES } from './days.ts'
@@ -16,10 +17,10 @@ export const onTaskLayer = ({ calendarId }: Pick<CalendarEntry, 'calendarId'>): 
   calendarId === TASK_CALENDAR
 
 /** The key that a task's entry has, or will have once it has a date. */
-export const taskKey = ({ id }: Item): string => key({ calendarId: TASK_CALENDAR, id })
+export const taskKey = ({ id }: CalendarTask): string => key({ calendarId: TASK_CALENDAR, id })
 
 /** The entry of a dated, non-repeating task. Null otherwise, and also if a clock change skips its time. */
-export function taskEntry(task: Item, zone = DEVICE_ZONE): CalendarEntry | null {
+export function taskEntry(task: CalendarTask, zone = DEVICE_ZONE): CalendarEntry | null {
   if (task.kind !== 'task' || !task.dueDate || task.recur) return null
   try {
     const timing = timingOf(task, task.dueDate, zone)
@@ -29,17 +30,21 @@ export function taskEntry(task: Item, zone = DEVICE_ZONE): CalendarEntry | null 
   }
 }
 
-export function timeboxEntry({ id, updatedAt, start, end }: Timebox, task: Item): CalendarEntry {
+export function timeboxEntry({ id, updatedAt, start, end }: Timebox, task: CalendarTask): CalendarEntry {
   return entryOf(task, { id, timeboxId: id, etag: updatedAt, start, end, allDay: false, readOnly: true })
 }
 
-export function scheduleSeen({ dueDate, startTime, endTime, horizon, recur }: Item): ScheduleChange['seen'] {
+export function scheduleSeen({
+  dueDate,
+  startTime,
+  endTime,
+  horizon,
+  recur,
+}: CalendarTask): ScheduleChange['seen'] {
   return { dueDate, startTime, endTime, horizon, recur }
 }
 
-export const taskText = (task: Item): string => docToPlainWithLinks(decodeBody(task).doc)
-
-function timingOf({ startTime, endTime }: Item, day: string, zone: string): Timing {
+function timingOf({ startTime, endTime }: CalendarTask, day: string, zone: string): Timing {
   if (!startTime) return { allDay: true, start: day, end: addDays(day, 1) }
   const start = inputInstant(`${day}T${startTime}`, zone)
   if (!endTime) return { allDay: false, start, end: addMinutes(start, DEFAULT_MINUTES) }
@@ -47,7 +52,7 @@ function timingOf({ startTime, endTime }: Item, day: string, zone: string): Timi
   return { allDay: false, start, end: inputInstant(`${endDay}T${endTime}`, zone) }
 }
 
-function entryOf(task: Item, own: Timing & Partial<CalendarEntry> & { id: string }): CalendarEntry {
+function entryOf(task: CalendarTask, own: Timing & Partial<CalendarEntry> & { id: string }): CalendarEntry {
   let text: string | undefined
   return {
     ...BLANK_ENTRY,
@@ -57,9 +62,9 @@ function entryOf(task: Item, own: Timing & Partial<CalendarEntry> & { id: string
     itemId: task.id,
     done: task.done,
     workspaceId: task.workspaceId,
-    // Computed when needed: no grid shows it, and decoding the bodies of a month would take several frames.
+    // Computed when needed: only search results show it, and only their tasks have a body.
     get description() {
-      text ??= taskText(task)
+      text ??= 'body' in task ? docToPlainWithLinks(decodeBody(task).doc) : ''
       return text
     },
   }

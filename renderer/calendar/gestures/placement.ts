@@ -2,7 +2,7 @@ import { addDays, spanDays } from '#shared/dates/date-key.ts'
 import { localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import {
   addMinutes,
   atMinute,
@@ -46,7 +46,7 @@ export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, z
 }
 
 /** The times for a task of the list at a drop target. Nothing else of the task is written. */
-export function placeTask({ title }: Item, place: DropPlace, zone: string): EventInput {
+export function placeTask({ title }: CalendarTask, place: DropPlace, zone: string): EventInput {
   const text = { title, description: '', location: '' }
   if (place.kind !== 'column') return { ...text, allDay: true, start: place.day, end: addDays(place.day, 1) }
   const start = atMinute(place.day, snap(place.minute), zone)

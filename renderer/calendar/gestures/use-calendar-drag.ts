@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import { sameTiming } from '#shared/schedule/days.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { key } from '../entries/entry.ts'
@@ -20,7 +20,7 @@ export function useCalendarDrag(model: CalendarModel, context: string) {
   const [sourceId, setSourceId] = useState<string | null>(null)
 
   const start = useCallback(
-    (press: Press, entry: CalendarEntry | null, item: Item | null) => {
+    (press: Press, entry: CalendarEntry | null, item: CalendarTask | null) => {
       if (!canMove(model.state, entry)) return
       const zone = zoneOf(model.state)
       const source = press.currentTarget

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, Ref } from 'react'
 import { addDays } from '#shared/dates/date-key.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import { classes } from '../../ui/classes.ts'
 import { key, rangeEntries, type Timing } from '../entries/entry.ts'
 import type { LookOf } from '../entries/labels.ts'
@@ -11,7 +11,7 @@ import type { Press } from '../gestures/pointer-gesture.ts'
 export interface GridActions {
   select(entry: CalendarEntry): void
   startDrag(press: Press, entry: CalendarEntry): void
-  startTaskDrag(press: Press, task: Item): void
+  startTaskDrag(press: Press, task: CalendarTask): void
   startResize(press: Press, entry: CalendarEntry): void
   startCreate(press: Press, day: string): void
   /** Opens a new event, by default an all-day one. */

@@ -1,5 +1,5 @@
 import type { CalendarEntry } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { inWhere } from '../../view/shown.ts'
 import { key, locked, replaceEntry } from '../entries/entry.ts'
@@ -15,7 +15,7 @@ import {
 } from './state.ts'
 
 /** The tasks that match the vesk filter, with the changes of writes in progress. */
-export function visibleTasks(state: CalendarState): Item[] {
+export function visibleTasks(state: CalendarState): CalendarTask[] {
   const changed = new Map(previewsOf(state).flatMap(({ item }) => (item ? [[item.id, item]] : [])))
   return state.tasks.map(task => changed.get(task.id) ?? task).filter(task => inWhere(task, state.taskWhere))
 }
@@ -89,8 +89,8 @@ function eventEntries(state: CalendarState): CalendarEntry[] {
 }
 
 // An unchanged task or timebox keeps its entry, so that its block doesn't render again.
-const ofTasks = new WeakMap<Item, { zone: string; entry: CalendarEntry | null }>()
-const ofTimeboxes = new WeakMap<Timebox, { task: Item; entry: CalendarEntry }>()
+const ofTasks = new WeakMap<CalendarTask, { zone: string; entry: CalendarEntry | null }>()
+const ofTimeboxes = new WeakMap<Timebox, { task: CalendarTask; entry: CalendarEntry }>()
 
 function taskEntries(state: CalendarState): CalendarEntry[] {
   const zone = zoneOf(state)

@@ -8,14 +8,13 @@ import type {
   RepeatSpec,
   SeriesInfo,
 } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import { repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
 import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
 import { isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
 import { addMinutes, atMinute, MINUTE_MS } from '../entries/days.ts'
 import { type Timing, zoneOfEntry } from '../entries/entry.ts'
-import { taskText } from '../entries/task-entry.ts'
 import { changesEntireSeries } from './write-preview.ts'
 
 /**
@@ -27,7 +26,7 @@ export type EventForm = Omit<EventInput, 'timeZone'>
 export interface EditorState {
   /** Null for a new event, and for a task without a date. */
   entry: CalendarEntry | null
-  item: Item | null
+  item: CalendarTask | null
   form: EventForm
   dirty: boolean
   /** Identifies this opening of the editor, and its create request, so that a retry can't create a second event. */
@@ -63,8 +62,8 @@ export function editForm(input: EventInput, zone = DEVICE_ZONE): EventForm {
 }
 
 /** The form of a new event, or of a task that gets its first date. Times skipped by a clock change move later. */
-export function newForm(item: Item | null, { day, minute, end }: NewSpan, zone: string): EventForm {
-  const text = { title: item?.title ?? '', description: item ? taskText(item) : '', location: '' }
+export function newForm(item: CalendarTask | null, { day, minute, end }: NewSpan, zone: string): EventForm {
+  const text = { title: item?.title ?? '', description: '', location: '' }
   if (minute === null) return { ...text, allDay: true, start: day, end: day }
   const start = atMinute(day, minute, zone, true)
   const shiftedEnd = atMinute(day, end, zone, true)

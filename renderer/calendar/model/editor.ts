@@ -1,6 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { DEFAULT_MINUTES } from '../entries/days.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
@@ -22,7 +22,11 @@ export class Editor {
   }
 
   /** Opens an entry, an undated task or a new event. Returns false if the page or the window refuses. */
-  async open(entry: CalendarEntry | null, item: Item | null = null, span?: NewSpan): Promise<boolean> {
+  async open(
+    entry: CalendarEntry | null,
+    item: CalendarTask | null = null,
+    span?: NewSpan,
+  ): Promise<boolean> {
     const model = this.#model
     if (!(await model.canLeave())) return false
     if (!(await model.host.navigate(entry && { calendarId: entry.calendarId, id: entry.id }))) return false
@@ -40,12 +44,12 @@ export class Editor {
     return this.open(null, null, { day, minute, end })
   }
 
-  openTask(task: Item): Promise<boolean> {
+  openTask(task: CalendarTask): Promise<boolean> {
     return this.open(taskEntry(task, zoneOf(this.#model.state)), task)
   }
 
   /** Shows an entry in the editor, without checks and without a new history entry. */
-  show(entry: CalendarEntry | null, item: Item | null, span = defaultSpan(this.#model.state)): void {
+  show(entry: CalendarEntry | null, item: CalendarTask | null, span = defaultSpan(this.#model.state)): void {
     const { state } = this.#model
     const zone = zoneOfEntry(entry, zoneOf(state))
     const form = entry ? editForm(entry, zone) : newForm(item, span, zone)
@@ -66,7 +70,7 @@ export class Editor {
     this.open(entry, this.taskOf(entry))
   }
 
-  taskOf(entry: CalendarEntry): Item | null {
+  taskOf(entry: CalendarEntry): CalendarTask | null {
     return onTaskLayer(entry) ? this.#model.taskLayer.find(entry.itemId) : null
   }
 

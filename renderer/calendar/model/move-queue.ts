@@ -1,5 +1,5 @@
 import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { TASK_CALENDAR } from '../entries/task-entry.ts'
@@ -25,7 +25,7 @@ export class MoveQueue {
   }
 
   /** Queues the result of a gesture. A repeating event opens in the editor, where the user chooses the scope. */
-  readonly gesture = (dragged: CalendarEntry | null, task: Item | null, moved: EventInput): void => {
+  readonly gesture = (dragged: CalendarEntry | null, task: CalendarTask | null, moved: EventInput): void => {
     const model = this.#model
     const { state } = model
     model.set({ resize: null })

@@ -5,6 +5,7 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { isUsableDay } from '../entries/days.ts'
 import { key } from '../entries/entry.ts'
 import { accountOf } from '../entries/labels.ts'
+import { TASK_CALENDAR } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import type { ReadResult } from './event-reader.ts'
 import type { ReadRun } from './read-run.ts'
@@ -97,12 +98,17 @@ export class Search {
     }
   }
 
-  /** Reads the next page of each calendar that has one. If a calendar fails, the next call retries it. */
+  /** Reads the next page of the tasks and of each calendar that has one. If one fails, the next call retries it. */
   readonly moreResults = async (): Promise<void> => {
     const model = this.#model
-    const { state, reader } = model
+    const { state, reader, taskLayer } = model
+    const { searchPages, moreTasks } = state
+    if (state.loading || state.busy || taskLayer.isSearching) return
+    if (moreTasks) {
+      model.set({ searchPages: { ...searchPages, [TASK_CALENDAR]: (searchPages[TASK_CALENDAR] ?? 1) + 1 } })
+    }
     const input = searchInput(state)
-    if (state.loading || state.busy || !input || state.paging?.context !== readContext(state)) return
+    if (!input || state.paging?.context !== readContext(state)) return
 
     const run = reader.beginRun()
     const paging = structuredClone(state.paging)
@@ -117,7 +123,8 @@ export class Search {
           const entries = [...currentEntries(model.state), ...result.page.entries]
           const merged = new Map(entries.map(entry => [key(entry), entry]))
           reader.acceptSnapshot(reader.writes.layOver([...merged.values()], run.writeRevision))
-          model.set({ paging: structuredClone(paging), searchPages: { ...paging.counts } })
+          const { searchPages } = model.state
+          model.set({ paging: structuredClone(paging), searchPages: { ...searchPages, ...paging.counts } })
         }
         model.set({ calendarErrors })
       })
@@ -130,7 +137,7 @@ export class Search {
 }
 
 export const hasMoreResults = (state: CalendarState): boolean =>
-  state.paging?.context === readContext(state) && nextPages(state.paging).length > 0
+  state.moreTasks || (state.paging?.context === readContext(state) && nextPages(state.paging).length > 0)
 
 export function countPage(
   { tokens, counts }: Paging,

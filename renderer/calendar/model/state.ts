@@ -7,7 +7,7 @@ import type {
   ScheduleAccount,
   ScheduleSearchInput,
 } from '#shared/records/calendar.ts'
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask } from '#shared/records/item-list.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { dayStart, localDay } from '#shared/schedule/days.ts'
 import type { DayRange } from '../entries/days.ts'
@@ -38,14 +38,14 @@ export interface WritePreview {
   /** The key of the entry that it replaces. */
   id: string
   entry: CalendarEntry | null
-  item: Item | null
+  item: CalendarTask | null
   series?: { removed: string[]; entries: CalendarEntry[] }
 }
 
 /** A change of an event or task. With `input` null, the event is deleted, or the task's date removed. */
 export interface Write {
   entry: CalendarEntry | null
-  item: Item | null
+  item: CalendarTask | null
   input: EventInput | null
   calendarId: string
   requestId: string
@@ -79,12 +79,14 @@ export interface CalendarState extends VisitState {
   /** Increased to read events and tasks again. */
   revision: number
 
-  tasks: Item[]
+  tasks: CalendarTask[]
   timeboxes: Timebox[]
   /** The `taskReadKey` for which the tasks were read. */
   tasksReadAt: string | null
-  /** The search for which the tasks were read. */
-  tasksQuery: string | null
+  /** The `searchKey` for which the tasks were read. */
+  tasksSearch: string | null
+  /** The search has more tasks than those read. */
+  moreTasks: boolean
   /** The tasks include those that still need a time. */
   unscheduledRead: boolean
   taskError: string | null
@@ -129,7 +131,8 @@ export const INITIAL = {
   tasks: [],
   timeboxes: [],
   tasksReadAt: null,
-  tasksQuery: null,
+  tasksSearch: null,
+  moreTasks: false,
   unscheduledRead: false,
   taskError: null,
   editor: null,

@@ -1,8 +1,9 @@
-import type { Item } from '#shared/records/item.ts'
+import type { CalendarTask, TaskSearch } from '#shared/records/item-list.ts'
 import type { TaskLayerRequest } from '../../item-lists/item-lists.ts'
 import { keepSame } from '../../ui/keep-same.ts'
 import { NewestRead } from '../../ui/reading.ts'
 import { monthRange } from '../entries/days.ts'
+import { TASK_CALENDAR } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import type { CalendarState } from './state.ts'
 
@@ -10,7 +11,7 @@ import type { CalendarState } from './state.ts'
 export class TaskLayer {
   readonly #model: CalendarModel
   /** The tasks as last saved by this page. */
-  readonly #saved = new Map<string, Item>()
+  readonly #saved = new Map<string, CalendarTask>()
   #writeRevision = 0
   readonly #reading = new NewestRead()
   #startedFor = ''
@@ -28,7 +29,7 @@ export class TaskLayer {
   /** Whether the tasks of the current search are still being read. */
   get isSearching(): boolean {
     const { state } = this.#model
-    return state.tasksQuery !== taskSearch(state) && !state.taskError
+    return state.tasksSearch !== searchKey(state) && !state.taskError
   }
 
   follow(): void {
@@ -44,17 +45,17 @@ export class TaskLayer {
     this.#startedFor = ''
   }
 
-  find(id: string | null): Item | null {
+  find(id: string | null): CalendarTask | null {
     return this.#model.state.tasks.find(task => task.id === id) ?? null
   }
 
   /** The version of a task that this page has saved, unless it has changed since. */
-  latest(item: Item): Item {
+  latest(item: CalendarTask): CalendarTask {
     const saved = this.#saved.get(item.id)
     return saved && this.find(item.id)?.updatedAt === saved.updatedAt ? saved : item
   }
 
-  applyTask(item: Item): void {
+  applyTask(item: CalendarTask): void {
     const { tasks, moves } = this.#model.state
     this.#saved.set(item.id, item)
     this.#writeRevision++
@@ -79,7 +80,8 @@ export class TaskLayer {
             distinct(layers.flatMap(({ timeboxes }) => timeboxes)),
           ),
           tasksReadAt: taskReadKey(state),
-          tasksQuery: taskSearch(state),
+          tasksSearch: searchKey(state),
+          moreTasks: layers.some(({ more }) => more),
           unscheduledRead: state.tasksOpen,
           taskError: null,
         })
@@ -93,14 +95,20 @@ export class TaskLayer {
 function layerRequests(state: CalendarState): TaskLayerRequest[] {
   const { date, tasksOpen } = state
   const month = { ...monthRange(date), unscheduled: tasksOpen }
-  const query = taskSearch(state)
-  if (query === null) return [month]
-  return [...(tasksOpen ? [month] : []), { query }]
+  const search = taskSearch(state)
+  if (!search) return [month]
+  // What the search has found comes last and so replaces the month's copy, which lacks its body.
+  return [...(tasksOpen ? [month] : []), search]
 }
 
-/** The query for tasks; null while tasks are hidden, since a common word finds thousands. */
-const taskSearch = ({ searching, searchRequest, showTasks, tasksOnly }: CalendarState): string | null =>
-  searching && searchRequest && (showTasks || tasksOnly) ? searchRequest.query : null
+/** Null while no tasks are searched, such as while they are hidden. */
+function taskSearch(state: CalendarState): TaskSearch | null {
+  const { searching, searchRequest, searchPages, showTasks, tasksOnly, taskWhere } = state
+  if (!searching || !searchRequest || !(showTasks || tasksOnly)) return null
+  return { ...searchRequest, where: taskWhere, pages: searchPages[TASK_CALENDAR] ?? 1 }
+}
+
+const searchKey = (state: CalendarState) => JSON.stringify(taskSearch(state))
 
 const distinct = <Row extends { id: string }>(rows: Row[]) => [
   ...new Map(rows.map(row => [row.id, row])).values(),

@@ -59,14 +59,14 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
         </Fragment>
       ))}
       {remaining}
-      {hasMoreResults(state) && (
+      {request && hasMoreResults(state) && (
         <button
           type="button"
           className="btn"
-          aria-disabled={loading || busy}
+          aria-disabled={pending || busy}
           onClick={model.search.moreResults}
         >
-          {t(loading ? 'common.loading' : 'calendarView.showMore')}
+          {t(pending ? 'common.loading' : 'calendarView.showMore')}
         </button>
       )}
     </div>

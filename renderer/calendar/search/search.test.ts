@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { account, calendarWorld, event, march, settle, source } from '#tests/support/calendar-page.ts'
+import { task } from '#tests/support/records.ts'
 import { hasMoreResults } from '../model/search.ts'
 import type { CalendarState } from '../model/state.ts'
 import { highlightText, searchEntries, snippetOf } from './search-entries.ts'
@@ -117,7 +118,27 @@ test('a search is in progress until its tasks are read too, and hidden tasks are
 
   await type({ showTasks: false, searchText: '치과' })
   expect([asked('search').length, model.taskLayer.isSearching]).toEqual([2, false])
-  expect(asked('tasks')).not.toContainEqual([{ query: '치과' }])
+  expect(asked('tasks')).not.toContainEqual([expect.objectContaining({ query: '치과' })])
+})
+
+test('tasks are found a page at a time, also where no calendar has another page, and those shown come back', async () => {
+  const tasks = Array.from({ length: 5 }, (_, at) => task({ title: `회의 ${at}`, dueDate: '2026-03-12' }))
+  const { type, titles, model } = await searching({ tasks, events: meetings(1) })
+  const standing = () => [titles().length, hasMoreResults(model.state)]
+  await type({ searchText: '회의' })
+  expect(standing()).toEqual([3, true])
+  await model.search.moreResults()
+  await settle()
+  expect(standing()).toEqual([5, true])
+
+  for (let closedAndOpened = 0; closedAndOpened < 2; closedAndOpened++) {
+    model.toggleSearch()
+    await settle()
+  }
+  expect(standing()).toEqual([5, true])
+  await model.search.moreResults()
+  await settle()
+  expect(standing()).toEqual([6, false])
 })
 
 test('results have every word in title, notes or location, ignoring case, and are sorted by time', () => {
