@@ -219,7 +219,14 @@ test('a session renewed on a full disk is used, and saved once there is room', a
   expect(record()!.sdk['orvanel-auth']).toContain(token)
 })
 
-test('signing out again after a cancelled attempt works, however long that attempt takes to end', async () => {
+test.each([
+  ['signing out again', (account: AccountManager) => account.signOut(), { principal: null }],
+  [
+    'deleting the account',
+    (account: AccountManager) => account.deleteAccount(DELETION_CONFIRMATION),
+    { deletion: {} },
+  ],
+])('%s after cancelling works, however long the first attempt takes to end', async (_, next, expected) => {
   const held = Promise.withResolvers<void>()
   const { account, calls } = await signedIn('kim@example.com', {
     beforeDurableChange: vi.fn().mockReturnValueOnce(held.promise).mockResolvedValue(undefined),
@@ -227,11 +234,11 @@ test('signing out again after a cancelled attempt works, however long that attem
   const first = account.signOut()
   await vi.waitFor(() => expect(calls).toEqual(['leave']))
   account.cancelSignIn()
-  const second = account.signOut()
+  const second = next(account)
   held.resolve()
   await Promise.all([first, second])
   expect(calls).toEqual(['leave', 'leave', 'restart'])
-  expect(record()?.principal).toBeNull()
+  expect(record()).toMatchObject(expected)
 })
 
 test('offline with an expired token, a request soon fails with a connection error', async () => {

@@ -206,9 +206,13 @@ export class AccountManager {
    * Deletes the account in two launches: the first gets a receipt from the server. The next one opens no
    * data, confirms the deletion with the receipt and deletes the files on this device.
    */
-  deleteAccount(confirmation: string): Promise<void> {
+  async deleteAccount(confirmation: string): Promise<void> {
+    if (this.cancelled) {
+      await this.cancelled.catch(() => {})
+      return this.deleteAccount(confirmation)
+    }
     if (this.flight) return this.flight
-    if (this.current.phase === 'restarting') return Promise.resolve()
+    if (this.current.phase === 'restarting') return
     return this.fly(() => this.doDeleteAccount(confirmation))
   }
 
@@ -235,9 +239,8 @@ export class AccountManager {
     if (state === 'deleting' && (signingIn || !deletionRecoverable)) {
       throw refusal('checkTheAccountDeletionResultFirst')
     }
-    if (this.flight && this.attempt?.signal.aborted) {
-      // A cancelled change does nothing more, but may still be waiting for an answer.
-      await this.flight.catch(() => {})
+    if (this.cancelled) {
+      await this.cancelled.catch(() => {})
       return this.transition(signingIn)
     }
     if (this.flight) return this.flight
@@ -246,6 +249,11 @@ export class AccountManager {
     const attempt = new AbortController()
     this.attempt = attempt
     return this.fly(() => this.changeAccount(signingIn, attempt.signal))
+  }
+
+  /** A cancelled change does nothing more, but may still be waiting for an answer: the next one begins after it. */
+  private get cancelled(): Promise<void> | null {
+    return this.attempt?.signal.aborted ? this.flight : null
   }
 
   private requireSignInPossible(): void {
