@@ -84,7 +84,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
   const otherPaths = new PathLookup({
     changed: () => app.broadcast('data:changed', { tables: ['resources'] }),
   })
-  const here: Here = { deviceId, os: currentOs(), hasPath: otherPaths.has }
+  const here: Here = { deviceId, os: currentOs(), hasPath: otherPaths.has, findPath: otherPaths.find }
 
   const workspaceRepo = new SqliteWorkspaceRepo(db, deviceId)
   const sessionRepo = new SqliteSessionRepo(db, deviceId)

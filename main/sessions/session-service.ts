@@ -19,7 +19,7 @@ import type {
   TaskWorkEntry,
   TrashedSession,
 } from '#shared/records/session.ts'
-import { type Here, type OpenResult, openable, type Resource, usableHere } from '#shared/records/workspace.ts'
+import { findHere, type Here, type OpenResult, openable, type Resource } from '#shared/records/workspace.ts'
 import type { SqliteSyncRepo } from './calendar-sync-repository.ts'
 import { MAX_ENTRIES } from './session-reader.ts'
 import { mustGet, mustGetRecord, owedEvent } from './session-record.ts'
@@ -276,9 +276,10 @@ export class SessionService {
     reentering: boolean,
   ): Promise<Omit<StartResult, 'session'>> {
     const { browser, here, opener, shade } = this.deps
-    const usable = resources.filter(resource => usableHere(resource, here)).map(openable)
+    const found = await Promise.all(resources.map(resource => findHere(resource, here)))
+    const usable = resources.filter((_, index) => found[index]).map(openable)
     const opening = usable.filter(({ kind, openOnStart }) => openOnStart && !(reentering && kind === 'url'))
-    const unbound = resources.filter(resource => resource.openOnStart && !usableHere(resource, here))
+    const unbound = resources.filter(({ openOnStart }, index) => openOnStart && !found[index])
 
     let shadeError: string | undefined
     if (opening.length > 0) {

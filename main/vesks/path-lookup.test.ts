@@ -19,6 +19,19 @@ test('a path is checked in the background at each read', async () => {
   expect([changed.mock.calls.length, paths.has('C:\\plan.png')]).toEqual([2, false])
 })
 
+test('whoever opens a path gets a fresh answer, and waits two seconds at most', async () => {
+  const exists = vi.fn(async () => false)
+  const paths = new PathLookup({ changed: () => {}, exists })
+  await paths.find('C:\\plan.png')
+  exists.mockResolvedValue(true)
+  expect(await paths.find('C:\\plan.png')).toBe(true)
+
+  exists.mockReturnValue(new Promise(() => {}))
+  const slow = Promise.all(['Z:\\a', 'Z:\\b'].map(paths.find))
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([await slow, await paths.find('Z:\\c')]).toEqual([[false, false], false])
+})
+
 test('a network server is never asked, and a drive that doesn’t answer only once', async () => {
   const { promise, resolve } = Promise.withResolvers<boolean>()
   const exists = vi.fn((path: string) => (path.startsWith('Z') ? promise : Promise.resolve(true)))

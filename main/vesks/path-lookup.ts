@@ -19,7 +19,7 @@ export interface PathLookupDeps {
 export class PathLookup {
   private readonly deps: Required<PathLookupDeps>
   private readonly known = new Map<string, boolean>()
-  private readonly asked = new Set<string>()
+  private readonly asked = new Map<string, Promise<void>>()
   /** The drives that didn't answer in time. Each further question would block another thread of the pool. */
   private readonly silent = new Set<string>()
 
@@ -34,18 +34,38 @@ export class PathLookup {
     return this.known.get(path) ?? false
   }
 
+  /** The same from a fresh answer, if one comes in time. */
+  readonly find = async (path: string): Promise<boolean> => {
+    if (isNetworkPath(path)) return true
+    await this.ask(path)
+    return this.known.get(path) ?? false
+  }
+
+  /** Ends with the answer, or once the drive counts as silent. */
   private async ask(path: string): Promise<void> {
     const drive = driveOf(path)
-    if (this.asked.has(path) || this.silent.has(drive)) return
-    this.asked.add(path)
+    if (this.silent.has(drive)) return
+    const asked = this.asked.get(path) ?? this.look(path, drive)
+    this.asked.set(path, asked)
+    await asked
+  }
+
+  private look(path: string, drive: string): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>()
     // The last answer is kept. If a time-out changed it, a slow drive would change it at each read, and each
     // change causes another read.
-    const limit = setTimeout(() => this.silent.add(drive), TIME_LIMIT_MS)
-    const found = await this.deps.exists(path)
-    clearTimeout(limit)
-    this.asked.delete(path)
-    this.silent.delete(drive)
-    this.note(path, found)
+    const limit = setTimeout(() => {
+      this.silent.add(drive)
+      resolve()
+    }, TIME_LIMIT_MS)
+    void this.deps.exists(path).then(found => {
+      clearTimeout(limit)
+      this.asked.delete(path)
+      this.silent.delete(drive)
+      this.note(path, found)
+      resolve()
+    })
+    return promise
   }
 
   private note(path: string, found: boolean): void {

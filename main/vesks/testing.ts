@@ -25,7 +25,8 @@ export async function openTestVesks({ deviceId = 'here', db = undefined as TestD
   const clock = { now: () => new Date(now) }
 
   const files = new Set<string>()
-  const here: Here = { deviceId, os: 'macos', hasPath: path => files.has(path) }
+  const hasPath = (path: string) => files.has(path)
+  const here: Here = { deviceId, os: 'macos', hasPath, findPath: async path => hasPath(path) }
   const desktop = { asked: [] as string[], failing: new Set<string>() }
   const ask = async (what: string) => {
     desktop.asked.push(what)

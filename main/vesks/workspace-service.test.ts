@@ -126,6 +126,13 @@ test('a resource from another device opens here once its path exists here or it 
   here.files.add('/there/plan.md')
   expect(await bound()).toEqual([true, true, true, false])
 
+  // A file that came a moment ago opens before any window knows of it.
+  here.here.hasPath = () => false
+  const { results: opened } = await here.sessions.start(id)
+  const { id: file } = (await here.workspaces.get(id)).resources[2]!
+  const ok = { resourceId: file, ok: true }
+  expect([opened[2], await here.workspaces.openResource(id, file)]).toEqual([ok, ok])
+
   await here.workspaces.bindResource(id, 'exe', ' /Applications/Notes.app ')
   const [, , , results] = await here.workspaces.openAll(id)
   expect(results).toEqual({ resourceId: 'exe', ok: true })

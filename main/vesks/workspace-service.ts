@@ -5,6 +5,7 @@ import type { ResourceOpener } from '#main/openers/desktop.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import {
   bare,
+  findHere,
   type Here,
   type OpenResult,
   openable,
@@ -179,7 +180,7 @@ export class WorkspaceService {
 
   private async openHere(resource: ResourceView): Promise<OpenResult> {
     const { here, opener } = this.deps
-    if (!usableHere(resource, here))
+    if (!(await findHere(resource, here)))
       return { resourceId: resource.id, ok: false, error: refusalText('resourceNotBoundHere') }
     return opener.open(openable(bare(resource)))
   }

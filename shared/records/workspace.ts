@@ -55,16 +55,28 @@ export interface OpenResult {
 export interface Here {
   deviceId: string
   os: 'macos' | 'windows'
+  /** The last answer of the disk. */
   hasPath(path: string): boolean
+  /** Asks the disk first. */
+  findPath(path: string): Promise<boolean>
 }
 
-export function usableHere(resource: Resource, here: Here): boolean {
+/** Whether the resource can be opened, as far as is known without waiting for the disk. */
+export const usableHere = (resource: Resource, here: Here): boolean =>
+  usableAnyway(resource, here) ?? here.hasPath(resource.target)
+
+/** The same for opening it now: its file may have come a moment ago. */
+export const findHere = async (resource: Resource, here: Here): Promise<boolean> =>
+  usableAnyway(resource, here) ?? here.findPath(resource.target)
+
+/** Null when it depends on whether the path of another device exists here. */
+function usableAnyway(resource: Resource, here: Here): boolean | null {
   if (resource.kind === 'url' || resource.localTarget) return true
   if (resource.originOs !== here.os) return false
   if (resource.originDeviceId === here.deviceId) return true
   // macOS finds an app by its identifier wherever it is installed.
   if (resource.kind === 'app' && here.os === 'macos') return true
-  return here.hasPath(resource.target)
+  return null
 }
 
 /** The address and launch arguments that count on this device; a binding replaces both. */
