@@ -1487,6 +1487,7 @@ export const en = {
     'A task already exists for this passage. Confirm whether to add a separate one.',
   'errors.aVeskSuggestionIsInProgress': 'A Vesk suggestion is in progress.',
   'errors.backgroundAnswer': 'Could not verify the AI background response.',
+  'errors.backgroundExpired': 'This background is no longer kept. Create it again.',
   'errors.backgroundInProgress': 'The generation request is being checked.',
   'errors.backgroundMissing': 'There is no generated image to apply.',
   'errors.backgroundUnreadable': 'Could not read the saved AI background. The original is preserved.',

@@ -1445,6 +1445,7 @@ export const ko = {
     '같은 구절로 만든 작업이 있습니다. 별도 추가 여부를 확인하세요',
   'errors.aVeskSuggestionIsInProgress': '베스크를 추천하고 있습니다',
   'errors.backgroundAnswer': 'AI 배경 응답을 확인하지 못했습니다',
+  'errors.backgroundExpired': '보관 기간이 지난 배경입니다. 다시 만들어 주세요',
   'errors.backgroundInProgress': '생성 요청을 확인 중입니다',
   'errors.backgroundMissing': '적용할 생성 이미지가 없습니다',
   'errors.backgroundUnreadable': '저장된 AI 배경을 읽지 못했습니다. 원본을 보존했습니다',
