@@ -19,12 +19,12 @@ export async function pack(
   options: CliOptions = {},
 ): Promise<string[]> {
   const bundles = join(output, 'bundles')
+  const config = { ...configuration(system, settings, bundles, output), ...(options.config as Configuration) }
   execFileSync(process.execPath, ['build/bundle.ts', bundles], {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, ORVANEL_AUTH_CONFIG: JSON.stringify(settings.signIn) },
   })
-  const config = { ...configuration(system, settings, bundles, output), ...(options.config as Configuration) }
   return build({ projectDir: root, [system]: [], publish: 'never', ...options, config })
 }
 
@@ -88,8 +88,9 @@ function configuration(system: System, { feed, signed }: ReleaseSettings, bundle
  */
 function visualCppRuntime() {
   const { VCToolsRedistDir: folder } = process.env
-  const [library] = folder ? globSync(join(folder, 'x64/Microsoft.VC*.CRT')) : []
-  if (!folder || !library) return []
+  if (!folder) return []
+  const [library] = globSync(join(folder, 'x64/Microsoft.VC*.CRT'))
+  if (!library) throw new Error(`VCToolsRedistDir names a folder without the Visual C++ runtime: ${folder}`)
   // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
   return [{ from: join(folder, '${arch}', basename(library)), to: '.', filter: ['vcruntime140.dll'] }]
 }

@@ -71,9 +71,10 @@ test('the app packed for macOS starts outside the checkout, signs in with its bu
 test('the app packed for Windows has its own binaries, and no updates without a certificate', async () => {
   const folder = folderForTest()
   const runtime = join(folder, 'redist/x64/Microsoft.VC143.CRT')
+  vi.stubEnv('VCToolsRedistDir', join(folder, 'redist'))
+  await expect(packed('win', readReleaseSettings(ENV, 'win'), folder)).rejects.toThrow('VCToolsRedistDir')
   mkdirSync(runtime, { recursive: true })
   for (const name of ['vcruntime140.dll', 'concrt140.dll']) writeFileSync(join(runtime, name), '')
-  vi.stubEnv('VCToolsRedistDir', join(folder, 'redist'))
 
   const resources = await packed('win', readReleaseSettings(ENV, 'win'), folder)
   expectPacked(resources, [
