@@ -36,7 +36,7 @@ export interface Listening {
   stop(): Promise<void>
 }
 
-/** Any program on this machine can send requests, so only callers with a key or a token may send large ones. */
+/** Any program on this machine can send requests, so only callers with a token may send large ones. */
 const STRANGERS_LIMIT = 1024 ** 2
 /** An upload is one transaction of any size, but its text must fit into a string. */
 const LIMIT = 500 * 1024 ** 2
@@ -48,7 +48,7 @@ export interface ListenOptions {
   port: number
   faults: Faults
   watch?: Watcher
-  /** Whether the headers contain a valid key or token. */
+  /** Whether the headers contain a valid token. */
   knows?(headers: IncomingHttpHeaders): boolean
 }
 
