@@ -6,7 +6,7 @@ export interface RatioRow {
   measured: number
   floor: number
   /** The unit of both values; milliseconds by default. */
-  unit?: 'MB'
+  unit?: 'MB' | 's'
   /** The allowed maximum: a multiple of the floor, one frame of the screen, or milliseconds. */
   budget?: number | 'frame' | { ms: number } | undefined
 }

@@ -55,8 +55,11 @@ test('in small windows, a long name doesn’t wrap the time, and timeboxes fit t
   await timer.setViewportSize({ width: 280, height: 44 })
   const time = timer.getByText(/^\d+:\d\d$/).and(timer.locator(':visible'))
   // As long as the time after some hours.
-  await time.evaluate(element => element.append(' 12:34'))
-  expect((await time.boundingBox())!.height).toBeLessThan(24)
+  const height = await time.evaluate(element => {
+    element.append(' 12:34')
+    return element.getBoundingClientRect().height
+  })
+  expect(height).toBeLessThan(24)
 
   const opened = app.context.waitForEvent('page')
   await main.evaluate(async () => {

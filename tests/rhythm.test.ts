@@ -117,6 +117,26 @@ test('with long names, all controls of a session stay usable, at each width and 
   await expect.poll(() => outOfReach(floating, '[role=menuitem]')).toEqual([])
 })
 
+test('the times of a session, its task and its rhythm change in one frame', async () => {
+  await using app = await onWindows()
+  const page = await work(app)
+  await button(page, 'Rhythm · Pomodoro 25/5').click()
+  await page.getByRole('button', { name: /^Rhythm · Work/ }).waitFor()
+  const changed = await page.evaluate(() => {
+    const times = [...document.querySelectorAll('.sess :is(.clock, .count, .rhythm-keys)')]
+    return new Promise<string[][]>(resolve => {
+      const frames: string[][] = []
+      const observer = new MutationObserver(changes => {
+        const inFrame = times.filter(time => changes.some(({ target }) => time.contains(target)))
+        if (frames.push(inFrame.map(time => time.className)) === 4) resolve(frames)
+      })
+      for (const time of times)
+        observer.observe(time, { subtree: true, characterData: true, childList: true })
+    })
+  })
+  for (const frame of changed) expect(frame).toContain('clock')
+})
+
 test('a rhythm that changed elsewhere is overwritten only after the user has seen the change', async () => {
   await using app = await onWindows()
   const page = await app.window()

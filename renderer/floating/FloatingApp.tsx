@@ -1,14 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
-import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { isReady } from '../account/ready.ts'
 import { LeaveNotice } from '../drafts/LeaveNotice.tsx'
 import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
 import { prepareProfileLeave } from '../drafts/leave.ts'
 import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
+import { Elapsed, SessionClock } from '../session/clock.tsx'
 import { SessionTarget } from '../session/SessionTarget.tsx'
-import { useElapsed } from '../session/use-elapsed.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { failureText, stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -27,7 +26,6 @@ export function FloatingApp() {
   const preparing = useLeaveHandler()
   const content = useFloatingContent(target, blocked || preparing)
   const error = ownError || content.error
-  const elapsed = useElapsed(content.session?.startedAt)
   const running = useRef(false)
 
   useEffect(() => {
@@ -95,73 +93,78 @@ export function FloatingApp() {
     content.reload()
   }
   return (
-    <main className="floating" inert={isInert}>
-      <header>
-        {content.session?.groupId ? (
-          <>
-            <h1 className="hide">{title}</h1>
-            <SessionTarget
-              session={content.session}
-              workspaces={content.workspaces}
+    <SessionClock startedAt={content.session?.startedAt}>
+      <main className="floating" inert={isInert}>
+        <header>
+          {content.session?.groupId ? (
+            <>
+              <h1 className="hide">{title}</h1>
+              <SessionTarget
+                session={content.session}
+                workspaces={content.workspaces}
+                disabled={isInert}
+                onChanged={changed}
+              />
+            </>
+          ) : (
+            <h1 className="cut" title={title}>
+              {title}
+            </h1>
+          )}
+          <span className="grow" />
+          {collapsed && content.session && (
+            <span className="time">
+              <Elapsed startedAt={content.session.startedAt} />
+            </span>
+          )}
+          <button
+            type="button"
+            className="icon-btn"
+            title={collapsed ? t('floatingApp.expand') : t('floatingApp.collapse')}
+            aria-label={
+              collapsed ? t('floatingApp.expandFloatingWindow') : t('floatingApp.collapseFloatingWindow')
+            }
+            onClick={() => run(() => orvanel.floating.collapse(!collapsed))}
+          >
+            <Icon name="down" className={collapsed ? '' : 'is-up'} />
+          </button>
+          <button
+            type="button"
+            className="icon-btn"
+            title={t('floatingApp.showInApp')}
+            aria-label={t('floatingApp.showInApp')}
+            onClick={() => run(() => orvanel.floating.reveal(false))}
+          >
+            <Icon name="right" />
+          </button>
+          <button
+            type="button"
+            className="icon-btn"
+            title={t('common.close')}
+            aria-label={t('floatingApp.closeFloatingWindow')}
+            onClick={close}
+          >
+            <Icon name="close" />
+          </button>
+        </header>
+        <div className="in" hidden={collapsed}>
+          <LostDraftNotice />
+          <LeaveNotice />
+          {error && <Notice wrong>{error}</Notice>}
+          {blocked && <Notice wrong>{t('floatingApp.checkYourAccountInTheMainWindow2')}</Notice>}
+          {!content.loaded && !error && !blocked && <p className="empty">{t('common.loading')}</p>}
+          {target && content.loaded && (
+            <FloatingContent
+              target={target}
+              content={content}
               disabled={isInert}
               onChanged={changed}
+              onReveal={stopTimer => run(() => orvanel.floating.reveal(stopTimer))}
+              onClose={close}
             />
-          </>
-        ) : (
-          <h1 className="cut" title={title}>
-            {title}
-          </h1>
-        )}
-        <span className="grow" />
-        {collapsed && content.session && <span className="time">{formatElapsed(elapsed)}</span>}
-        <button
-          type="button"
-          className="icon-btn"
-          title={collapsed ? t('floatingApp.expand') : t('floatingApp.collapse')}
-          aria-label={
-            collapsed ? t('floatingApp.expandFloatingWindow') : t('floatingApp.collapseFloatingWindow')
-          }
-          onClick={() => run(() => orvanel.floating.collapse(!collapsed))}
-        >
-          <Icon name="down" className={collapsed ? '' : 'is-up'} />
-        </button>
-        <button
-          type="button"
-          className="icon-btn"
-          title={t('floatingApp.showInApp')}
-          aria-label={t('floatingApp.showInApp')}
-          onClick={() => run(() => orvanel.floating.reveal(false))}
-        >
-          <Icon name="right" />
-        </button>
-        <button
-          type="button"
-          className="icon-btn"
-          title={t('common.close')}
-          aria-label={t('floatingApp.closeFloatingWindow')}
-          onClick={close}
-        >
-          <Icon name="close" />
-        </button>
-      </header>
-      <div className="in" hidden={collapsed}>
-        <LostDraftNotice />
-        <LeaveNotice />
-        {error && <Notice wrong>{error}</Notice>}
-        {blocked && <Notice wrong>{t('floatingApp.checkYourAccountInTheMainWindow2')}</Notice>}
-        {!content.loaded && !error && !blocked && <p className="empty">{t('common.loading')}</p>}
-        {target && content.loaded && (
-          <FloatingContent
-            target={target}
-            content={content}
-            elapsed={elapsed}
-            disabled={isInert}
-            onChanged={changed}
-            onReveal={stopTimer => run(() => orvanel.floating.reveal(stopTimer))}
-            onClose={close}
-          />
-        )}
-      </div>
-    </main>
+          )}
+        </div>
+      </main>
+    </SessionClock>
   )
 }

@@ -1,8 +1,8 @@
 import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
-import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { ImageCard } from '../images/ImageCard.tsx'
+import { Elapsed } from '../session/clock.tsx'
 import { FloatingRhythm } from '../session/RhythmControls.tsx'
 import { SessionTask } from '../session/SessionTask.tsx'
 import { pictureOf } from './floating-title.ts'
@@ -11,8 +11,6 @@ import type { Content } from './use-floating-content.ts'
 interface FloatingContentProps {
   target: FloatingTarget
   content: Content
-  /** The session's elapsed time in milliseconds. */
-  elapsed: number
   disabled: boolean
   onChanged: () => void
   /** Shows the content in the main window. With `stopTimer`, also opens the stop prompt of the session. */
@@ -24,7 +22,6 @@ interface FloatingContentProps {
 export function FloatingContent({
   target,
   content,
-  elapsed,
   disabled,
   onChanged,
   onReveal,
@@ -58,7 +55,7 @@ export function FloatingContent({
     <div className="timer">
       <SessionTask session={session} disabled={disabled} onChanged={onChanged} />
       <div className="big" role="timer" aria-label={t('common.sessionElapsedTime')}>
-        {formatElapsed(elapsed)}
+        <Elapsed startedAt={session.startedAt} />
       </div>
       <FloatingRhythm session={session} disabled={disabled} />
       <button type="button" className="btn" disabled={disabled} onClick={() => onReveal(true)}>

@@ -1,15 +1,16 @@
-import { useId } from 'react'
+import { memo, useId } from 'react'
 import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
-import type { Beat, CurrentRhythm, Rhythm } from '#shared/records/rhythm.ts'
+import type { Beat, CurrentRhythm, Rhythm, RhythmRun } from '#shared/records/rhythm.ts'
 import type { Session } from '#shared/records/session.ts'
 import { rhythmLabel, summarize } from '#shared/rhythm/labels.ts'
-import type { RhythmPosition } from '#shared/rhythm/position.ts'
+import { positionAt, type RhythmPosition } from '#shared/rhythm/position.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { displayRhythm } from '../view/rhythm.ts'
+import { useNow } from './clock.tsx'
 import { type SessionRhythm, useRhythm } from './use-rhythm.ts'
 import './rhythm.css'
 
@@ -29,7 +30,7 @@ export function RhythmControls({
   disabled = false,
   onManage,
 }: RhythmControlsProps) {
-  const { sessionId, run, position, last, sets, busy, error } = rhythm
+  const { sessionId, run, last, sets, busy, error } = rhythm
   const place = useId()
   const refocus = useRefocus()
   async function change(operation: () => Promise<CurrentRhythm>) {
@@ -40,7 +41,7 @@ export function RhythmControls({
   const start = ({ id }: Rhythm) => change(() => orvanel.rhythm.start(sessionId, id))
   const said = error && <Notice wrong>{error}</Notice>
 
-  if (!run || !position) {
+  if (!run) {
     return (
       <>
         <span id={place} className="rhythm-keys">
@@ -95,30 +96,15 @@ export function RhythmControls({
   }
 
   const set = displayRhythm(run.set)
-  const label = rhythmLabel({ ...run, set }, position, uiLocale(), !floating)
+  const shown = { ...run, set }
   const next = () => change(() => orvanel.rhythm.next(run))
   const stop = () => change(() => orvanel.rhythm.stop(run))
 
   if (floating) {
-    const following = set.beats[position.index + 1] ?? (set.repeat ? set.beats[0] : undefined)
     return (
       <>
         <div id={place} className="beat-now">
-          <Disc
-            label={label}
-            left={leftOf(set.beats[position.index]!, position)}
-            rest={isRest(set, position)}
-          />
-          <div className="grow">
-            <b>{label}</b>
-            {following && !position.ended && (
-              <div className="sum">
-                {t('rhythmControls.next2')}
-                {following.name} {following.minutes}
-                {t('common.min')}
-              </div>
-            )}
-          </div>
+          <BeatNow run={shown} />
           {set.advance === 'manual' && (
             <button type="button" className="btn bare" disabled={off} onClick={next}>
               {t('rhythmControls.next')}
@@ -141,7 +127,7 @@ export function RhythmControls({
 
   return (
     <>
-      <BeatBar set={set} position={position} />
+      <BeatBar run={shown} />
       <span id={place} className="rhythm-keys">
         <Menu
           className="btn bare"
@@ -150,7 +136,7 @@ export function RhythmControls({
             <>
               <span className="cut">
                 <span className="rhythm-word">{t('rhythmControls.rhythm')}</span>
-                {label}
+                <RhythmLabel run={shown} />
               </span>
               <Icon name="down" className="s14" />
             </>
@@ -177,29 +163,62 @@ export function RhythmControls({
 
 /** The rhythm in the floating timer. Only the main window shows its notifications. */
 export const FloatingRhythm = ({ session, disabled }: { session: Session; disabled: boolean }) => (
-  <RhythmControls rhythm={useRhythm(session, false)} floating disabled={disabled} />
+  <RhythmControls rhythm={useRhythm(session)} floating disabled={disabled} />
 )
 
-/** The rhythm as a progress bar: work is thick, breaks are thin. */
-function BeatBar({ set, position }: { set: Rhythm; position: RhythmPosition }) {
-  const filled = (beat: Beat, index: number) => {
-    if (position.ended || index < position.index) return 100
-    return index === position.index ? Math.min(100, 100 * (1 - leftOf(beat, position))) : 0
-  }
+const RhythmLabel = ({ run }: { run: RhythmRun }) =>
+  rhythmLabel(run, positionAt(run, useNow()), uiLocale(), true)
+
+/** The current beat and the next one, for the floating timer. */
+function BeatNow({ run }: { run: RhythmRun }) {
+  const { set } = run
+  const position = positionAt(run, useNow())
+  const beat = set.beats[position.index]!
+  const following = set.beats[position.index + 1] ?? (set.repeat ? set.beats[0] : undefined)
+  const label = rhythmLabel(run, position, uiLocale())
   return (
-    <div className="beats" role="img" aria-label={summarize(set, uiLocale())}>
-      {set.beats.map((beat, index) => (
-        <i
-          // biome-ignore lint/suspicious/noArrayIndexKey: beats have no id
-          key={index}
-          className={beat.rest ? 'rest' : undefined}
-          title={`${beat.name} ${beat.minutes}${t('common.min')}`}
-          style={{ flexGrow: beat.minutes, ['--f' as string]: `${filled(beat, index)}%` }}
-        />
-      ))}
-    </div>
+    <>
+      <Disc label={label} left={leftOf(beat, position)} rest={beat.rest} />
+      <div className="grow">
+        <b>{label}</b>
+        {following && !position.ended && (
+          <div className="sum">
+            {t('rhythmControls.next2')}
+            {following.name} {following.minutes}
+            {t('common.min')}
+          </div>
+        )}
+      </div>
+    </>
   )
 }
+
+function BeatBar({ run }: { run: RhythmRun }) {
+  const { set } = run
+  const position = positionAt(run, useNow())
+  const { index, ended } = position
+  // In steps of a few pixels, so that the bar doesn't change every second.
+  const filled = Math.round(200 * (1 - leftOf(set.beats[index]!, position))) / 2
+  return <Beats set={set} over={ended ? set.beats.length : index} filled={filled} />
+}
+
+/** The rhythm as a progress bar: work is thick, breaks are thin. */
+const Beats = memo(({ set, over, filled }: { set: Rhythm; over: number; filled: number }) => (
+  <div className="beats" role="img" aria-label={summarize(set, uiLocale())}>
+    {set.beats.map((beat, index) => (
+      <i
+        // biome-ignore lint/suspicious/noArrayIndexKey: beats have no id
+        key={index}
+        className={beat.rest ? 'rest' : undefined}
+        title={`${beat.name} ${beat.minutes}${t('common.min')}`}
+        style={{
+          flexGrow: beat.minutes,
+          ['--f' as string]: `${index < over ? 100 : index === over ? filled : 0}%`,
+        }}
+      />
+    ))}
+  </div>
+))
 
 /** The remaining time of the beat, as a sector of a disc. */
 const Disc = ({ label, left, rest }: { label: string; left: number; rest: boolean }) => (
@@ -212,5 +231,3 @@ const Disc = ({ label, left, rest }: { label: string; left: number; rest: boolea
 
 const leftOf = ({ minutes }: Beat, { remainingMs }: RhythmPosition): number =>
   remainingMs / (minutes * 60_000)
-
-const isRest = (set: Rhythm, { index }: RhythmPosition): boolean => set.beats[index]!.rest

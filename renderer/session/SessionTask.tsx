@@ -6,7 +6,7 @@ import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
-import { useElapsed } from './use-elapsed.ts'
+import { useElapsed } from './clock.tsx'
 
 interface SessionTaskProps {
   session: Session
@@ -25,7 +25,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
   const { tasks, error: readError } = useTasks(vesk)
   const said = error || readError
 
-  // Memoised, since a vesk can have thousands of tasks and this renders every second.
+  // Memoised, since a vesk can have thousands of tasks and this renders for each letter of the session's log.
   const options = useMemo(
     () =>
       (tasks ?? []).map(({ id, title }) => (

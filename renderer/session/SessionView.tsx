@@ -4,7 +4,6 @@ import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { AllocationEdit, Session } from '#shared/records/session.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
-import { formatElapsed } from '#shared/rhythm/labels.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { SessionMode } from '../navigation/requests.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
@@ -13,13 +12,14 @@ import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
+import { Elapsed, SessionClock } from './clock.tsx'
+import { RhythmBell } from './RhythmBell.tsx'
 import { RhythmControls } from './RhythmControls.tsx'
 import { SessionStrip } from './SessionStrip.tsx'
 import { SessionTarget } from './SessionTarget.tsx'
 import { SessionTask } from './SessionTask.tsx'
 import { StopPrompt } from './StopPrompt.tsx'
 import { loggedVesks } from './session-log.ts'
-import { useElapsed } from './use-elapsed.ts'
 import { useRhythm } from './use-rhythm.ts'
 
 export interface SessionViewProps {
@@ -71,10 +71,8 @@ export function SessionView({
   onStop,
   onDiscard,
 }: SessionViewProps) {
-  const elapsed = useElapsed(session.startedAt)
-  const now = Date.parse(session.startedAt) + elapsed
   // State is kept here, since the children remount when `target` changes.
-  const rhythm = useRhythm(session, mode !== 'recover')
+  const rhythm = useRhythm(session)
   const [log, setLog] = useState('')
   const [edit, setEdit] = useState<AllocationEdit | null>(null)
   const { busy, error, write, fail, clearError } = useWrite()
@@ -125,7 +123,7 @@ export function SessionView({
       )}
       {running && <span className="live">{t('sessionView.recording')}</span>}
       <span className="clock" role="timer" aria-label={t('common.sessionElapsedTime')}>
-        {formatElapsed(elapsed)}
+        <Elapsed startedAt={session.startedAt} />
       </span>
       <i className="vr" />
       <RhythmControls rhythm={rhythm} disabled={mode === 'recover' || busy} onManage={onManageRhythms} />
@@ -146,7 +144,7 @@ export function SessionView({
 
       {mode === 'stopping' && (
         <StopPrompt
-          {...{ session, workspaces, log, candidates, edit, now, busy, error: error || readError }}
+          {...{ session, workspaces, log, candidates, edit, busy, error: error || readError }}
           onLog={next => {
             clearError()
             setLog(next)
@@ -197,8 +195,12 @@ export function SessionView({
   )
   // On other pages, the view needs a strip around it.
   const placed = onReturn ? <SessionStrip>{face}</SessionStrip> : face
-  if (target === undefined) return placed
-  return target && createPortal(placed, target)
+  return (
+    <SessionClock startedAt={session.startedAt}>
+      {rhythm.run && mode !== 'recover' && <RhythmBell run={rhythm.run} />}
+      {target === undefined ? placed : target && createPortal(placed, target)}
+    </SessionClock>
+  )
 }
 
 /** The tasks finished in the session's vesks since it started. Read only while the log is being written. */

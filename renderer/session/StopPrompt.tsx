@@ -10,6 +10,7 @@ import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { taskLabel } from '../view/notes.ts'
 import { AllocationReview } from './AllocationReview.tsx'
+import { useElapsed } from './clock.tsx'
 import { taskTotals, withTitle } from './session-log.ts'
 
 interface StopPromptProps {
@@ -21,7 +22,6 @@ interface StopPromptProps {
   candidates: readonly Item[]
   edit: AllocationEdit | null
   onEdit: (edit: AllocationEdit | null) => void
-  now: number
   busy: boolean
   error: string
   onSave: () => void
@@ -38,7 +38,6 @@ export function StopPrompt({
   candidates,
   edit,
   onEdit,
-  now,
   busy,
   error,
   onSave,
@@ -55,6 +54,7 @@ export function StopPrompt({
     prompt.current?.querySelector('input')?.focus()
   }, [navigating])
 
+  const now = Date.parse(session.startedAt) + useElapsed(session.startedAt)
   const totals = taskTotals(session.taskIntervals ?? [], now)
   return (
     <section

@@ -5,14 +5,12 @@ import type { Session } from '#shared/records/session.ts'
 import type { TableName } from '#shared/records/tables.ts'
 import { followChanges, NewestRead } from '../ui/reading.ts'
 import { useWrite } from '../ui/use-write.ts'
-import { useRhythmBell } from './rhythm-bell.ts'
-import { useClock } from './use-elapsed.ts'
 
 /** The tables on which a running rhythm depends: itself, its session and the sets. */
 const TABLES: TableName[] = ['kv', 'sessions', 'rhythms']
 
-/** A session's rhythm, and the rhythms to choose from. Only one view may be `armed`, to show the notifications. */
-export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean) {
+/** A session's rhythm, and the rhythms to choose from. */
+export function useRhythm({ id: sessionId }: Session) {
   const [current, setCurrent] = useState<CurrentRhythm | null>(null)
   const [sets, setSets] = useState<Rhythm[]>([])
   const { busy, error, write } = useWrite()
@@ -61,9 +59,7 @@ export function useRhythm({ id: sessionId, startedAt }: Session, armed: boolean)
 
   const run = current?.run?.sessionId === sessionId ? current.run : null
   const last = sets.find(({ id }) => id === current?.lastId) ?? sets[0] ?? null
-  // Not `useElapsed`, which stays at 0 if the clock is set back to before the session's start.
-  const position = useRhythmBell(run, useClock(startedAt), armed)
-  return { sessionId, run, position, last, sets, busy, error: error || readError, change }
+  return { sessionId, run, last, sets, busy, error: error || readError, change }
 }
 
 export type SessionRhythm = ReturnType<typeof useRhythm>

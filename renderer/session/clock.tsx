@@ -1,13 +1,29 @@
-import { useEffect, useState } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
+import { formatElapsed } from '#shared/rhythm/labels.ts'
 
-/** The milliseconds since `startedAt`, updated every second; 0 without it, or if it is in the future. */
-export function useElapsed(startedAt: string | null | undefined): number {
-  const now = useClock(startedAt)
-  return startedAt ? Math.max(0, now - Date.parse(startedAt)) : 0
+const Now = createContext(0)
+
+interface SessionClockProps {
+  /** The start of the running session. Without one, the clock stands still. */
+  startedAt: string | undefined
+  children: ReactNode
 }
 
+/** The only clock of a window. Each second, only the components inside that read it render again, in one frame. */
+export const SessionClock = ({ startedAt, children }: SessionClockProps) => (
+  <Now value={useClock(startedAt)}>{children}</Now>
+)
+
+/** The current time, updated every second. */
+export const useNow = (): number => useContext(Now)
+
+/** The milliseconds since `startedAt`, updated every second; 0 if it is in the future. */
+export const useElapsed = (startedAt: string): number => Math.max(0, useNow() - Date.parse(startedAt))
+
+export const Elapsed = ({ startedAt }: { startedAt: string }) => formatElapsed(useElapsed(startedAt))
+
 /** The current time, updated at each full second after `startedAt`, and when the window is shown or focused. */
-export function useClock(startedAt: string | null | undefined): number {
+function useClock(startedAt: string | undefined): number {
   const [reading, setReading] = useState(() => ({ startedAt, now: Date.now() }))
   if (reading.startedAt !== startedAt) setReading({ startedAt, now: Date.now() })
 

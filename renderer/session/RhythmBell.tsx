@@ -2,23 +2,21 @@ import { useEffect, useRef } from 'react'
 import { uiLocale } from '#shared/language/locale.ts'
 import type { RhythmRun } from '#shared/records/rhythm.ts'
 import { bellFor, type RhythmMoment } from '#shared/rhythm/labels.ts'
-import { positionAt, type RhythmPosition } from '#shared/rhythm/position.ts'
+import { positionAt } from '#shared/rhythm/position.ts'
 import { displayRhythm } from '../view/rhythm.ts'
+import { useNow } from './clock.tsx'
 
-/** The current position in the rhythm. While `armed`, shows a notification when a beat starts or ends. */
-export function useRhythmBell(run: RhythmRun | null, now: number, armed: boolean): RhythmPosition | null {
+/** Shows a notification when a beat starts or ends. Only one view at a time has it. */
+export function RhythmBell({ run }: { run: RhythmRun }) {
+  const now = useNow()
   const previous = useRef<RhythmMoment | null>(null)
   useEffect(() => {
-    if (!run || !armed) {
-      previous.current = null
-      return
-    }
     const moment = { run: { ...run, set: displayRhythm(run.set) }, position: positionAt(run, now) }
     const text = bellFor(previous.current, moment, uiLocale())
     previous.current = moment
     if (text) ring(text)
-  }, [run, now, armed])
-  return run && positionAt(run, now)
+  }, [run, now])
+  return null
 }
 
 function ring(text: string): void {
