@@ -226,20 +226,23 @@ test.each([
     (account: AccountManager) => account.deleteAccount(DELETION_CONFIRMATION),
     { deletion: {} },
   ],
-])('%s after cancelling works, however long the first attempt takes to end', async (_, next, expected) => {
-  const held = Promise.withResolvers<void>()
-  const { account, calls } = await signedIn('kim@example.com', {
-    beforeDurableChange: vi.fn().mockReturnValueOnce(held.promise).mockResolvedValue(undefined),
-  })
-  const first = account.signOut()
-  await vi.waitFor(() => expect(calls).toEqual(['leave']))
-  account.cancelSignIn()
-  const second = next(account)
-  held.resolve()
-  await Promise.all([first, second])
-  expect(calls).toEqual(['leave', 'leave', 'restart'])
-  expect(record()).toMatchObject(expected)
-})
+])(
+  '%s after a cancelled attempt works, however long that attempt takes to end',
+  async (_, next, expected) => {
+    const held = Promise.withResolvers<void>()
+    const { account, calls } = await signedIn('kim@example.com', {
+      beforeDurableChange: vi.fn().mockReturnValueOnce(held.promise).mockResolvedValue(undefined),
+    })
+    const first = account.signOut()
+    await vi.waitFor(() => expect(calls).toEqual(['leave']))
+    account.cancelSignIn()
+    const second = next(account)
+    held.resolve()
+    await Promise.all([first, second])
+    expect(calls).toEqual(['leave', 'leave', 'restart'])
+    expect(record()).toMatchObject(expected)
+  },
+)
 
 test('offline with an expired token, a request soon fails with a connection error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -148,7 +148,7 @@ CREATE TABLE IF NOT EXISTS conflicts (
   resolved_at TEXT
 );
 
--- Items and sessions that device sync moved to the trash, until it is known whether that came too late; never
+-- Whatever device sync moved to the trash, until it is known whether that came too late; never
 -- uploaded.
 CREATE TABLE IF NOT EXISTS late_trash (
   id TEXT PRIMARY KEY,

@@ -30,20 +30,19 @@ export class LateTrash {
   }
 
   /** Finds late deletions among those downloaded since the last call. */
-  notice(since: string, now: Date): Promise<void> {
-    const start = countedFrom(since)
+  notice(now: Date): Promise<void> {
     return this.db.transaction(async () => {
       for (const { id, binned } of await this.rows('noticed_at IS NULL')) {
-        if (isExpired(start(id, binned), now)) {
+        if (isExpired(binned, now)) {
           await this.db.execute('UPDATE late_trash SET noticed_at = ? WHERE id = ?', [now.toISOString(), id])
         } else await this.db.execute('DELETE FROM late_trash WHERE id = ?', [id])
       }
     })
   }
 
-  async start(since: string): Promise<TrashStart> {
+  /** `usual` applies to whatever came in time. */
+  async start(usual: TrashStart): Promise<TrashStart> {
     const late = new Map((await this.rows('noticed_at IS NOT NULL')).map(row => [row.id, row]))
-    const usual = countedFrom(since)
     return (id, binned) => {
       const row = late.get(id)
       return row && Date.parse(row.binned) === Date.parse(binned) ? row.noticedAt : usual(id, binned)

@@ -1,6 +1,6 @@
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
-import { purgeAt } from '#main/database/trash-time.ts'
+import { LateTrash, purgeAt } from '#main/database/trash-time.ts'
 import { isImageId, MAX_PURGES } from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
@@ -35,6 +35,7 @@ export interface ImageTrashDeps {
 export class ImageTrash {
   readonly #deps: ImageTrashDeps
   readonly #entries: PurgeEntries
+  readonly #late: LateTrash
   /** Restores and purge requests run one at a time, so that a restored picture is never purged. */
   readonly #turns = new SerialQueue()
   /** Deleted from the server. The device keeps the row until the deletion is synced. */
@@ -46,16 +47,21 @@ export class ImageTrash {
   constructor(deps: ImageTrashDeps) {
     this.#deps = deps
     this.#entries = new PurgeEntries(deps.db)
+    this.#late = new LateTrash(deps.db)
   }
 
   async list(): Promise<TrashedImage[]> {
     const [binned, entries] = await Promise.all([this.#deps.images.listTrash(), this.#entries.list()])
+    const start = await this.#late.start((_id, binned) => binned)
+    /** The picture itself was thrown away, or its vesk was deleted. */
+    const startOf = ({ id, workspaceId, deletedAt }: Image) =>
+      [id, workspaceId].map(thrownAway => start(thrownAway, deletedAt!)).sort()[1]!
     const queued = new Map(entries.map(entry => [entry.id, entry.seenDeletedAt]))
     return binned
       .filter(image => !this.#purged.has(image.id))
       .map(image => ({
         ...image,
-        purgeAt: purgeAt(image.deletedAt!),
+        purgeAt: purgeAt(startOf(image)),
         pendingPurge: queued.get(image.id) === image.deletedAt,
       }))
   }

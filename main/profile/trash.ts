@@ -3,7 +3,7 @@ import type { Clock } from '#main/clock.ts'
 import type { SqliteKvRepo } from '#main/database/kv.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { TRASH_STARTED_KEY, trashBackupPath, trashSince } from '#main/database/trash-start.ts'
-import { LateTrash, type TrashStart } from '#main/database/trash-time.ts'
+import { countedFrom, LateTrash, type TrashStart } from '#main/database/trash-time.ts'
 
 export interface TrashDeps {
   db: Queryable
@@ -24,9 +24,9 @@ export function profileTrash({ db, kv, root, profileDirectory, clock, checkedNow
   const late = new LateTrash(db)
   const since = async () => (await kv.get(TRASH_STARTED_KEY)) ?? clock.now().toISOString()
   return {
-    start: async () => late.start(await since()),
+    start: async () => late.start(countedFrom(await since())),
     /** Has to run soon after each download that moved something to the trash. */
-    noticeLate: async () => late.notice(await since(), clock.now()),
+    noticeLate: () => late.notice(clock.now()),
     async purgeExpired(): Promise<number> {
       const now = await checkedNow()
       if (!now || !(await trashSince({ kv, db, backupPath, now: () => clock.now() }))) return 0

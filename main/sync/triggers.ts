@@ -100,6 +100,9 @@ function isSent(table: SyncedTable, column: string): string {
 const LATE_TRASH = [
   ['items', 'NEW.deleted_at', "NEW.deleted_at IS NOT NULL AND (NEW.title <> '' OR NEW.body <> '')"],
   ['sessions', 'coalesce(NEW.discarded_at, NEW.stopped_at, NEW.started_at)', "NEW.status = 'discarded'"],
+  ['images', 'NEW.deleted_at', 'NEW.deleted_at IS NOT NULL'],
+  // Its pictures are in the trash from then on.
+  ['workspaces', 'NEW.deleted_at', 'NEW.deleted_at IS NOT NULL'],
 ] as const
 
 /** Triggers for downloaded rows; they run only while downloads are applied. */
