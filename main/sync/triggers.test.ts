@@ -186,9 +186,15 @@ test('a completion of the same day with another id replaces the one from here', 
   }
 })
 
-test('installing the triggers again changes nothing', async () => {
-  const triggers = () => account.db.getAll("SELECT * FROM sqlite_master WHERE type = 'trigger' ORDER BY name")
-  const before = (await triggers()).map(({ name, sql }) => ({ name, sql }))
-  await installTriggers(account.db)
-  expect((await triggers()).map(({ name, sql }) => ({ name, sql }))).toEqual(before)
+test('installing the triggers again writes nothing, and an outdated one is replaced', async () => {
+  const { db } = account
+  const triggers = () => db.getAll("SELECT name, sql FROM sqlite_master WHERE type = 'trigger' ORDER BY name")
+  const [before, version] = [await triggers(), await db.getAll('PRAGMA schema_version')]
+  await installTriggers(db)
+  expect(await db.getAll('PRAGMA schema_version')).toEqual(version)
+
+  await db.execute('DROP TRIGGER ps_tags_insert')
+  await db.execute('CREATE TRIGGER ps_tags_insert AFTER INSERT ON tags BEGIN DELETE FROM tags; END')
+  await installTriggers(db)
+  expect(await triggers()).toEqual(before)
 })

@@ -6,10 +6,15 @@ import { type SyncedTable, TABLES, UPDATE_ONLY, UPLOAD_COLUMNS } from './synced-
  * each open, so that the triggers always match the current columns.
  */
 export async function installTriggers(db: Queryable): Promise<void> {
+  const statements = [...TABLES.flatMap(triggerStatements), ...downloadTriggers]
+  const stored = await db.getAll<{ sql: string }>("SELECT sql FROM sqlite_master WHERE type = 'trigger'")
+  const known = new Set(stored.map(({ sql }) => sql))
+  // Some hundred statements, for which every launch would wait.
+  if (statements.every(sql => sql.startsWith('DROP') || known.has(sql.trim()))) return
   const drops = TABLES.flatMap(table =>
     ['insert', 'update', 'delete'].map(event => `DROP TRIGGER IF EXISTS ps_${table}_${event}`),
   )
-  await db.executeScript([...drops, ...TABLES.flatMap(triggerStatements), ...downloadTriggers].join(';\n'))
+  await db.executeScript([...drops, ...statements].join(';\n'))
 }
 
 export function triggerStatements(table: SyncedTable): string[] {
