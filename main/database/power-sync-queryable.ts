@@ -22,7 +22,7 @@ export class PowerSyncQueryable implements Queryable {
   }
 
   async execute(sql: string, params: readonly SqlValue[] = []): Promise<void> {
-    await this.target().execute(sql, bound(params)).catch(this.failed)
+    await this.write(connection => connection.execute(sql, bound(params))).catch(this.failed)
   }
 
   getAll<Row>(sql: string, params: readonly SqlValue[] = []): Promise<Row[]> {
@@ -34,25 +34,24 @@ export class PowerSyncQueryable implements Queryable {
   }
 
   async executeScript(sql: string): Promise<void> {
-    for (const statement of splitStatements(sql)) await this.execute(statement)
+    await this.write(async () => {
+      for (const statement of splitStatements(sql)) await this.execute(statement)
+    })
   }
 
   async transaction<Result>(work: () => Promise<Result>): Promise<Result> {
     if (this.inside.getStore()?.open) return work()
     // The client's own write transaction doesn't roll back when its COMMIT fails, and later writes are lost in it.
-    return this.db.writeLock(async connection => {
+    return this.write(async connection => {
       await connection.execute('BEGIN IMMEDIATE')
-      const context = { open: true, connection }
       try {
-        const result = await this.inside.run(context, work)
+        const result = await work()
         await connection.execute('COMMIT')
         return result
       } catch (error) {
         // After some failures SQLite has already rolled back, and this fails.
         await connection.execute('ROLLBACK').catch(() => {})
         throw error
-      } finally {
-        context.open = false
       }
     })
   }
@@ -65,6 +64,25 @@ export class PowerSyncQueryable implements Queryable {
     if (databaseFault(error) !== 'damaged') throw error
     this.damaged()
     throw Object.assign(refusal('theDataFileIsDamaged'), { cause: error })
+  }
+
+  /**
+   * A commit made here is on disk when it returns, so that a power cut never loses uploaded changes. The sync client's
+   * own commits don't wait for the disk: it can download again, and the server ignores a repeated upload.
+   */
+  private write<Result>(work: (connection: LockContext) => Promise<Result>): Promise<Result> {
+    const running = this.inside.getStore()
+    if (running?.open) return work(running.connection)
+    return this.db.writeLock(async connection => {
+      await connection.execute('PRAGMA synchronous = FULL')
+      const context = { open: true, connection }
+      try {
+        return await this.inside.run(context, () => work(connection))
+      } finally {
+        context.open = false
+        await connection.execute('PRAGMA synchronous = NORMAL')
+      }
+    })
   }
 
   /** The connection of the running transaction; a call that outlives its transaction uses none. */

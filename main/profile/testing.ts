@@ -27,7 +27,6 @@ export function openTestServer() {
   async function device(name: string) {
     const { db, sync, end } = await openTestAccount(join(folder, `${name}.sqlite`))
     onTestFinished(end)
-    await db.execute('PRAGMA synchronous = OFF')
     const app = await openTestItems(db, name)
     await app.kv.set(TRASH_STARTED_KEY, new Date(0).toISOString())
     let received = 0

@@ -112,7 +112,7 @@ export class OrvanelConnector implements PowerSyncBackendConnector {
     } else if (fieldsOf(data).already_applied === true) {
       if (firstAttempt) {
         // The server knows this number from another transaction: the database was restored from an older copy.
-        await numbers.renumberQueued(database)
+        await numbers.renumberQueued()
         return this.upload(database, signal)
       }
       console.warn('[orvanel] sync upload already applied:', id)

@@ -206,11 +206,26 @@ test.each([
   expect(cloud.rows(ME, 'workspaces').map(row => row.name)).toEqual([...'1234567'])
 })
 
-test('a commit is on disk before it can be uploaded, and the server accepts its number whatever the clock says', async () => {
+test('what is written here is on disk before it can be uploaded; a download doesn’t wait for the disk', async () => {
+  const { db, sync, end } = await openTestAccount()
+  open.push(end)
+  const note = (by: string) => `INSERT INTO kv SELECT '${by}', synchronous FROM pragma_synchronous`
+  await db.execute(note('statement'))
+  await db.transaction(() => db.execute(note('transaction')))
+  await sync.execute(note('client'))
+  expect(
+    await db.getAll("SELECT key, value FROM kv WHERE key IN ('statement', 'transaction', 'client')"),
+  ).toEqual([
+    { key: 'client', value: '1' },
+    { key: 'statement', value: '2' },
+    { key: 'transaction', value: '2' },
+  ])
+})
+
+test('the server accepts the number of a commit whatever the clock says', async () => {
   vi.setSystemTime(new Date('2099-01-01'))
   const { db, addVesk } = await device()
   await addVesk()
-  expect(await db.transaction(() => db.getAll('PRAGMA synchronous'))).toEqual([{ synchronous: 2 }])
   expect(await db.getAll('SELECT tx_id < 1 << 30 AS fits FROM ps_crud')).toEqual([{ fits: 1 }])
 })
 

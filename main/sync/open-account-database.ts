@@ -17,17 +17,15 @@ export async function openAccountDatabase(
   const damaged = () => suspectDamage(file)
   const sync = await openSyncDatabase(options, damaged)
   const db = new PowerSyncQueryable(sync, damaged)
-  const numbers = new TransactionNumbers(file)
+  const numbers = new TransactionNumbers(db, file)
   try {
     await checkSuspected(file, db)
-    await numbers.skipUsed(db)
+    await numbers.skipUsed()
     await db.executeScript(schemaSql)
     await migrate(db)
     await ensureDeferredForeignKeys(db)
     // In one transaction: some ninety statements would otherwise each wait for a write to disk.
     await db.transaction(() => installTriggers(db))
-    // From here on, a commit is on disk when it returns, so that a power cut never loses uploaded changes.
-    await db.execute('PRAGMA synchronous = FULL')
     return { db, sync, numbers }
   } catch (error) {
     // Open connections would keep the process alive and the file in use.

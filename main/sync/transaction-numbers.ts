@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises'
-import type { CommonPowerSyncDatabase } from '@powersync/node'
 import type { Queryable } from '#main/database/queryable.ts'
 import { writeFileAtomically } from '#main/files/write-atomically.ts'
 
@@ -17,16 +16,19 @@ const JUMP = 1000
  * wrong too, the server's answer to a first attempt shows it, and `renumberQueued` gives the queue new numbers.
  */
 export class TransactionNumbers {
+  private readonly db: Queryable
   private readonly file: string
   private noted = 0
   private firstOfLaunch = Number.POSITIVE_INFINITY
 
-  constructor(databaseFile: string) {
+  constructor(db: Queryable, databaseFile: string) {
+    this.db = db
     this.file = `${databaseFile}.uploaded`
   }
 
   /** Must run before the launch's first write to a synced table. */
-  async skipUsed(db: Queryable): Promise<void> {
+  async skipUsed(): Promise<void> {
+    const { db } = this
     const stored = Number(await readFile(this.file, 'utf8').catch(() => ''))
     this.noted = Number.isInteger(stored) && stored < 2 ** 31 ? stored : 0
     const seconds = Math.floor((Date.now() - CLOCK_EPOCH) / 1000)
@@ -43,10 +45,10 @@ export class TransactionNumbers {
   }
 
   /** Raises the numbers of the queue and the count. Only for a queue of which the server has applied nothing. */
-  async renumberQueued(database: CommonPowerSyncDatabase): Promise<void> {
-    await database.writeTransaction(async tx => {
-      await tx.execute(`UPDATE ps_crud SET tx_id = tx_id + ${JUMP}`)
-      await tx.execute(`UPDATE ps_tx SET next_tx = next_tx + ${JUMP}`)
+  async renumberQueued(): Promise<void> {
+    await this.db.transaction(async () => {
+      await this.db.execute(`UPDATE ps_crud SET tx_id = tx_id + ${JUMP}`)
+      await this.db.execute(`UPDATE ps_tx SET next_tx = next_tx + ${JUMP}`)
     })
   }
 
