@@ -11,6 +11,8 @@ test('while the server answers no requests, the user can close a note, sign out 
   await using account = await startAccount()
   const [{ app, page, uploaded }, other] = [await account.device(), await account.device()]
   const { id: itemId } = await page.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  await page.evaluate(() => orvanel.workspaces.create('봄호'))
+  await button(page, '봄호').click()
   await uploaded()
   account.cloud.faults.silent = true
   for (const at of [page, other.page]) {
@@ -25,7 +27,11 @@ test('while the server answers no requests, the user can close a note, sign out 
   const note = await app.window('floating')
   await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
 
-  // A sign-in that waits for the browser doesn't prevent quitting, either.
+  // A price that is being asked for doesn't prevent quitting, nor does a sign-in that waits for the browser.
+  await button(page, '베스크 설정').click()
+  await button(page, '배경 바꾸기').click()
+  await button(page, 'AI로 만들기').click()
+  await page.getByText('확인 중').first().waitFor()
   page.evaluate(() => orvanel.account.signIn()).catch(() => {})
   await expect
     .poll(() => page.evaluate(async () => (await orvanel.account.status()).phase))

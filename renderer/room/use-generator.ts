@@ -1,8 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AiUsage, BackgroundDraft, BackgroundPrompt } from '#shared/records/ai.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { useWrite } from '../ui/use-write.ts'
 
 /** The pause between two checks of a running generation. */
@@ -16,21 +15,11 @@ export function useGenerator(workspaceId: string, disabled: boolean) {
   const [inputDirty, setInputDirty] = useState(false)
   const [usage, setUsage] = useState<AiUsage | null>(null)
   const [draft, setDraft] = useState<BackgroundDraft | null>(null)
-  const pending = useRef<Promise<unknown>>(undefined)
 
   useLocalDraft(t('drafts.appearance'), inputDirty ? { workspaceId, input } : null)
-  useLeaveCheck(async () => {
-    await pending.current
-    return null
-  })
 
   function run(action: () => Promise<unknown>): void {
-    if (disabled) return
-    write(() => {
-      const running = action()
-      pending.current = running.catch(() => {})
-      return running
-    })
+    if (!disabled) write(action)
   }
 
   /** Uses each answer that arrives, even when another fails. */
