@@ -224,10 +224,15 @@ export const en = {
   'backgroundGenerator.resultsStayOnTheServerFor7DaysDownloaded':
     'Results stay on the server for 7 days. Downloaded previews are kept on this device.',
   'backgroundGenerator.style': 'Style',
+  'backgroundGenerator.suggestedMood': 'a quiet, restful view of the garden from inside a hanok',
   'backgroundGenerator.thisDraftUsesTheVeskNameAndRecentWork':
     'This draft uses the Vesk name and recent work times. Only the descriptions above, with your edits, are sent to OpenAI. Task and note contents are not sent.',
   'backgroundGenerator.thisMayTakeALittleWhileGenerationContinuesIf':
     'This may take a little while. Generation continues if you close this window.',
+  'backgroundGenerator.timeAfternoon': 'afternoon',
+  'backgroundGenerator.timeBeforeDawn': 'before dawn',
+  'backgroundGenerator.timeEvening': 'evening',
+  'backgroundGenerator.timeMorning': 'morning',
   'backgroundGenerator.veskContextToSendToAI': 'Vesk context to send to AI',
   'backgroundGenerator.whatYouDoHere': 'What you do here',
   'backgroundGenerator.whenYouUsuallyWorkHere': 'When you usually work here',

@@ -216,10 +216,15 @@ export const ko = {
   'backgroundGenerator.resultsStayOnTheServerFor7DaysDownloaded':
     '생성 결과는 서버에 7일, 받은 미리보기는 이 기기에 보관됩니다.',
   'backgroundGenerator.style': '스타일',
+  'backgroundGenerator.suggestedMood': '한옥 안에서 정원을 바라보는 고요하고 편안한 풍경',
   'backgroundGenerator.thisDraftUsesTheVeskNameAndRecentWork':
     '베스크 이름과 최근 작업 시간으로 초안을 채웠습니다. 수정한 위 설명만 OpenAI로 전송하며, 작업·노트 본문은 보내지 않습니다.',
   'backgroundGenerator.thisMayTakeALittleWhileGenerationContinuesIf':
     '잠시 걸릴 수 있습니다. 창을 닫아도 생성은 이어집니다.',
+  'backgroundGenerator.timeAfternoon': '오후',
+  'backgroundGenerator.timeBeforeDawn': '새벽',
+  'backgroundGenerator.timeEvening': '저녁',
+  'backgroundGenerator.timeMorning': '아침',
   'backgroundGenerator.veskContextToSendToAI': 'AI에 보낼 베스크 설명',
   'backgroundGenerator.whatYouDoHere': '이곳에서 하는 일',
   'backgroundGenerator.whenYouUsuallyWorkHere': '주로 일하는 시간대',
