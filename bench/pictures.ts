@@ -46,6 +46,28 @@ export async function benchUploads(): Promise<BenchRow[]> {
   ]
 }
 
+/** What the server is asked about the calendar and the storage while a note is typed and saved. */
+export async function benchNoteRequests(): Promise<BenchRow[]> {
+  await using world = await openBoard()
+  const { page, cloud } = world
+  await page.evaluate(id => orvanel.veskCards.createNote(id, { title: 'Note', body: 'Text' }), VESK)
+  await page.getByRole('button', { name: 'Note', exact: true }).click()
+  await page.getByRole('dialog').locator('[contenteditable=true]').click()
+  await pause(3000)
+
+  const asked: string[] = []
+  void cloud.faults.delay(({ path }) => {
+    asked.push(path)
+    return false
+  }, 0)
+  for (const until = Date.now() + 13_000; Date.now() < until; await pause(1500)) {
+    await page.keyboard.type('The plan for the day. ', { delay: 60 })
+  }
+  if (asked.length === 0) throw new Error('The note was not uploaded: nothing was measured.')
+  const count = asked.filter(path => /calendar|usage/.test(path)).length
+  return [{ name: 'requests to calendar and storage in 13 s of typing', count, maxCount: 0 }]
+}
+
 /** A board with pictures from another device. The floor of the download is the size of the visible pictures. */
 export async function benchPictureBoard(): Promise<BenchRow[]> {
   await using world = await openBoard()

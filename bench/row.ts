@@ -1,4 +1,4 @@
-export type BenchRow = RatioRow | BytesRow
+export type BenchRow = RatioRow | BytesRow | CountRow
 
 /** A measured value and its floor: the least that the same machine needs for the same work. */
 export interface RatioRow {
@@ -21,6 +21,13 @@ export interface BytesRow {
   maxBytes: number
   /** Shown when the budget is exceeded. */
   byChannel: Record<string, number>
+}
+
+/** A number of requests. Like bytes, it is the same on any machine. */
+export interface CountRow {
+  name: string
+  count: number
+  maxCount: number
 }
 
 export const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!

@@ -1,7 +1,7 @@
 // npm run bench [file …]: runs every `bench…` function of the files beside this one, and shows each value as a ratio
-// to its floor. Exits non-zero when a budget in bytes is exceeded; times depend too much on the machine for that.
+// to its floor. Exits non-zero when a budget in bytes or requests is exceeded; times depend too much on the machine for that.
 import { readdirSync } from 'node:fs'
-import type { BenchRow, BytesRow, RatioRow } from './row.ts'
+import type { BenchRow, BytesRow, CountRow, RatioRow } from './row.ts'
 
 /** One frame at 60 Hz, as a page's clock rounds it. */
 const FRAME_MS = 17
@@ -21,6 +21,7 @@ for (const file of files) {
 function print(rows: BenchRow[]): void {
   for (const row of rows) {
     if ('bytes' in row) printBytes(row)
+    else if ('count' in row) printCount(row)
     else printRatio(row)
   }
 }
@@ -38,6 +39,11 @@ function printBytes({ name, bytes, maxBytes, byChannel }: BytesRow): void {
   process.exitCode = 1
   const largest = Object.entries(byChannel).sort(([, a], [, b]) => b - a)
   for (const [channel, sent] of largest.slice(0, 3)) printLine(`  ${channel}`, '', kilobytes(sent), '')
+}
+
+function printCount({ name, count, maxCount }: CountRow): void {
+  printLine(name, '', String(count), `${count <= maxCount ? 'within' : 'OVER'} ${maxCount}`)
+  if (count > maxCount) process.exitCode = 1
 }
 
 function printLine(name: string, ratio: string, figures: string, verdict: string): void {
