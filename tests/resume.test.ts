@@ -178,7 +178,10 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   while ((await waiting()) > 1) await release()
   await panel.locator('button:focus', { hasText: '삭제' }).waitFor()
   expect(await record.count()).toBe(1)
-  while ((await waiting()) > 0) await release()
-  await record.waitFor({ state: 'detached' })
+  const answered = async () => {
+    while ((await waiting()) > 0) await release()
+    return record.count()
+  }
+  await expect.poll(answered).toBe(0)
   await panel.locator('button:focus', { hasText: '되돌리기' }).waitFor()
 })
