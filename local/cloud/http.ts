@@ -93,6 +93,8 @@ export async function listen(
       response.destroy()
     }),
   )
+  // The client closes idle connections. If the server did, it could do so just as the next request arrives.
+  server.keepAliveTimeout = 0
   await new Promise<void>((done, fail) => {
     server.once('error', fail).listen(port, '127.0.0.1', done)
   })

@@ -150,7 +150,12 @@ export class App {
   /** Asks the app to quit, as the system does, and answers its exit code; waits while a window refuses. */
   async quit(): Promise<number | null> {
     // Not with a signal, which would kill the app on Windows. The call fails if the app ends before answering.
-    this.run(({ app }) => void app.quit()).catch(() => {})
+    const ask = () => this.run(({ app }) => void app.quit()).catch(() => {})
+    // On a busy machine, the windows may miss the time limit for saving. The app then stays until it is asked again.
+    const again = setInterval(ask, 15_000)
+    void ask()
+    await this.#exited
+    clearInterval(again)
     return this.ended()
   }
 
