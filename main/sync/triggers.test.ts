@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { SqlValue } from '#main/database/queryable.ts'
+import { UPDATE_ONLY } from './synced-columns.ts'
 import { download, openTestAccount } from './testing.ts'
 import { installTriggers } from './triggers.ts'
 
@@ -189,12 +190,20 @@ test('a completion of the same day with another id replaces the one from here', 
 test('installing the triggers again writes nothing, and an outdated one is replaced', async () => {
   const { db } = account
   const triggers = () => db.getAll("SELECT name, sql FROM sqlite_master WHERE type = 'trigger' ORDER BY name")
+  const [updatedOnly] = UPDATE_ONLY
   const [before, version] = [await triggers(), await db.getAll('PRAGMA schema_version')]
   await installTriggers(db)
   expect(await db.getAll('PRAGMA schema_version')).toEqual(version)
 
   await db.execute('DROP TRIGGER ps_tags_insert')
   await db.execute('CREATE TRIGGER ps_tags_insert AFTER INSERT ON tags BEGIN DELETE FROM tags; END')
+  await installTriggers(db)
+  expect(await triggers()).toEqual(before)
+
+  // One that this version no longer has is dropped.
+  await db.execute(
+    `CREATE TRIGGER ps_${updatedOnly}_insert AFTER INSERT ON ${updatedOnly} BEGIN SELECT 1; END`,
+  )
   await installTriggers(db)
   expect(await triggers()).toEqual(before)
 })

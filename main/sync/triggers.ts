@@ -7,14 +7,16 @@ import { type SyncedTable, TABLES, UPDATE_ONLY, UPLOAD_COLUMNS } from './synced-
  */
 export async function installTriggers(db: Queryable): Promise<void> {
   const statements = [...TABLES.flatMap(triggerStatements), ...downloadTriggers]
-  const stored = await db.getAll<{ sql: string }>("SELECT sql FROM sqlite_master WHERE type = 'trigger'")
-  const known = new Set(stored.map(({ sql }) => sql))
-  // Some hundred statements, for which every launch would wait.
-  if (statements.every(sql => sql.startsWith('DROP') || known.has(sql.trim()))) return
-  const drops = TABLES.flatMap(table =>
-    ['insert', 'update', 'delete'].map(event => `DROP TRIGGER IF EXISTS ps_${table}_${event}`),
+  const wanted = new Set(statements.filter(sql => !sql.startsWith('DROP')).map(sql => sql.trim()))
+  const names = TABLES.flatMap(table => ['insert', 'update', 'delete'].map(event => `ps_${table}_${event}`))
+  const stored = await db.getAll<{ name: string; sql: string }>(
+    "SELECT name, sql FROM sqlite_master WHERE type = 'trigger'",
   )
-  await db.executeScript([...drops, ...statements].join(';\n'))
+  const missing = wanted.size - stored.filter(({ sql }) => wanted.has(sql)).length
+  const outdated = stored.filter(({ name, sql }) => names.includes(name) && !wanted.has(sql)).length
+  // Creating them takes some hundred statements, which every launch would wait for.
+  if (!missing && !outdated) return
+  await db.executeScript([...names.map(name => `DROP TRIGGER IF EXISTS ${name}`), ...statements].join(';\n'))
 }
 
 export function triggerStatements(table: SyncedTable): string[] {
