@@ -163,7 +163,7 @@ export class EventReader {
     if (remembered) {
       this.acceptSnapshot(remembered)
       this.#model.set({ readError: null, loading: false })
-      if (nearbyMonths(date).every(range => this.#months.get(range))) return
+      if (nearbyMonths(date).every(range => this.#months.isRead(range))) return
     } else {
       this.showLastSeen()
       this.#model.set({ loading: true })
@@ -293,7 +293,7 @@ export class EventReader {
     for (const range of nearbyMonths(date)) {
       if (!this.#isUpToDate(run)) return
       // Errors are ignored here. The month is read again, and its error shown, when the user opens it.
-      if (this.#months.get(range)) continue
+      if (this.#months.isRead(range)) continue
       await this.#readMonth(run, { ...listed, entries: [], errors: {}, calendarErrors: {} }, range)
     }
   }

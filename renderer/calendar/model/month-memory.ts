@@ -22,16 +22,21 @@ export class MonthMemory {
     return ![...this.#grids.values()].some(({ context }) => context === this.#context)
   }
 
-  get({ first }: DayRange): CalendarEntry[] | undefined {
-    const grid = this.#grids.get(first)
-    return grid?.complete && grid.context === this.#context ? grid.entries : undefined
+  get(range: DayRange): CalendarEntry[] | undefined {
+    const grid = this.#grids.get(range.first)
+    return grid?.complete && this.isRead(range) ? grid.entries : undefined
+  }
+
+  /** Whether the month was read in the current context, even if a calendar failed. */
+  isRead({ first }: DayRange): boolean {
+    return this.#grids.get(first)?.context === this.#context
   }
 
   lastSeen({ first }: DayRange): CalendarEntry[] | undefined {
     return this.#grids.get(first)?.entries
   }
 
-  /** An incomplete month lacks the latest of a calendar that failed: it only stands in, too. */
+  /** In an incomplete month, a calendar has failed: it is read again, but only when the user opens it. */
   remember({ first }: DayRange, entries: CalendarEntry[], complete: boolean): void {
     this.#grids.delete(first)
     this.#grids.set(first, { context: this.#context, entries, complete })

@@ -135,6 +135,25 @@ test('a month in which a calendar failed is read again, and is shown as it was l
   ])
 })
 
+test('with a calendar that always fails, a step to the next month reads no month twice', async () => {
+  const { open, asked, refuse } = calendarWorld({ sources: [source('own'), source('club')] })
+  vi.stubGlobal('requestIdleCallback', (work: () => void) => work())
+  vi.stubGlobal('cancelIdleCallback', () => {})
+  for (let call = 0; call < 20; call++) refuse('events', 'Backend Error', 'club')
+  const { model } = await open()
+  await settle()
+  const before = asked('events').length
+  model.switchDate('2026-04-12')
+  await settle()
+  const read = asked('events').slice(before)
+  expect(read.map(([id, start]) => `${id} ${String(start).slice(0, 10)}`)).toEqual([
+    'own 2026-03-30',
+    'club 2026-03-30',
+    'own 2026-04-27',
+    'club 2026-04-27',
+  ])
+})
+
 test('offline, months read before are shown, even after a restart, and others are marked as not read', async () => {
   const { open, refuse, world } = calendarWorld({ events: [event('a'), inMay] })
   const first = await open()
