@@ -6,17 +6,18 @@ import { type SyncedTable, TABLES, UPDATE_ONLY, UPLOAD_COLUMNS } from './synced-
  * each open, so that the triggers always match the current columns.
  */
 export async function installTriggers(db: Queryable): Promise<void> {
-  const statements = [...TABLES.flatMap(triggerStatements), ...downloadTriggers]
-  const wanted = new Set(statements.filter(sql => !sql.startsWith('DROP')).map(sql => sql.trim()))
-  const names = TABLES.flatMap(table => ['insert', 'update', 'delete'].map(event => `ps_${table}_${event}`))
+  const drops = TABLES.flatMap(table =>
+    ['insert', 'update', 'delete'].map(event => `DROP TRIGGER IF EXISTS ps_${table}_${event}`),
+  )
+  const statements = [...drops, ...TABLES.flatMap(triggerStatements), ...downloadTriggers]
   const stored = await db.getAll<{ name: string; sql: string }>(
     "SELECT name, sql FROM sqlite_master WHERE type = 'trigger'",
   )
-  const missing = wanted.size - stored.filter(({ sql }) => wanted.has(sql)).length
-  const outdated = stored.filter(({ name, sql }) => names.includes(name) && !wanted.has(sql)).length
+  const ours = stored.filter(({ name }) => statements.includes(`DROP TRIGGER IF EXISTS ${name}`))
+  const wanted = new Set(statements.filter(sql => !sql.startsWith('DROP')).map(sql => sql.trim()))
   // Creating them takes some hundred statements, which every launch would wait for.
-  if (!missing && !outdated) return
-  await db.executeScript([...names.map(name => `DROP TRIGGER IF EXISTS ${name}`), ...statements].join(';\n'))
+  if (wanted.symmetricDifference(new Set(ours.map(({ sql }) => sql))).size === 0) return
+  await db.executeScript(statements.join(';\n'))
 }
 
 export function triggerStatements(table: SyncedTable): string[] {
