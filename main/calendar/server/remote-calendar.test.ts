@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { LEAVE_TIMEOUT_MS } from '#main/ipc/profile-gate.ts'
 import type { EventInput, SeriesChange } from '#shared/records/calendar.ts'
 import type { PlanRuleSpec } from '../plan/plan-client.ts'
 import { RemoteCalendar } from './remote-calendar.ts'
@@ -67,6 +68,24 @@ test('the error names an unreachable server, and a cancellation keeps its reason
   const status = remote.status(abort.signal)
   abort.abort(new Error('취소'))
   await expect(status).rejects.toThrow('취소')
+})
+
+test('the app can quit soon although the server doesn’t answer that a connection was cancelled', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => {
+    const abort = new AbortController()
+    setTimeout(() => abort.abort(new Error('no answer')), ms)
+    return abort.signal
+  })
+  onTestFinished(() => timeout.mockRestore())
+  const silent = (_: string, { signal }: RequestInit) =>
+    new Promise((_, fail) => signal!.addEventListener('abort', () => fail(signal!.reason)))
+  vi.stubGlobal('fetch', silent)
+  const cancelled = vi.fn()
+  clientAt('https://api.example.com').cancelConnect('state').catch(cancelled)
+  await vi.advanceTimersByTimeAsync(LEAVE_TIMEOUT_MS / 2)
+  expect(cancelled).toHaveBeenCalled()
 })
 
 const RESULTS = '{"calendarId":"가","page":{"entries":[]}}\n{"calendarId":"나","error":"실패"}\n'

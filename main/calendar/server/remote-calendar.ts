@@ -25,6 +25,8 @@ import type { ScheduleApi } from '../schedule/schedule-api.ts'
 import { readSearchResults } from './search-results.ts'
 
 const TIMEOUT_MS = 30_000
+/** Quitting waits for the cancellation of a connection, but no longer than ten seconds. */
+const CANCEL_MS = 5000
 
 const REFUSALS: Record<number, RefusalName> = {
   401: 'signInToYourOrvanelAccountAgain',
@@ -90,7 +92,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   async cancelConnect(state: string): Promise<void> {
-    await this.request('DELETE', '/connect', { body: { state } })
+    await this.request('DELETE', '/connect', { body: { state }, signal: AbortSignal.timeout(CANCEL_MS) })
   }
 
   prepareActivation(
