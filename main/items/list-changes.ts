@@ -2,6 +2,7 @@ import { decide } from '#shared/body/decode.ts'
 import { plainLines } from '#shared/body/plain-text.ts'
 import type { Item } from '#shared/records/item.ts'
 import {
+  CALENDAR_FIELDS,
   type CalendarTask,
   type ItemChanges,
   type ItemCursor,
@@ -57,24 +58,9 @@ const summaries: { [Of in keyof ListedAs]: (item: Item) => ListedAs[Of] } = {
   days: calendarTask,
 }
 
-function calendarTask(task: Item): CalendarTask {
-  const { id, kind, title, workspaceId, done, dueDate, startTime, endTime, horizon, recur } = task
-  const { createdAt, updatedAt } = task
-  return {
-    id,
-    kind,
-    title,
-    workspaceId,
-    done,
-    dueDate,
-    startTime,
-    endTime,
-    horizon,
-    recur,
-    createdAt,
-    updatedAt,
-    firstLines: firstLines(task),
-  }
+export function calendarTask(task: Item): CalendarTask {
+  const fields = Object.fromEntries(CALENDAR_FIELDS.map(name => [name, task[name]]))
+  return { ...(fields as Pick<Item, (typeof CALENDAR_FIELDS)[number]>), firstLines: firstLines(task) }
 }
 
 const firstLines = ({ kind, title, body, bodyDoc }: Item): string[] =>

@@ -9,10 +9,11 @@ test('a search finds words as they are shown, not as they are stored', async () 
   await app.addTask('marked', { dueDate: '2020-01-01', body })
   await app.addTask('scattered', { dueDate: '2020-01-01', body: 'p l a n 1 0 0' })
   const found = async (query: string) =>
-    (await app.items.searchTasks({ query, where: 'all', pages: 1 })).tasks.map(({ id }) => id)
-  expect(await found('éCOLE 100%')).toEqual(['marked'])
-  expect(await found('SCATTER')).toEqual(['scattered'])
-  expect(await found('plan')).toEqual(['marked'])
+    (await app.items.searchTasks({ query, where: 'all', pages: 1 })).tasks.map(({ text }) => text)
+  const shown = 'École 100% 표 (https://example.com/plan)'
+  expect(await found('éCOLE 100%')).toEqual([shown])
+  expect(await found('SCATTER')).toEqual(['p l a n 1 0 0'])
+  expect(await found('plan')).toEqual([shown])
 })
 
 test('a search sends a hundred tasks a page, the earliest first, of the days and the vesk asked for', async () => {

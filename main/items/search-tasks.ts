@@ -1,10 +1,10 @@
 import { decide } from '#shared/body/decode.ts'
 import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
-import type { Item } from '#shared/records/item.ts'
-import type { TaskSearch, TaskSearchResult } from '#shared/records/item-list.ts'
+import type { CalendarTask, TaskSearch, TaskSearchResult } from '#shared/records/item-list.ts'
 import { holdsWords, searchWords } from '#shared/search-words.ts'
 import type { ItemCore } from './item-core.ts'
 import { searchCondition } from './item-scopes.ts'
+import { calendarTask } from './list-changes.ts'
 
 /** As many as Google sends for each calendar. */
 const PAGE = 100
@@ -14,17 +14,17 @@ export async function searchTasks(core: ItemCore, search: TaskSearch): Promise<T
   const words = searchWords(search.query)
   const ids = await core.items.idsByTime(searchCondition(search))
   const wanted = search.pages * PAGE
-  const found: Item[] = []
+  const found: CalendarTask[] = []
   // Read in parts: after years of use, a common word is in thousands of tasks.
   for (let at = 0; at < ids.length && found.length <= wanted; at += PAGE) {
     const some = ids.slice(at, at + PAGE)
     const byId = new Map((await core.items.getAll(some)).map(task => [task.id, task]))
-    found.push(...some.flatMap(id => byId.get(id) ?? []).filter(task => holdsWords(textOf(task), words)))
+    for (const task of some.flatMap(id => byId.get(id) ?? [])) {
+      const text = docToPlainWithLinks(decide(task.body, task.bodyDoc).doc)
+      if (holdsWords(`${task.title}\n${text}`, words)) found.push({ ...calendarTask(task), text })
+    }
   }
   const tasks = found.slice(0, wanted)
   const timeboxes = await core.items.listTimeboxesOf(tasks.map(({ id }) => id))
   return { tasks, timeboxes, more: found.length > wanted }
 }
-
-const textOf = ({ title, body, bodyDoc }: Item) =>
-  `${title}\n${docToPlainWithLinks(decide(body, bodyDoc).doc)}`

@@ -31,23 +31,27 @@ export type BodyOrLines = Pick<Item, 'body' | 'bodyDoc'> | { firstLines: string[
 /** An item in a list, which may have come without its body. */
 export type ItemSummary = Omit<Item, 'body' | 'bodyDoc'> & BodyOrLines
 
-/** What the calendar shows and changes of a task. */
-export type CalendarTask = Pick<
-  Item,
-  | 'id'
-  | 'kind'
-  | 'title'
-  | 'workspaceId'
-  | 'done'
-  | 'dueDate'
-  | 'startTime'
-  | 'endTime'
-  | 'horizon'
-  | 'recur'
-  | 'createdAt'
-  | 'updatedAt'
-> &
-  BodyOrLines
+/** The fields that the calendar shows or changes of a task. */
+export const CALENDAR_FIELDS = [
+  'id',
+  'kind',
+  'title',
+  'workspaceId',
+  'done',
+  'dueDate',
+  'startTime',
+  'endTime',
+  'horizon',
+  'recur',
+  'createdAt',
+  'updatedAt',
+] as const satisfies (keyof Item)[]
+
+export type CalendarTask = Pick<Item, (typeof CALENDAR_FIELDS)[number]> &
+  BodyOrLines & {
+    /** The body as plain text with its links. Only search results have it. */
+    text?: string
+  }
 
 /** The most lines of a note that a row shows, the one that stands in for a missing title included. */
 export const ROW_LINES = 7
@@ -86,8 +90,7 @@ export interface TaskSearch {
 }
 
 export interface TaskSearchResult {
-  /** With their bodies, in which the words may stand. */
-  tasks: Item[]
+  tasks: CalendarTask[]
   timeboxes: Timebox[]
   /** There is another page. */
   more: boolean

@@ -198,7 +198,8 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
     readTaskLayer: served('tasks', wanted => {
       const { tasks, timeboxes } = world
       if (!('query' in wanted)) return { tasks, timeboxes }
-      const hits = tasks.filter(({ title }) => title.includes(wanted.query))
+      const found = tasks.map(task => ({ ...task, text: task.body ?? '' }))
+      const hits = found.filter(({ title, text }) => `${title}\n${text}`.includes(wanted.query))
       const shown = wanted.pages * PAGE_SIZE
       return { tasks: hits.slice(0, shown), timeboxes, more: hits.length > shown }
     }),

@@ -1,5 +1,3 @@
-import { decodeBody } from '#shared/body/decode.ts'
-import { docToPlainWithLinks } from '#shared/body/plain-text.ts'
 import { addDays } from '#shared/dates/date-key.ts'
 import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
@@ -53,7 +51,6 @@ function timingOf({ startTime, endTime }: CalendarTask, day: string, zone: strin
 }
 
 function entryOf(task: CalendarTask, own: Timing & Partial<CalendarEntry> & { id: string }): CalendarEntry {
-  let text: string | undefined
   return {
     ...BLANK_ENTRY,
     ...own,
@@ -62,10 +59,6 @@ function entryOf(task: CalendarTask, own: Timing & Partial<CalendarEntry> & { id
     itemId: task.id,
     done: task.done,
     workspaceId: task.workspaceId,
-    // Computed when needed: only search results show it, and only their tasks have a body.
-    get description() {
-      text ??= 'body' in task ? docToPlainWithLinks(decodeBody(task).doc) : ''
-      return text
-    },
+    description: task.text ?? '',
   }
 }

@@ -1,3 +1,4 @@
+import type { Item } from '#shared/records/item.ts'
 import type { CalendarTask, TaskSearch } from '#shared/records/item-list.ts'
 import type { TaskLayerRequest } from '../../item-lists/item-lists.ts'
 import { keepSame } from '../../ui/keep-same.ts'
@@ -55,8 +56,10 @@ export class TaskLayer {
     return saved && this.find(item.id)?.updatedAt === saved.updatedAt ? saved : item
   }
 
-  applyTask(item: CalendarTask): void {
+  applyTask(written: Item): void {
     const { tasks, moves } = this.#model.state
+    // A search result keeps its text, so that it stays among the results.
+    const item = { ...this.find(written.id), ...written }
     this.#saved.set(item.id, item)
     this.#writeRevision++
     this.#model.set({
@@ -97,7 +100,7 @@ function layerRequests(state: CalendarState): TaskLayerRequest[] {
   const month = { ...monthRange(date), unscheduled: tasksOpen }
   const search = taskSearch(state)
   if (!search) return [month]
-  // What the search has found comes last and so replaces the month's copy, which lacks its body.
+  // What the search has found comes last and so replaces the month's copy, which lacks its text.
   return [...(tasksOpen ? [month] : []), search]
 }
 

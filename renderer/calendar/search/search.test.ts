@@ -141,6 +141,17 @@ test('tasks are found a page at a time, also where no calendar has another page,
   expect(standing()).toEqual([6, false])
 })
 
+test('a task found by its text is still a result after its time was changed', async () => {
+  const found = task({ title: '보고서', body: '회의 준비', dueDate: '2026-03-12' })
+  const { type, model } = await searching({ tasks: [found] })
+  await type({ searchText: '회의' })
+  model.editor.selectEntry(model.entries[0]!)
+  await settle()
+  model.editor.edit({ start: '2026-03-13', end: '2026-03-13' })
+  await model.writer.save()
+  expect(searchEntries(model.entries, '회의')).toMatchObject([{ title: '보고서', start: '2026-03-13' }])
+})
+
 test('results have every word in title, notes or location, ignoring case, and are sorted by time', () => {
   const entries = [
     event('Cover', { location: '3층' }),
