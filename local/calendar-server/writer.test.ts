@@ -174,6 +174,23 @@ async function nextAudit() {
   await upload('items', { ...(await upload('items', taskRow())), ...DELETED })
 }
 
+test('a task with an invalid time does not keep the others from being written, even if it has an event', async () => {
+  const device = await deviceClients()
+  const broken = put('items', taskRow())
+  await device.plan.createItemEvent({
+    itemId: broken.id,
+    workspaceId: null,
+    title: '교정',
+    date: '2026-03-04',
+    startTime: null,
+    endTime: null,
+  })
+  put('items', { ...broken, start_time: '25:61' })
+  put('items', taskRow({ title: '재교' }))
+  server.move().catch(() => {})
+  await expect.poll(() => titles(server.plan()), PATIENCE).toEqual(['교정', '재교'])
+})
+
 test('the user’s edits in Google survive the move, its audits and a failed write', async () => {
   const { me, google, ledger, plan } = server
   const device = await deviceClients()

@@ -14,9 +14,9 @@ export class SweepOver extends Error {}
 
 /**
  * Whether a failure affects all records: no answer, a lost grant, a limit, a failing server or database. A record
- * that Google refuses, or whose times are invalid (a `RangeError`), must not keep the others from being written.
+ * that Google refuses must not keep the others from being written.
  */
 export function endsSweep(error: unknown): boolean {
   if (error instanceof HttpError) return isOverLimit(error) || error.status === 401 || error.status >= 500
-  return !(error instanceof CalendarGone || error instanceof RangeError)
+  return !(error instanceof CalendarGone)
 }

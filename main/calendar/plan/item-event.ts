@@ -1,3 +1,4 @@
+import { hhmm } from '#shared/dates/clock.ts'
 import { addDays } from '#shared/dates/date-key.ts'
 import type { EventPatch } from '../google/types.ts'
 import { type ItemProjectionSpec, type ProjectionSpec, timeboxKey } from './projection-spec.ts'
@@ -64,5 +65,9 @@ export function itemSpan(spec: Pick<ItemProjectionSpec, 'date' | 'endTime'> & { 
 
 export const localStamp = ({ date, time }: WallTime): string => `${date}T${time}:00`
 
-const minutesLater = (time: string, minutes: number) =>
-  new Date(Date.parse(`1970-01-01T${time}Z`) + minutes * 60_000).toISOString().slice(11, 16)
+/** Never throws: Google refuses an invalid time, and then only this event fails. */
+function minutesLater(time: string, minutes: number): string {
+  const [hour = 0, minute = 0] = time.split(':').map(Number)
+  const later = hour * 60 + minute + minutes
+  return hhmm({ hour: Math.floor(later / 60) % 24, minute: later % 60 })
+}
