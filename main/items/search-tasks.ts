@@ -6,8 +6,10 @@ import type { ItemCore } from './item-core.ts'
 import { searchCondition } from './item-scopes.ts'
 import { calendarTask } from './list-changes.ts'
 
-/** As many as Google sends for each calendar. */
-const PAGE = 100
+/** The earliest come first, so a small page would leave out today's tasks after years of use. */
+const PAGE = 1000
+/** Read in parts, since a common word can be in thousands of tasks. */
+const PART = 100
 
 /** The first pages of the tasks whose title or body has every word, the earliest first. */
 export async function searchTasks(core: ItemCore, search: TaskSearch): Promise<TaskSearchResult> {
@@ -15,9 +17,8 @@ export async function searchTasks(core: ItemCore, search: TaskSearch): Promise<T
   const ids = await core.items.idsByTime(searchCondition(search))
   const wanted = search.pages * PAGE
   const found: CalendarTask[] = []
-  // Read in parts: after years of use, a common word is in thousands of tasks.
-  for (let at = 0; at < ids.length && found.length <= wanted; at += PAGE) {
-    const some = ids.slice(at, at + PAGE)
+  for (let at = 0; at < ids.length && found.length <= wanted; at += PART) {
+    const some = ids.slice(at, at + PART)
     const byId = new Map((await core.items.getAll(some)).map(task => [task.id, task]))
     for (const task of some.flatMap(id => byId.get(id) ?? [])) {
       const text = docToPlainWithLinks(decide(task.body, task.bodyDoc).doc)

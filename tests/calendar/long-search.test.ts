@@ -6,7 +6,7 @@ import { folderForTest } from '../support/test-folder.ts'
 
 test('a search that finds hundreds of tasks renders them as they are scrolled to', async () => {
   const userData = folderForTest()
-  await livedInProfile(userData, { vesks: 1, open: 0, finished: 600, sessions: 0 })
+  await livedInProfile(userData, { vesks: 1, open: 0, finished: 1600, sessions: 0 })
   await using app = await startApp({ userData })
   const page = await app.window()
   await button(page, '캘린더').click()
@@ -15,12 +15,10 @@ test('a search that finds hundreds of tasks renders them as they are scrolled to
 
   const [results, hits] = [page.locator('.cal-results'), page.locator('.cal-hit')]
   const sum = (text: string | RegExp) => results.locator('.sum', { hasText: text })
-  for (let pages = 1; pages < 5; pages++) {
-    await sum(/\d개 불러옴/).waitFor()
-    await button(page, '더 보기').click()
-  }
+  await sum(/\d개 불러옴/).waitFor()
+  await button(page, '더 보기').click()
   const found = Number(/\d+/.exec((await sum(/검색 결과 \d/).textContent())!)![0])
-  expect(found).toBeGreaterThan(400)
+  expect(found).toBeGreaterThan(1000)
 
   // Opened again, the search brings back as many, but renders only the first.
   await button(page, '검색 닫기').click()
