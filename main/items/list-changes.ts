@@ -8,7 +8,6 @@ import {
   type ItemCursor,
   type ItemScope,
   type ListedAs,
-  type ListRow,
   ROW_LINES,
 } from '#shared/records/item-list.ts'
 import type { ItemCore } from './item-core.ts'
@@ -26,22 +25,16 @@ export async function listChanges<Scope extends ItemScope>(
   if (stale?.length === 0) return { cursor, stale, rows: [] }
 
   const found = await core.items.listWhere(scopeCondition(scope, cursor.midnight), stale)
+  const items = found.map(item => core.view(item)).filter(item => belongs(item, scope, cursor.midnight))
+  // A changed timebox counts as a change of its task, so the two are sent together.
+  const planned = scope.of === 'days' ? await core.items.listTimeboxesOf(items.map(({ id }) => id)) : []
+  const byItem = Map.groupBy(planned, ({ itemId }) => itemId)
   const of: Scope['of'] = scope.of
-  const rows = found
-    .map(item => core.view(item))
-    .filter(item => belongs(item, scope, cursor.midnight))
-    .map(item => ({ item: summaries[of](item) }))
-  return { cursor, stale, rows: scope.of === 'days' ? await withTimeboxes(core, rows) : rows }
-}
-
-/** A changed timebox counts as a change of its task, so the two are sent together. */
-async function withTimeboxes<Listed extends { id: string }>(
-  core: ItemCore,
-  rows: ListRow<Listed>[],
-): Promise<ListRow<Listed>[]> {
-  const timeboxes = await core.items.listTimeboxesOf(rows.map(({ item }) => item.id))
-  const byItem = Map.groupBy(timeboxes, ({ itemId }) => itemId)
-  return rows.map(row => (byItem.has(row.item.id) ? { ...row, timeboxes: byItem.get(row.item.id)! } : row))
+  const rows = items.map(item => {
+    const timeboxes = byItem.get(item.id)
+    return { item: summaries[of](item), ...(timeboxes && { timeboxes }) }
+  })
+  return { cursor, stale, rows }
 }
 
 /** The conditions of a scope that SQL can't check. */
