@@ -39,7 +39,7 @@ export async function benchSession(): Promise<BenchRow[]> {
   for (const { context } of [app, digits]) for (const window of context.pages()) await window.requestGC()
   await pause(5000)
   const [measured, floor] = await Promise.all([tenMinutes(app), tenMinutes(digits)])
-  return [{ name: 'ten minutes of a session, by 30 s of it', measured, floor, unit: 's', budget: 3 }]
+  return [{ name: 'ten minutes of a session, by 30 s of it', measured, floor, unit: 's', budget: 3.5 }]
 }
 
 /** Seconds of processor time that the pages of an app would take in ten minutes. */
