@@ -165,7 +165,8 @@ test('tags are typed one after another, and the user opens the next task without
   await page.getByRole('button', { name: '인쇄 태그 떼기' }).click()
   await page.getByRole('combobox', { name: '태그 추가' }).click()
   const tooLong = '가'.repeat(200)
-  for (const name of [tooLong, '봄']) {
+  // The refused name comes last: it returns to the field as soon as that is empty.
+  for (const name of ['봄', tooLong]) {
     await page.keyboard.insertText(name)
     await page.keyboard.press('Enter')
   }
