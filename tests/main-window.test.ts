@@ -191,6 +191,37 @@ test('a vesk is dragged into a group and out of it again', async () => {
   await expect.poll(grouped).toBe(false)
 })
 
+test('a group’s name keeps what is typed while it is being saved, and a second click on Rename changes nothing', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '새 그룹' }).click()
+  await page.keyboard.insertText('잡지 일')
+  await page.keyboard.press('Enter')
+  const rename = page.getByRole('button', { name: '이름 변경' })
+  const field = page.getByRole('textbox', { name: '그룹 이름' })
+  const names = () => page.evaluate(async () => (await orvanel.groups.list()).map(({ name }) => name))
+
+  await rename.click()
+  await field.fill('잡지')
+  let release = await disturb(app, 'groups:rename')
+  await page.keyboard.press('Enter')
+  await field.pressSequentially('와 책')
+  await release()
+  await expect.poll(names).toEqual(['잡지'])
+  await page.getByRole('button', { name: '휴지통' }).click()
+  await page.getByRole('heading', { name: '휴지통' }).waitFor()
+  expect(await names()).toEqual(['잡지와 책'])
+
+  await page.getByRole('button', { name: '베스크', exact: true }).click()
+  await rename.click()
+  await field.fill('책방 일')
+  release = await disturb(app, 'groups:list')
+  await rename.click()
+  await release()
+  await page.getByRole('heading', { name: '책방 일' }).waitFor()
+  expect(await field.count()).toBe(0)
+})
+
 test('every page fits the smallest window and a large screen, and its controls have names', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

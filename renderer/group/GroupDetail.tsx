@@ -11,6 +11,8 @@ import { Icon } from '../ui/Icon.tsx'
 import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { rendered } from '../ui/rendered.ts'
+import { useLatest } from '../ui/use-latest.ts'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
@@ -87,7 +89,7 @@ export function GroupDetail({
         />
       )}
       {!removed && (
-        <button type="button" className="btn bare" onClick={() => name.type(group.name)}>
+        <button type="button" className="btn bare" onClick={name.open}>
           {t('common.rename')}
         </button>
       )}
@@ -217,9 +219,9 @@ function useGroupName({ group, removed, onChanged, fail, clearError }: GroupName
   async function store(name: string): Promise<boolean> {
     try {
       await orvanel.groups.rename(group.id, name)
-      type(null)
       clearError()
-      await onChanged()
+      // The field closes after the reload, so that the old name isn't shown or edited again. It keeps text typed since.
+      await onChanged().finally(() => type(now => (now === name ? null : now)))
       return true
     } catch (failure) {
       const left = await orvanel.groups.list().catch(() => [group])
@@ -230,22 +232,35 @@ function useGroupName({ group, removed, onChanged, fail, clearError }: GroupName
   }
 
   async function save(): Promise<boolean> {
-    if (saving.current) return saving.current
+    if (saving.current) {
+      if (!(await saved())) return false
+      return latest.current.save()
+    }
     if (typed === null || removed) return true
     saving.current = store(typed)
-    const saved = await saving.current
+    const stored = await saving.current
     saving.current = null
-    return saved
+    return stored
   }
 
-  useLeaveCheck(() => (unsaved && !removed ? t('groupDetail.saveOrCancelTheGroupName') : null), {
-    place: 'page',
-    flush: save,
-  })
+  /** Waits for the save in progress. Returns false if it fails. */
+  async function saved(): Promise<boolean> {
+    const stored = await saving.current
+    await rendered()
+    return stored !== false
+  }
+
+  const latest = useLatest({ save, unsaved: unsaved && !removed })
+  async function check(): Promise<string | null> {
+    await saved()
+    return latest.current.unsaved ? t('groupDetail.saveOrCancelTheGroupName') : null
+  }
+  useLeaveCheck(check, { place: 'page', flush: save })
 
   function cancel() {
     type(null)
     clearError()
   }
-  return { typed, type, save, cancel }
+  const open = () => type(now => now ?? group.name)
+  return { typed, type, open, save, cancel }
 }

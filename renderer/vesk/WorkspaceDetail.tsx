@@ -133,7 +133,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     if (changed && !(await guarded(() => props.onRename(renaming!)))) return
     setRenaming(now => (now === renaming ? null : now))
   })
-  const rename = () => setRenaming(workspace.name)
+  const rename = () => setRenaming(now => now ?? workspace.name)
 
   const name =
     renaming === null ? (
