@@ -1,7 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { AccountManager, type AccountManagerOptions } from '#main/account/account-manager.ts'
 import { SecureAccountStorage } from '#main/account/storage.ts'
@@ -367,6 +377,30 @@ describe('the trash', () => {
     await expect.poll(() => device.kv.get(`image-purge:${second.id}`)).not.toBeNull()
     release()
     expect([(await purging).purged, (await joining).purged]).toEqual([[first.id], [second.id]])
+  })
+
+  test('a purge that joins a flush without an answer doesn’t wait for a time-out of its own', async () => {
+    const [first, second] = [await binned(), await binned()]
+    const limit = new AbortController()
+    const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal)
+    onTestFinished(() => timeout.mockRestore())
+    const held = cloud.faults.hold(IMAGE_ROW)
+    const purging = store.purge([first])
+    const release = await held
+    const joining = store.purge([second])
+    await expect.poll(() => device.kv.get(`image-purge:${second.id}`)).not.toBeNull()
+    limit.abort()
+    expect([(await purging).pending, (await joining).pending]).toEqual([[first.id], [second.id]])
+    release()
+    expect((await store.flushPurges()).purged).toHaveLength(2)
+  })
+
+  test('a picture is purged although many earlier purges are waiting', async () => {
+    const entry = await binned()
+    for (let at = 100; at < 200; at++) {
+      await device.kv.set(`image-purge:00000000-0000-4000-8000-000000000${at}`, entry.seenDeletedAt)
+    }
+    expect((await store.purge([entry])).purged).toEqual([entry.id])
   })
 
   test('an unreadable purge entry stops the flush and is kept', async () => {

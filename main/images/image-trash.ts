@@ -1,7 +1,7 @@
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { LateTrash, purgeAt } from '#main/database/trash-time.ts'
-import { isImageId, MAX_PURGES } from '#shared/images/image-checks.ts'
+import { isImageId } from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { Image } from '#shared/records/image.ts'
@@ -43,6 +43,8 @@ export class ImageTrash {
   /** Purge requests to which the server hasn't answered. */
   readonly #unconfirmed = new Set<string>()
   #flushing: Promise<ImagePurgeResult> | null = null
+  /** False once a request of the newest flush got no answer. The others would each wait for the same time-out. */
+  #reachable = true
 
   constructor(deps: ImageTrashDeps) {
     this.#deps = deps
@@ -100,7 +102,7 @@ export class ImageTrash {
     // A flush that is already running may have read its entries before these were stored.
     const joins = this.#flushing !== null
     await flush()
-    if (joins && entries.some(({ id }) => !outcomes.has(id))) await flush()
+    if (joins && this.#reachable && entries.some(({ id }) => !outcomes.has(id))) await flush()
 
     const result = emptyResult()
     for (const { id } of entries) result[outcomes.get(id) ?? 'pending'].push(id)
@@ -118,21 +120,20 @@ export class ImageTrash {
   }
 
   async #flush(operation: Operation): Promise<ImagePurgeResult> {
-    const entries = await this.#entries.list(MAX_PURGES)
+    this.#reachable = true
+    const entries = await this.#entries.list()
     if (!entries.every(isPurgeEntry)) throw refusal('imagePendingRead')
 
     const result = emptyResult()
-    let reachable = true
     const ask = <Answer>(request: Promise<Answer>) =>
       request.catch(error => {
-        // Every other entry would wait for the same time-out.
-        reachable = false
+        this.#reachable = false
         throw error
       })
     const outcomeOf = async (entry: PurgeEntry): Promise<Outcome> => {
       operation.gate()
       if (await this.#dropIfStale(entry)) return 'skipped'
-      if (!reachable) return 'pending'
+      if (!this.#reachable) return 'pending'
       const row = await ask(operation.online().imageRow('images', entry.id, operation.within(REQUEST_MS)))
       // The back end doesn't know yet that the picture is in the trash, and would skip the purge.
       if (row && row.deleted_at !== entry.seenDeletedAt) return 'pending'

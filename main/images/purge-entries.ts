@@ -14,12 +14,11 @@ export class PurgeEntries {
     this.#kv = new SqliteKvRepo(db)
   }
 
-  /** In key order; all of them without a limit. */
-  list(limit = -1): Promise<PurgeEntry[]> {
+  list(): Promise<PurgeEntry[]> {
     return this.#db.getAll<PurgeEntry>(
       `SELECT substr(key, ?) AS id, value AS seenDeletedAt FROM kv
-        WHERE key GLOB '${PURGE_KEY}*' ORDER BY key LIMIT ?`,
-      [PURGE_KEY.length + 1, limit],
+        WHERE key GLOB '${PURGE_KEY}*' ORDER BY key`,
+      [PURGE_KEY.length + 1],
     )
   }
 

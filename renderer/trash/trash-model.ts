@@ -62,19 +62,20 @@ export class TrashModel extends Model<TrashState> {
           else pictures.push({ id: record.id, seenDeletedAt: binned })
         }
       } finally {
-        // In batches: one by one, each would run into its own time-out if the server can't be reached.
-        for (let at = 0; at < pictures.length; at += MAX_PURGES) {
-          await this.#purgePictures(pictures.slice(at, at + MAX_PURGES))
-        }
+        if (pictures.length > 0) await this.#purgePictures(pictures)
       }
     })
   }
 
+  /** Sends all batches at once, so that they share one time-out if the server doesn't answer. */
   async #purgePictures(entries: PurgeEntry[]): Promise<void> {
-    const { purged, skipped, pending } = await this.#api.images.purge(entries)
-    for (const id of purged) this.#purgedImages.add(id)
-    if (skipped.length > 0) this.set({ notice: t('images.purgeSkipped') })
-    else if (pending.length > 0) this.set({ notice: t('images.pendingPurge') })
+    const batches = Array.from({ length: Math.ceil(entries.length / MAX_PURGES) }, (_, at) =>
+      entries.slice(at * MAX_PURGES, (at + 1) * MAX_PURGES),
+    )
+    const results = await Promise.all(batches.map(batch => this.#api.images.purge(batch)))
+    for (const id of results.flatMap(({ purged }) => purged)) this.#purgedImages.add(id)
+    if (results.some(({ skipped }) => skipped.length > 0)) this.set({ notice: t('images.purgeSkipped') })
+    else if (results.some(({ pending }) => pending.length > 0)) this.set({ notice: t('images.pendingPurge') })
   }
 
   async #run(action: () => Promise<unknown>): Promise<boolean> {

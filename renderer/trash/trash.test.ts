@@ -34,7 +34,7 @@ async function openTrash() {
       purge: vi.fn(async (_entries: object[]) => ({
         purged: ['image'],
         skipped: [] as string[],
-        pending: [],
+        pending: [] as string[],
       })),
     },
   }
@@ -65,15 +65,22 @@ test('emptying the trash stops at the first failure: rows above it are purged, r
   expect(api.images.purge.mock.calls).toEqual([[[{ id: 'image 4', seenDeletedAt: '4' }]]])
 })
 
-test('pictures are purged in batches, so that there is only one time-out if the network is down', async () => {
+test('pictures are purged in batches, all at once, so that they share one time-out and one notice', async () => {
   const { api, trash } = await openTrash()
-  const pictures = Array.from({ length: 101 }, (_, at) => ({ id: `${at}`, deletedAt: '1' }))
+  const pictures = Array.from({ length: 201 }, (_, at) => ({ id: `${at}`, deletedAt: '1' }))
   api.images.trashed = async () => pictures
   await trash.load()
+  const last = Promise.withResolvers<void>()
+  api.images.purge.mockImplementation(async entries => {
+    if (entries.length === 1) last.resolve()
+    await last.promise
+    return { purged: [], skipped: entries.length === 1 ? [] : ['0'], pending: ['200'] }
+  })
   await trash.purge(trash.state.rows!)
   const asked: unknown[][] = api.images.purge.mock.calls.map(([entries]) => entries)
-  expect(asked.map(entries => entries.length)).toEqual([100, 1])
-  expect(asked[1]).toEqual([{ id: '100', seenDeletedAt: '1' }])
+  expect(asked.map(entries => entries.length)).toEqual([100, 100, 1])
+  expect(asked[2]).toEqual([{ id: '200', seenDeletedAt: '1' }])
+  expect(trash.state.notice).toContain('다른 기기에서 바뀐')
 })
 
 test('a skipped picture stays with a notice; a purged one disappears before its row is deleted', async () => {
