@@ -82,14 +82,14 @@ export class SqliteItemRepo {
   }
 
   /** The live items that meet a condition, in no particular order: all of them, or those among `ids`. */
-  listWhere({ sql, params }: Condition, ids: string[] | null): Promise<Item[]> {
-    const live = `${ITEMS} WHERE deleted_at IS NULL AND ${sql}`
-    if (!ids) return this.items(live, ...params)
-    return this.items(`${live} AND id IN (SELECT value FROM json_each(?))`, ...params, JSON.stringify(ids))
+  listWhere(condition: Condition, ids: string[] | null): Promise<Item[]> {
+    const { sql, params } = among(condition, ids)
+    return this.items(`${ITEMS} WHERE deleted_at IS NULL AND ${sql}`, ...params)
   }
 
-  /** The ids of the live tasks that meet a condition, the earliest on the calendar first. */
-  async idsByTime({ sql, params }: Condition): Promise<string[]> {
+  /** The ids of the live tasks that meet a condition, the earliest on the calendar first: of all, or among `ids`. */
+  async idsByTime(condition: Condition, ids: string[] | null): Promise<string[]> {
+    const { sql, params } = among(condition, ids)
     const rows = await this.db.getAll<{ id: string }>(
       `SELECT id FROM items
         WHERE deleted_at IS NULL AND ${sql}
@@ -402,6 +402,13 @@ const ITEMS = `
 const TIMEBOX = `id, item_id AS itemId, start_at AS "start", end_at AS "end", created_at AS createdAt,
   updated_at AS updatedAt, deleted_at AS deletedAt, calendar_event_id AS calendarEventId,
   calendar_signature AS calendarSignature`
+
+/** The plus makes SQLite begin with these few ids, not with every item that meets the condition. */
+function among({ sql, params }: Condition, ids: string[] | null): Condition {
+  if (!ids) return { sql, params }
+  const listed = 'id IN (SELECT value FROM json_each(?))'
+  return { sql: `+(${sql}) AND ${listed}`, params: [...params, JSON.stringify(ids)] }
+}
 
 /** An item to be written. A row being updated keeps its state and tags when the record doesn't name them. */
 export type ItemWrite = Omit<Item, 'stateId' | 'tagIds'> & Partial<Pick<Item, 'stateId' | 'tagIds'>>

@@ -11,10 +11,20 @@ const PAGE = 1000
 /** Read in parts, since a common word can be in thousands of tasks. */
 const PART = 100
 
-/** The first pages of the tasks whose title or body has every word, the earliest first. */
-export async function searchTasks(core: ItemCore, search: TaskSearch): Promise<TaskSearchResult> {
+/**
+ * The first pages of the tasks whose title or body has every word, the earliest first; with `since`, only those that
+ * changed after that revision.
+ */
+export async function searchTasks(
+  core: ItemCore,
+  search: TaskSearch,
+  since: number | null = null,
+): Promise<TaskSearchResult> {
+  // Read before the rows: a write in between is then sent twice rather than never.
+  const revision = await core.items.revision()
+  const stale = since === null ? null : await core.items.changedSince(since)
   const words = searchWords(search.query)
-  const ids = await core.items.idsByTime(searchCondition(search))
+  const ids = await core.items.idsByTime(searchCondition(search), stale)
   const wanted = search.pages * PAGE
   const found: CalendarTask[] = []
   for (let at = 0; at < ids.length && found.length <= wanted; at += PART) {
@@ -25,7 +35,9 @@ export async function searchTasks(core: ItemCore, search: TaskSearch): Promise<T
       if (holdsWords(`${task.title}\n${text}`, words)) found.push({ ...calendarTask(task), text })
     }
   }
+  const more = found.length > wanted
+  if (stale && more) return searchTasks(core, search)
   const tasks = found.slice(0, wanted)
   const timeboxes = await core.items.listTimeboxesOf(tasks.map(({ id }) => id))
-  return { tasks, timeboxes, more: found.length > wanted }
+  return { revision, stale, tasks, timeboxes, more }
 }

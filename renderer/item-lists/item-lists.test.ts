@@ -22,7 +22,11 @@ function openWindow({ items }: TestItems) {
       traffic.received += changes.rows.length
       return structuredClone(changes)
     },
-    searchTasks: search => items.searchTasks(search),
+    async searchTasks(search, since) {
+      const found = await items.searchTasks(search, since)
+      traffic.received += found.tasks.length
+      return structuredClone(found)
+    },
   })
   return Object.assign(lists, { traffic })
 }
@@ -156,6 +160,29 @@ test('only changed items are sent, and the others stay the same objects', async 
   const [b, c, a] = await window.readItems()
   expect(a).toMatchObject({ id: 'a', done: true })
   expect([b === first[1], c === first[2], window.traffic.received]).toEqual([true, true, 4])
+})
+
+test('an open search of more than a page gets only what changes, up to its last result', async () => {
+  const app = await openTestItems()
+  const dayOf = (at: number) => addDays('2020-01-01', at)
+  for (let at = 0; at < 1100; at++) await app.addTask(`회의 ${at}`, { dueDate: dayOf(at) })
+  const window = openWindow(app)
+  const search = { query: '회의', where: 'all', pages: 1 }
+  const titles = async () => (await window.readTaskLayer(search)).tasks.map(({ title }) => title)
+  const first = await titles()
+  expect([first.length, window.traffic.received]).toEqual([1000, 1000])
+
+  await app.items.create({ title: '회의록', kind: 'note' })
+  await app.items.setDue('회의 1', dayOf(1050))
+  await app.items.setDue('회의 1099', dayOf(1))
+  await app.items.setDue('회의 999', dayOf(1000))
+  await app.items.remove('회의 2')
+  await app.items.rename('회의 3', '면담')
+  expect(await titles()).toEqual(['회의 0', '회의 1099', ...first.slice(4, 999)])
+  expect(window.traffic.received).toBe(1003)
+
+  await app.db.execute('UPDATE items SET deleted_at = ? WHERE due_date < ?', [dayOf(0), dayOf(1090)])
+  expect(await titles()).toEqual(Array.from({ length: 9 }, (_, at) => `회의 ${1090 + at}`))
 })
 
 test('a note without its body has the same name and preview', async () => {

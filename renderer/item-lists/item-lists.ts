@@ -4,6 +4,7 @@ import type { Timebox } from '#shared/records/timebox.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import { byText } from '../view/order.ts'
 import { KeptList } from './kept-list.ts'
+import { KeptSearch } from './kept-search.ts'
 
 /** Open items of both kinds, then those finished today. Cheap to call again. */
 export const readItems = (): Promise<ItemSummary[]> => windowLists().readItems()
@@ -42,6 +43,7 @@ const MAX_LISTS = 40
 export class ItemLists {
   readonly #api: ItemsApi
   readonly #lists = new Map<string, KeptList<ItemScope>>()
+  #search: { key: string; kept: KeptSearch } | null = null
 
   constructor(api: ItemsApi) {
     this.#api = api
@@ -53,7 +55,7 @@ export class ItemLists {
     this.#list({ of: 'vesk', workspaceId }).read()
 
   async readTaskLayer(wanted: TaskLayerRequest): Promise<TaskLayer> {
-    if ('query' in wanted) return this.#api.searchTasks(wanted)
+    if ('query' in wanted) return this.#searchFor(wanted).read()
     const { first, end } = wanted
     const list = this.#list({ of: 'days', first, end })
     const [{ placed, timeboxes }, unscheduled] = await Promise.all([
@@ -61,6 +63,13 @@ export class ItemLists {
       wanted.unscheduled ? this.#list({ of: 'unscheduled' }).read() : [],
     ])
     return { tasks: unscheduled.length > 0 ? merged(unscheduled, placed) : placed, timeboxes }
+  }
+
+  /** Only the newest search is kept. */
+  #searchFor(search: TaskSearch): KeptSearch {
+    const key = JSON.stringify(search)
+    if (this.#search?.key !== key) this.#search = { key, kept: new KeptSearch(this.#api, search) }
+    return this.#search.kept
   }
 
   #list<Scope extends ItemScope>(scope: Scope): KeptList<Scope> {

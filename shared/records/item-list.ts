@@ -90,6 +90,10 @@ export interface TaskSearch {
 }
 
 export interface TaskSearchResult {
+  /** The state of the data that was searched. A window passes it back to get only what changed. */
+  revision: number
+  /** The ids to drop from the earlier result before `tasks` are added; null to drop all. */
+  stale: string[] | null
   tasks: CalendarTask[]
   timeboxes: Timebox[]
   /** There is another page. */
