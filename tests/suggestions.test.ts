@@ -49,7 +49,7 @@ function refuseNext(path: string, error: string): () => boolean {
 }
 
 test('a task is recommended after consent and charged once, and never for records that have changed', async () => {
-  const SELECT = '/ai/resume/select'
+  const [SELECT, EXPLAIN] = ['/ai/resume/select', '/ai/resume/explain']
   const { cloud } = account
   const guidance = page.getByRole('region', { name: 'AI 재개 안내' })
   const consent = guidance.getByRole('region', { name: 'AI 전송 확인' })
@@ -57,6 +57,7 @@ test('a task is recommended after consent and charged once, and never for record
   await button(guidance, '추천할 작업 없음').waitFor()
   await addTask('표지 시안')
 
+  cloud.setCredits(ME, { used: 99 })
   const arrived = refuseNext(SELECT, '요청이 너무 잦습니다')
   await button(guidance, '이어서 할 작업 추천').click()
   await button(consent, '전송할 근거 1개 확인 · 제1호').click()
@@ -67,7 +68,12 @@ test('a task is recommended after consent and charged once, and never for record
   cloud.faults.dropAnswer(SELECT)
   await button(consent, '같은 요청 확인').click()
   await alert(guidance, LOST)
-  await button(consent, '같은 요청 확인').click()
+  // The lost answer took the last credit, and is still offered after the panel was closed.
+  await button(page, '최근 기록과 자료').click()
+  await button(page, '최근 기록과 자료').click()
+  await button(guidance, '이어서 할 작업 추천').click()
+  await consent.getByText('두 번 차감하지 않습니다').waitFor()
+  await button(consent, '동의하고 추천받기 · 1 크레딧').click()
   await button(guidance, '작업 열기').waitFor()
   expect(charged(SELECT)).toBe(1)
 
@@ -79,13 +85,25 @@ test('a task is recommended after consent and charged once, and never for record
   await button(consent, '취소').click()
   await button(guidance, '기록 요약 보기').click()
   await consent.getByText('요약할 때 참고할 작업: 표지 시안').waitFor()
+  // The panel is closed when the answer comes.
+  const working = cloud.faults.hold(EXPLAIN)
+  await button(consent, /^동의하고/).click()
+  const finish = await working
+  await button(page, '최근 기록과 자료').click()
+  await guidance.waitFor({ state: 'detached' })
+  finish()
+  const prepare = (vesk: string) => orvanel.resume.prepare(vesk, 'explain').catch(() => null)
+  await expect.poll(() => elsewhere.evaluate(prepare, vesk)).toMatchObject({ usage: { unanswered: true } })
+  await button(page, '최근 기록과 자료').click()
+  await button(guidance, '기록 요약 보기').click()
   await button(consent, /^동의하고/).click()
   await button(guidance, '현재 작업·노트 · 근거 1개').click()
+  expect(charged(EXPLAIN)).toBe(1)
   await button(guidance, '원본 열기').click()
   await expect.poll(() => page.getByRole('textbox', { name: '제목' }).inputValue()).toBe('표지 시안')
   await button(page, '닫기').click()
 
-  await button(guidance, '다시 추천받기').click()
+  await button(guidance, '이어서 할 작업 추천').click()
   const held = cloud.faults.hold(SELECT)
   await button(consent, /^동의하고/).click()
   const goOn = await held

@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
-import type { Clock } from '#main/clock.ts'
-import type { Queryable } from '#main/database/queryable.ts'
 import {
   captureInput,
   readCaptureClassification,
@@ -15,25 +13,20 @@ import type {
   CaptureDestination,
   CaptureDraft,
 } from '#shared/records/ai.ts'
-import { type Held, Offers, whilePending } from './offers.ts'
-import { type AiDeps, requestUsage, requireSignedIn } from './request.ts'
+import { type Held, type OfferDeps, Offers, whilePending } from './offers.ts'
+import { requestUsage, requireSignedIn } from './request.ts'
 
 const PATH = '/ai/capture-classification'
 
-export interface CaptureClassificationDeps extends AiDeps {
-  db: Queryable
-  clock: Clock
-}
-
 /** Asks the server, once the user has agreed, which vesk or section fits a line typed in the quick-add window. */
 export class DesktopCaptureClassification {
-  private readonly deps: CaptureClassificationDeps
+  private readonly deps: OfferDeps
   private readonly offers: Offers<CaptureClassificationOffer>
   private firstOwner: string | undefined
 
-  constructor(deps: CaptureClassificationDeps) {
+  constructor(deps: OfferDeps) {
     this.deps = deps
-    this.offers = new Offers(deps.clock)
+    this.offers = new Offers(deps)
   }
 
   /** Shows what would be sent and what it would cost. Nothing leaves the device yet. */
@@ -56,7 +49,10 @@ export class DesktopCaptureClassification {
       this.offers.drop(offer.id)
       throw error
     }
-    return offer
+    return {
+      ...offer,
+      usage: await this.offers.markRepeat(usage, owner, PATH, { input: captureInput(offer) }),
+    }
   }
 
   async suggest(id: string): Promise<CaptureClassification> {
@@ -64,11 +60,9 @@ export class DesktopCaptureClassification {
     if (offer.pending) throw refusal('aVeskSuggestionIsInProgress')
     return whilePending(offer, async () => {
       const request = { id, quote: offer.usage.quote, input: captureInput(offer) }
-      const answer = await this.offers.send(this.deps, offer, PATH, request, async () => {
+      const answer = await this.offers.send(offer, PATH, request, async () => {
         if ((await this.current(id)) !== offer) throw refusal('requestANewSuggestion')
       })
-      // The answer is paid for, so it counts even if the offer has expired meanwhile.
-      await this.unchanged(this.offers.get(id))
       return readCaptureClassification(answer, offer.destinations)
     })
   }
@@ -77,13 +71,9 @@ export class DesktopCaptureClassification {
     this.offers.drop(id)
   }
 
-  /** The offer, if it may still be sent. */
-  private async current(id: string) {
-    return this.unchanged(this.offers.live(id, this.owner()))
-  }
-
-  /** Refuses an offer that no longer exists, or whose destinations have changed. */
-  private async unchanged(offer: Held<CaptureClassificationOffer> | undefined) {
+  /** Refuses an offer that may no longer be sent, or whose destinations have changed. */
+  private async current(id: string): Promise<Held<CaptureClassificationOffer>> {
+    const offer = this.offers.live(id, this.owner())
     if (!offer) throw refusal('reviewTheInputAndVeskListAgain')
     const destinations = await this.destinations(offer.kind)
     const same =

@@ -19,6 +19,7 @@ export const aiChannels = ({ backgroundAi, resume, captureClassification, noteTa
     context: calls(resume, 'context'),
     prepare: calls(resume, 'prepare'),
     generate: calls(resume, 'generate', foreground),
+    release: calls(resume, 'release'),
   },
   captureClassification: {
     prepare: calls(captureClassification, 'prepare'),

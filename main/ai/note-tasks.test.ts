@@ -57,6 +57,18 @@ test('a lost answer is not charged again, by the same panel later or by another 
   expect(charged()).toEqual([1])
 })
 
+test('an answer is not charged again if the rest of the note changed before it came', async () => {
+  const { noteTasks, items, note, offer, charged, meanwhile } = await withNote()
+  const { id } = await noteTasks.quote(offer.id)
+  const edit = () => items.setText(note.id, note.title, BODY.replace('비밀', '공개'))
+  await expect(meanwhile(PATH, () => noteTasks.suggest(offer.id, id), edit)).rejects.toThrow(CHANGED)
+  await noteTasks.release(offer.id)
+  const range = { start: offer.offset, end: offer.offset + offer.body.length }
+  const again = await noteTasks.prepare(note.id, range)
+  expect(await noteTasks.suggest(again.id, (await noteTasks.quote(again.id)).id)).toEqual([2])
+  expect(charged()).toEqual([1])
+})
+
 test('thirty sentences of one long paragraph take little more time than one', async () => {
   const { noteTasks, items, vesk } = await withNote()
   const sentence = '**표지**를 골라야 한다. '

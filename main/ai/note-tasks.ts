@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Clock } from '#main/clock.ts'
 import { SqliteKvRepo } from '#main/database/kv.ts'
-import type { Queryable } from '#main/database/queryable.ts'
 import { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { ItemService } from '#main/items/item-service.ts'
 import { type NoteRange, noteRange } from '#main/items/note-range.ts'
@@ -27,16 +25,14 @@ import type {
 import type { Item } from '#shared/records/item.ts'
 import { hasKeys, isUuid } from '#shared/records/reading.ts'
 import { readChoices, readChosen } from './note-task-input.ts'
-import { type Held, Offers, whilePending } from './offers.ts'
-import { type AiDeps, requestUsage } from './request.ts'
+import { type Held, type OfferDeps, Offers, whilePending } from './offers.ts'
+import { requestUsage } from './request.ts'
 
 const PATH = '/ai/note-tasks'
 const RECEIPT = 'note-task-batch:'
 
-export interface NoteTasksDeps extends AiDeps {
-  db: Queryable
+export interface NoteTasksDeps extends OfferDeps {
   items: Pick<ItemService, 'extract'>
-  clock: Clock
 }
 
 interface Offer {
@@ -63,7 +59,7 @@ export class DesktopNoteTasks {
     this.deps = deps
     this.repo = new SqliteItemRepo(deps.db)
     this.kv = new SqliteKvRepo(deps.db)
-    this.offers = new Offers(deps.clock)
+    this.offers = new Offers(deps)
   }
 
   /** Splits the note, or a range of it, into sentences. */
@@ -90,12 +86,13 @@ export class DesktopNoteTasks {
     const offer = this.offer(id)
     if (offer.pending) throw refusal('findingAICandidates')
     await this.current(offer)
-    noteTaskRequest(readNoteTaskInput(noteTaskInput(offer.context)))
+    const input = noteTaskInput(offer.context)
+    noteTaskRequest(readNoteTaskInput(input))
     const usage = await requestUsage(this.deps, PATH)
     await this.current(offer)
     if (offer.pending) throw refusal('findingAICandidates')
     offer.ai = { id: randomUUID(), quote: usage.quote }
-    return { id: offer.ai.id, usage }
+    return { id: offer.ai.id, usage: await this.offers.markRepeat(usage, offer.owner, PATH, { input }) }
   }
 
   /** Answers the indexes of the chosen passages among the offer's candidates. */
@@ -110,8 +107,7 @@ export class DesktopNoteTasks {
     return whilePending(offer, async () => {
       await check()
       const request = { ...ai, input: noteTaskInput(context) }
-      const answer = await this.offers.send(this.deps, offer, PATH, request, check)
-      await check()
+      const answer = await this.offers.send(offer, PATH, request, check)
       const chosen = readChosen(answer, context)
       // The answer is paid for, and useful only while tasks can still be added.
       this.offers.renew(offer)

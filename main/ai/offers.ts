@@ -1,9 +1,22 @@
 import type { Clock } from '#main/clock.ts'
+import { SqliteKvRepo } from '#main/database/kv.ts'
+import type { Queryable } from '#main/database/queryable.ts'
 import { sha256Hex } from '#shared/body/hash.ts'
+import type { AiUsage } from '#shared/records/ai.ts'
 import { type AiDeps, isFinalRefusal, requestAi } from './request.ts'
 
 const LIFETIME_MS = 10 * 60_000
 const MAX_OFFERS = 16
+const UNANSWERED = 'ai-unanswered:'
+/** Bounded, in case the server has stored a failure under an id, and would repeat it for ever. */
+const REPEATED_FOR_MS = 24 * 3600_000
+
+export interface OfferDeps extends AiDeps {
+  db: Queryable
+  clock: Clock
+  /** False while the app quits: nobody reads an answer that comes then. */
+  inUse(): boolean
+}
 
 /** An offer, held in the main process from showing it for consent until its answer has come. */
 export type Held<Offer> = Offer & {
@@ -15,26 +28,36 @@ export type Held<Offer> = Offer & {
   unanswered: boolean
 }
 
-/** A paid request: what is asked, the id under which the server charges it once, and the price agreed to. */
-interface PaidRequest {
-  id: string
-  quote: string
+interface Asked {
   input: object
   taskId?: string | null
 }
 
+/** A paid request: what is asked, the id under which the server charges it once, and the price agreed to. */
+interface PaidRequest extends Asked {
+  id: string
+  quote: string
+}
+
+/** A request whose answer the user hasn't got, as it is stored, with the time at which it was first sent. */
+interface Unanswered {
+  id: string
+  at: number
+}
+
 /**
  * The open offers of one feature, in memory only. An offer can be sent for the first time within ten minutes;
- * after that, it stays until its answer has come, which has been paid for.
+ * after that, it stays until its answer has come, which has been paid for. The ids of requests whose answers the user
+ * hasn't got are stored, so they outlast their offers and the app.
  */
 export class Offers<Offer extends object> {
-  private readonly clock: Clock
+  private readonly deps: OfferDeps
+  private readonly kv: SqliteKvRepo
   private readonly held = new Map<string, Held<Offer>>()
-  /** The ids of requests whose answers the user hasn't got, by what they ask. They outlast their offers. */
-  private readonly unseen = new Map<string, string>()
 
-  constructor(clock: Clock) {
-    this.clock = clock
+  constructor(deps: OfferDeps) {
+    this.deps = deps
+    this.kv = new SqliteKvRepo(deps.db)
   }
 
   get full(): boolean {
@@ -43,13 +66,13 @@ export class Offers<Offer extends object> {
 
   /** Replacing an offer keeps its position in the order of age. */
   hold(key: string, owner: string, offer: Offer): void {
-    const expires = this.clock.now().getTime() + LIFETIME_MS
+    const expires = this.now() + LIFETIME_MS
     this.held.set(key, { ...offer, owner, expires, pending: false, unanswered: false })
   }
 
   /** Restarts an offer's ten minutes. */
   renew(held: Held<Offer>): void {
-    held.expires = this.clock.now().getTime() + LIFETIME_MS
+    held.expires = this.now() + LIFETIME_MS
   }
 
   get(key: string): Held<Offer> | undefined {
@@ -60,7 +83,7 @@ export class Offers<Offer extends object> {
   live(key: string, owner: string): Held<Offer> | undefined {
     const held = this.held.get(key)
     if (held?.owner !== owner) return undefined
-    return held.unanswered || this.clock.now().getTime() < held.expires ? held : undefined
+    return held.unanswered || this.now() < held.expires ? held : undefined
   }
 
   drop(key: string): void {
@@ -77,37 +100,54 @@ export class Offers<Offer extends object> {
     if (oldest) this.drop(oldest[0])
   }
 
+  /** Adds to an offer's usage whether the same was asked before without the user getting an answer. */
+  async markRepeat(usage: AiUsage, owner: string, path: string, asked: Asked): Promise<AiUsage> {
+    const earlier = await this.earlierId(keyOf(owner, path, asked))
+    return earlier === null ? usage : { ...usage, unanswered: true }
+  }
+
   /**
-   * Sends an offer's paid request, unless `check` refuses. What was asked before without the user getting an answer,
-   * even from another offer, is asked again under the same id, so that it is charged once.
+   * Sends an offer's paid request. `check` may refuse to send it, and refuse the answer. What was asked before without
+   * the user getting an answer, even from another offer or before a restart, is asked again under the same id, so that
+   * it is charged once.
    */
   async send(
-    deps: AiDeps,
     held: Held<Offer>,
     path: string,
     request: PaidRequest,
     check: () => Promise<unknown>,
   ): Promise<unknown> {
-    const { id, quote, ...asked } = request
-    const question = sha256Hex(JSON.stringify([held.owner, path, asked]))
-    const earlier = this.unseen.get(question)
-    const settle = () => {
+    const key = keyOf(held.owner, path, request)
+    const earlier = await this.earlierId(key)
+    const id = earlier ?? request.id
+    const settle = async () => {
+      await this.kv.del(key)
       held.unanswered = false
-      this.unseen.delete(question)
     }
     try {
-      const answer = await requestAi(deps, path, { ...request, id: earlier ?? id }, async () => {
+      const answer = await requestAi(this.deps, path, { ...request, id }, async () => {
         await check()
+        if (!earlier) await this.kv.set(key, JSON.stringify({ id, at: this.now() } satisfies Unanswered))
         held.unanswered = true
-        this.unseen.set(question, earlier ?? id)
       })
-      // The offer no longer exists: its window was closed while the server worked.
-      if ([...this.held.values()].includes(held)) settle()
+      await check()
+      if (this.deps.inUse()) await settle()
       return answer
     } catch (error) {
-      if (isFinalRefusal(error, earlier !== undefined)) settle()
+      if (isFinalRefusal(error, earlier !== null)) await settle()
       throw error
     }
+  }
+
+  private async earlierId(key: string): Promise<string | null> {
+    const stored = await this.kv.get(key)
+    if (stored === null) return null
+    const { id, at }: Unanswered = JSON.parse(stored)
+    return this.now() - at < REPEATED_FOR_MS ? id : null
+  }
+
+  private now(): number {
+    return this.deps.clock.now().getTime()
   }
 }
 
@@ -120,3 +160,7 @@ export async function whilePending<Result>(held: Held<object>, send: () => Promi
     held.pending = false
   }
 }
+
+/** The stored key of a question. It contains only a hash: what is asked is never stored. */
+const keyOf = (owner: string, path: string, { input, taskId = null }: Asked): string =>
+  UNANSWERED + sha256Hex(JSON.stringify([owner, path, input, taskId]))

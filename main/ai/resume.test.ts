@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { resumeInput } from '#shared/ai/resume-input.ts'
-import { ME, openTestAi } from '#tests/support/ai.ts'
+import { ME, openTestAi, type TestAi } from '#tests/support/ai.ts'
+import { buildAi } from './build.ts'
 
 const SELECT = '/ai/resume/select'
 const CHANGED = '근거가 바뀌었습니다. 전송할 자료를 다시 확인하세요'
@@ -55,6 +56,33 @@ test('a lost answer can be requested again hours later, and a new offer isn’t 
   // Once it has been seen, another recommendation is another request.
   await anew()
   expect(charged()).toEqual([1, 1])
+})
+
+test('a request that the server keeps failing is given up after a day, and asked anew', async () => {
+  const { cloud, resume, vesk, sent, pass } = await withTask()
+  for (const minutes of [0, 23 * 60, 2 * 60]) {
+    pass(minutes)
+    const { id } = await resume.prepare(vesk, 'select')
+    void cloud.faults.refuse(SELECT, 500, { error: '실패했습니다' })
+    await expect(resume.generate(vesk, id)).rejects.toThrow('실패했습니다')
+  }
+  const [first, second, third] = sent().map(({ id }) => id)
+  expect([second === first, third === first]).toEqual([true, false])
+})
+
+test.each([
+  { event: 'its panel has closed', leave: ({ resume, vesk }: TestAi) => resume.release(vesk) },
+  {
+    event: 'the app has begun to quit',
+    leave: ({ deps }: TestAi) => Object.assign(deps, { inUse: () => false }),
+  },
+])('an answer that comes after $event is not charged again', async ({ leave }) => {
+  const { agree, ...ai } = await withTask()
+  await ai.meanwhile(SELECT, agree, () => leave(ai)).catch(() => {})
+  const { resume } = buildAi({ ...ai.deps, inUse: () => true })
+  const anew = async () => resume.generate(ai.vesk, (await resume.prepare(ai.vesk, 'select')).id)
+  expect(await anew()).toMatchObject({ action: 'select' })
+  expect(ai.charged()).toEqual([1])
 })
 
 test('a balance that changed after the offer is not charged', async () => {

@@ -1,23 +1,23 @@
 import { randomUUID } from 'node:crypto'
-import type { Clock } from '#main/clock.ts'
-import type { Queryable } from '#main/database/queryable.ts'
 import type { SqliteTaskStateRepo } from '#main/task-states/task-state-repository.ts'
 import { resumeCandidates, resumeInput } from '#shared/ai/resume-input.ts'
 import { readResumeResult } from '#shared/ai/resume-result.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ResumeAction, ResumeContext, ResumeOffer, ResumeResult } from '#shared/records/ai.ts'
-import { type Held, Offers, whilePending } from './offers.ts'
-import { type AiDeps, requestUsage, requireSignedIn, signedInUser } from './request.ts'
+import { type Held, type OfferDeps, Offers, whilePending } from './offers.ts'
+import { requestUsage, requireSignedIn, signedInUser } from './request.ts'
 import { resumeContext } from './resume-context.ts'
 
-export interface ResumeDeps extends AiDeps {
-  db: Queryable
+export interface ResumeDeps extends OfferDeps {
   deviceId: string
   states: Pick<SqliteTaskStateRepo, 'list'>
-  clock: Clock
 }
 
-type Offer = Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> & { quote: string }
+interface Offer extends Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> {
+  quote: string
+  /** Its panel was closed while the request was running. */
+  closed?: boolean
+}
 
 /** Shows a vesk's recent records and, once the user has agreed, has the server choose a task or summarise them. */
 export class DesktopResume {
@@ -27,7 +27,7 @@ export class DesktopResume {
 
   constructor(deps: ResumeDeps) {
     this.deps = deps
-    this.offers = new Offers(deps.clock)
+    this.offers = new Offers(deps)
   }
 
   context(workspaceId: string): Promise<ResumeContext> {
@@ -40,7 +40,7 @@ export class DesktopResume {
     if (action !== 'select' && action !== 'explain') throw refusal('checkTheResumeRequest')
     this.refuseWhileGenerating(workspaceId)
     const owner = this.owner()
-    const usage = await requestUsage(this.deps, `/ai/resume/${action}`)
+    const usage = await requestUsage(this.deps, pathOf(action))
     const context = await this.context(workspaceId)
     const input = resumeInput(context)
     if (signedInUser(this.deps) !== owner) throw refusal('theAccountHasChanged')
@@ -57,7 +57,11 @@ export class DesktopResume {
     const taskId = action === 'explain' && previous?.revision === revision ? previous.taskId : null
     const offer = { id: randomUUID(), revision, action, taskId }
     this.offers.hold(workspaceId, owner, { ...offer, quote: usage.quote })
-    return { ...offer, input, usage }
+    return {
+      ...offer,
+      input,
+      usage: await this.offers.markRepeat(usage, owner, pathOf(action), { input, taskId }),
+    }
   }
 
   async generate(workspaceId: string, offerId: string): Promise<ResumeResult> {
@@ -68,28 +72,37 @@ export class DesktopResume {
 
     return whilePending(offer, async () => {
       const { id, quote, action } = offer
-      const beforeSend = () => this.recheck(workspaceId, offer, () => this.offers.live(workspaceId, owner))
-      const input = resumeInput(await beforeSend())
+      offer.closed = false
+      const recheck = () => this.recheck(workspaceId, offer)
+      const input = resumeInput(await recheck())
       const taskId = action === 'explain' ? offer.taskId : null
       const request = { id, quote, input, taskId }
-      const answer = await this.offers.send(this.deps, offer, `/ai/resume/${action}`, request, beforeSend)
-      // The answer is paid for, so it counts even if the offer has expired meanwhile.
-      await this.recheck(workspaceId, offer, () => this.offers.get(workspaceId))
-
+      const answer = await this.offers.send(offer, pathOf(action), request, recheck)
       const result = readResumeResult(answer, action, input)
       if (result.action === 'select') offer.taskId = result.taskId
       return result
     })
   }
 
-  /** Reads the records again. If they have changed or `held` no longer finds the offer, the offer is dropped. */
-  private async recheck(workspaceId: string, offer: Held<Offer>, held: () => Offer | undefined) {
+  /** Called when the vesk's panel closes: it won't show the answer of a running request. */
+  async release(workspaceId: string): Promise<void> {
+    const offer = this.offers.get(workspaceId)
+    if (offer?.pending) offer.closed = true
+  }
+
+  /** Reads the records again. If they have changed or the offer may no longer be sent, it is dropped. */
+  private async recheck(workspaceId: string, offer: Held<Offer>) {
     const context = await this.context(workspaceId)
-    if (signedInUser(this.deps) === offer.owner && context.revision === offer.revision && held() === offer) {
-      return context
+    const same =
+      signedInUser(this.deps) === offer.owner &&
+      context.revision === offer.revision &&
+      this.offers.live(workspaceId, offer.owner) === offer
+    if (!same) {
+      this.offers.drop(workspaceId)
+      throw refusal('theSourcesChangedReviewTheMaterialsToSendAgain')
     }
-    this.offers.drop(workspaceId)
-    throw refusal('theSourcesChangedReviewTheMaterialsToSendAgain')
+    if (offer.closed) throw refusal('reviewTheMaterialsAndCreditsAgain')
+    return context
   }
 
   private owner(): string {
@@ -100,3 +113,5 @@ export class DesktopResume {
     if (this.offers.get(workspaceId)?.pending) throw refusal('resumeGuidanceIsBeingGenerated')
   }
 }
+
+const pathOf = (action: ResumeAction) => `/ai/resume/${action}`

@@ -1,6 +1,7 @@
-import { useId, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { resumeCandidates, resumeEvidence } from '#shared/ai/resume-input.ts'
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import type { ResumeAction, ResumeContext, ResumeNote, ResumeOffer } from '#shared/records/ai.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -30,6 +31,12 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
   const refocus = useRefocus()
   const eligibilityId = useId()
 
+  const { workspaceId } = context
+  useEffect(
+    () => () => void orvanel.resume.release(workspaceId).catch(logFailure('releasing a resume offer')),
+    [workspaceId],
+  )
+
   const evidence = resumeEvidence(context)
   const eligible = resumeCandidates({ evidence }).length > 0
 
@@ -38,7 +45,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
       setOffer(null)
       setNotes(null)
       if (action === 'select') setRecommendation(null)
-      const prepared = await orvanel.resume.prepare(context.workspaceId, action)
+      const prepared = await orvanel.resume.prepare(workspaceId, action)
       if (prepared.revision !== context.revision) {
         throw new Error(t('resumeAiPanel.theSourcesChangedReloadRecentRecords'))
       }
@@ -49,7 +56,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
 
   const agree = ({ id }: ResumeOffer) =>
     write(async () => {
-      const result = await orvanel.resume.generate(context.workspaceId, id)
+      const result = await orvanel.resume.generate(workspaceId, id)
       if (result.action === 'select') setRecommendation(result)
       else setNotes(result.notes)
       setOffer(null)
