@@ -7,6 +7,7 @@ afterEach(() => vi.useRealTimers())
 
 test('when a periodic run fails or is skipped, the next one does its work', async () => {
   vi.useFakeTimers()
+  using logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const names = vi.fn(async () => {})
   const purgeExpired = vi.fn(async () => {})
   const idle = async () => {}
@@ -28,4 +29,5 @@ test('when a periodic run fails or is skipped, the next one does its work', asyn
   expect(purgeExpired).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1)
   expect(purgeExpired).toHaveBeenCalledOnce()
+  expect(logged).toHaveBeenCalledOnce()
 })
