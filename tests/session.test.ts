@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startApp } from './support/app.ts'
-import { rememberAccount } from './support/signed-in.ts'
-import { folderForFile } from './support/test-folder.ts'
+import { rememberAccount, startSignedIn } from './support/signed-in.ts'
+import { folderForFile, folderForTest } from './support/test-folder.ts'
 
 const userData = folderForFile()
 
@@ -51,4 +51,37 @@ test('a session that ends elsewhere is closed in the window, and its unsaved log
   const drafts = () => page.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => content))
   await expect.poll(drafts).toEqual([expect.stringContaining('여는 글')])
   await button('시작').waitFor()
+})
+
+test('a task can be chosen right after another one, in the main window and in the floating timer', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  const id = await page.evaluate(async () => {
+    const vesk = await orvanel.workspaces.create('봄호 편집')
+    for (const title of ['차례', '여는 글']) await orvanel.items.create({ title, workspaceId: vesk.id })
+    return (await orvanel.sessions.start(vesk.id)).session.id
+  })
+  await app.restart()
+  const main = await app.window()
+  await main.getByRole('button', { name: '계속', exact: true }).click()
+  await main.getByRole('button', { name: '타이머 플로팅' }).click()
+  // The windows read the session again after each choice, here slowly.
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    ipcMain.answer = async (...request) => {
+      if (request[0] === 'sessions:active') await new Promise(done => setTimeout(done, 200))
+      return answer(...request)
+    }
+  })
+  const recorded = () =>
+    main.evaluate(async id => (await orvanel.sessions.get(id))!.taskIntervals!.map(({ title }) => title), id)
+  const chosen: string[] = []
+  for (const window of [main, await app.window('floating')]) {
+    for (const label of ['차례', '여는 글']) {
+      await window.getByLabel('시간을 기록할 작업').selectOption({ label })
+      chosen.push(label)
+    }
+    await expect.poll(recorded).toEqual(chosen)
+    expect(await window.getByRole('alert').allInnerTexts()).toEqual([])
+  }
 })

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
+import type { Session } from '#shared/records/session.ts'
 import { isReady } from '../account/ready.ts'
 import { LeaveNotice } from '../drafts/LeaveNotice.tsx'
 import { LostDraftNotice } from '../drafts/LostDraftNotice.tsx'
@@ -88,9 +89,9 @@ export function FloatingApp() {
     orvanel.floating.close().catch(showError)
   }
   /** Clears the error, since the change may have solved the problem. */
-  const changed = () => {
+  const changed = (session?: Session) => {
     setError('')
-    content.reload()
+    content.reload(session)
   }
   return (
     <SessionClock startedAt={content.session?.startedAt}>

@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
+import type { Session } from '#shared/records/session.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { ImageCard } from '../images/ImageCard.tsx'
 import { Elapsed } from '../session/clock.tsx'
@@ -12,7 +13,8 @@ interface FloatingContentProps {
   target: FloatingTarget
   content: Content
   disabled: boolean
-  onChanged: () => void
+  /** Receives the session if that was changed. */
+  onChanged: (session?: Session) => void
   /** Shows the content in the main window. With `stopTimer`, also opens the stop prompt of the session. */
   onReveal: (stopTimer: boolean) => void
   onClose: () => void
@@ -37,7 +39,7 @@ export function FloatingContent({
         floating
         conflict={conflict}
         onOpenConflicts={() => onReveal(false)}
-        onChanged={onChanged}
+        onChanged={() => onChanged()}
         onClose={onClose}
       />
     )

@@ -24,13 +24,21 @@ const NOT_LOADED: Content = { workspaces: [], item: null, conflict: null, sessio
 export function useFloatingContent(
   target: FloatingTarget | null,
   paused: boolean,
-): Content & { error: string; reload: () => void } {
-  const { value, error, reload } = useRead(() => read(target!), [target], {
+): Content & { error: string; reload: (stored?: Session) => void } {
+  const { value, error, reload, setValue } = useRead(() => read(target!), [target], {
     tables: SHOWN,
     onFocus: true,
     enabled: target !== null && !paused,
   })
-  return { ...(value ?? NOT_LOADED), error, reload }
+  return {
+    ...(value ?? NOT_LOADED),
+    error,
+    reload(stored) {
+      // Shown at once, since the user may make the next choice before the read has answered.
+      if (stored) setValue(shown => shown && { ...shown, session: stored })
+      void reload()
+    },
+  }
 }
 
 async function read(target: FloatingTarget): Promise<Content> {

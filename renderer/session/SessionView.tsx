@@ -40,7 +40,8 @@ export interface SessionViewProps {
   target?: HTMLElement | null
   /** Opens the session's page; absent while that is shown. */
   onReturn?: () => void
-  onSessionChanged: () => void
+  /** Receives the session as a write has stored it. */
+  onSessionChanged: (session: Session) => void
   /** Opens the rhythm settings, with a new rhythm if `create` is true. */
   onManageRhythms: (create: boolean) => void
   onContinue: () => void

@@ -348,7 +348,9 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           itemRev={itemRev}
           target={onSessionPage ? headSlot : awayBar}
           onReturn={onSessionPage ? undefined : sessions.returnToSession}
-          onSessionChanged={() => lists.refreshActive().catch(logFailure('reading the active session'))}
+          onSessionChanged={changed =>
+            lists.showActive(changed).catch(logFailure('reading the active session'))
+          }
           onManageRhythms={create =>
             store.set({ rhythmRequest: { create, key: Date.now() }, settingsOpen: true })
           }

@@ -1,5 +1,6 @@
 import { dateKey } from '#shared/dates/date-key.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
+import type { Session } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { refreshCatalog } from '../catalog/catalog.ts'
 import { currentVisit } from '../navigation/history.ts'
@@ -75,6 +76,12 @@ export class Lists {
     if (session && session.id === now.session?.id) this.#keep({ session })
     // Only if it was shown before the read, since a newer one may have started after the answer.
     if (!session && shown && shown.id === now.session?.id) this.#store.set(noSession)
+  }
+
+  /** Shows the session as a write has stored it, and reads it again, since reads in progress may be older. */
+  showActive(session: Session): Promise<void> {
+    if (session.id === this.#store.get().session?.id) this.#keep({ session })
+    return this.refreshActive()
   }
 
   /** Never rejects. After a failure, the last plan stays until it can be read again. */
