@@ -61,11 +61,13 @@ test('failures after the first lists are read do not stop the start', async () =
     'updates:status',
     'plan:today',
   ]
+  using logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { boot, state } = openMainWindow(Object.fromEntries(names.map(name => [name, fail])))
   await boot()
   await settle()
   expect(state()).toMatchObject({ loaded: true, bootError: null })
   expect(state().calendarError).toContain('Google Calendar')
+  expect(logged).toHaveBeenCalledTimes(3)
 })
 
 test('a session left open by the last launch opens the recovery prompt, unless an update interrupted it', async () => {
