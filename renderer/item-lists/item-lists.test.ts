@@ -123,15 +123,15 @@ test.each([1, 2, 3])('kept lists always equal a full read after random changes (
       tasks.filter(task => inRange(task) || (!task.done && !(task.dueDate && task.startTime))),
     )
 
-    const found = tasks
-      .filter(task => daysOf(task).length > 0 && /보고(\*\*)?서/.test(task.title + task.body))
-      .sort((a, b) => byText(daysOf(a)[0]!, daysOf(b)[0]!) || byText(a.id, b.id))
-    const search = { query: ' 보고서 ', where: 'all', pages: 1 }
-    expect(await window.readTaskLayer(search)).toMatchObject({
-      tasks: found.map(({ id, title, updatedAt }) => ({ id, title, updatedAt })),
-      timeboxes: timeboxesOf(found),
-      more: false,
-    })
+    const found = tasks.filter(
+      task => daysOf(task).length > 0 && /보고(\*\*)?서/.test(task.title + task.body),
+    )
+    const results = await window.readTaskLayer({ query: ' 보고서 ', where: 'all', pages: 1 })
+    expect(results.tasks.toSorted(byId)).toMatchObject(
+      found.sort(byId).map(({ id, title, updatedAt }) => ({ id, title, updatedAt })),
+    )
+    expect(results.timeboxes.toSorted(byId)).toEqual(timeboxesOf(found).sort(byId))
+    expect(results.more).toBe(false)
   }
 
   const windows = [openWindow(app), openWindow(app)]
@@ -144,6 +144,8 @@ test.each([1, 2, 3])('kept lists always equal a full read after random changes (
   }
   expect(dateKey(clock.now()) > '2026-03-03', 'several midnights have passed').toBe(true)
 })
+
+const byId = (a: { id: string }, b: { id: string }) => byText(a.id, b.id)
 
 /** The calendar gets a part of each record. All tasks here have a title. */
 const expectSame = (listed: CalendarTask[], whole: Item[]) =>
@@ -162,7 +164,7 @@ test('only changed items are sent, and the others stay the same objects', async 
   expect([b === first[1], c === first[2], window.traffic.received]).toEqual([true, true, 4])
 })
 
-test('an open search of more than a page gets only what changes, up to its last result', async () => {
+test('an open search of more than a page gets only changed tasks, each once, wherever they are moved', async () => {
   const app = await openTestItems()
   const dayOf = (at: number) => addDays('2020-01-01', at)
   for (let at = 0; at < 1100; at++) await app.addTask(`회의 ${at}`, { dueDate: dayOf(at) })
@@ -173,13 +175,12 @@ test('an open search of more than a page gets only what changes, up to its last 
   expect([first.length, window.traffic.received]).toEqual([1000, 1000])
 
   await app.items.create({ title: '회의록', kind: 'note' })
-  await app.items.setDue('회의 1', dayOf(1050))
+  await app.items.setDue('회의 0', dayOf(1050))
   await app.items.setDue('회의 1099', dayOf(1))
-  await app.items.setDue('회의 999', dayOf(1000))
-  await app.items.remove('회의 2')
-  await app.items.rename('회의 3', '면담')
-  expect(await titles()).toEqual(['회의 0', '회의 1099', ...first.slice(4, 999)])
-  expect(window.traffic.received).toBe(1003)
+  await app.items.remove('회의 1')
+  await app.items.rename('회의 2', '면담')
+  expect(await titles()).toEqual([...first.slice(3), '회의 1099', '회의 0'])
+  expect(window.traffic.received).toBe(1002)
 
   await app.db.execute('UPDATE items SET deleted_at = ? WHERE due_date < ?', [dayOf(0), dayOf(1090)])
   expect(await titles()).toEqual(Array.from({ length: 9 }, (_, at) => `회의 ${1090 + at}`))

@@ -21,7 +21,7 @@ export const readTaskLayer = (wanted: TaskLayerRequest): Promise<TaskLayer> =>
 export type TaskLayerRequest = (DayRange & { unscheduled?: boolean }) | TaskSearch
 
 export interface TaskLayer {
-  /** In creation order; those of a search by their time. */
+  /** In creation order; those of a search in any order. */
   tasks: CalendarTask[]
   timeboxes: Timebox[]
   /** A search has found more than these. */

@@ -1,7 +1,5 @@
-import type { CalendarTask, TaskSearch, TaskSearchResult } from '#shared/records/item-list.ts'
-import type { Timebox } from '#shared/records/timebox.ts'
+import type { TaskSearch, TaskSearchResult } from '#shared/records/item-list.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
-import { byText } from '../view/order.ts'
 
 type ItemsApi = Pick<OrvanelApi['items'], 'searchTasks'>
 
@@ -29,22 +27,12 @@ export class KeptSearch {
   }
 }
 
-/** While there are more results than were sent, what is now after the last one waits for the next page. */
+/** A changed task that matches is shown even if it is after those sent so far, so that editing one never hides it. */
 function updated(last: TaskSearchResult, news: TaskSearchResult, stale: Set<string>): TaskSearchResult {
-  const timeboxes = [...last.timeboxes.filter(({ itemId }) => !stale.has(itemId)), ...news.timeboxes]
-  timeboxes.sort((a, b) => byText(a.start, b.start) || byText(a.id, b.id))
-  const end = last.more ? placeIn(last.timeboxes)(last.tasks.at(-1)!) : AFTER_ALL
-  const place = placeIn(timeboxes)
-  const tasks = [...last.tasks.filter(({ id }) => !stale.has(id)), ...news.tasks]
-    .filter(task => place(task) <= end)
-    .sort((a, b) => byText(place(a), place(b)))
-  return { ...news, tasks, timeboxes, more: last.more }
-}
-
-const AFTER_ALL = '~'
-
-/** A search sorts tasks by their date, or else their first timebox, and then by id. */
-function placeIn(timeboxes: Timebox[]): (task: CalendarTask) => string {
-  const starts = new Map(timeboxes.toReversed().map(({ itemId, start }) => [itemId, start]))
-  return ({ id, dueDate }) => `${dueDate ?? starts.get(id)} ${id}`
+  return {
+    ...news,
+    tasks: [...last.tasks.filter(({ id }) => !stale.has(id)), ...news.tasks],
+    timeboxes: [...last.timeboxes.filter(({ itemId }) => !stale.has(itemId)), ...news.timeboxes],
+    more: last.more,
+  }
 }
