@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
 import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
+import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import type { Catalog } from '../catalog/catalog.ts'
 import { ItemLists } from '../item-lists/item-lists.ts'
 import { type BoardDeps, type BoardHost, BoardModel } from './board-model.ts'
@@ -320,4 +321,16 @@ test('folding is stored, except for lists that were unfolded only to show someth
   expect([...(await openBoard()).state.folded]).toEqual(['tasks:'])
   kept.set(`veskCollapsed:${workspaceId}`, '{"not":"a list"}')
   expect([...(await openBoard()).state.folded]).toEqual([])
+})
+
+test('a read that is refused during a leave shows no error, and is repeated if the window stays', async () => {
+  const stay = duringLeave()
+  const board = await openBoard()
+  await add('초고')
+  before.listSections = () => Promise.reject(REFUSED)
+  await board.load()
+  expect([board.state.loadError, tasks(board)]).toEqual([null, []])
+  before = {}
+  stay()
+  await expect.poll(() => tasks(board)).toEqual(['초고'])
 })

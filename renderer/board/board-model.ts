@@ -11,7 +11,7 @@ import type { Flush } from '../navigation/checks.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { keepSame } from '../ui/keep-same.ts'
 import { Model } from '../ui/model.ts'
-import { NewestRead } from '../ui/reading.ts'
+import { NewestRead, repeatsLater } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
 import { byText } from '../view/order.ts'
 import { Composer, type Draft } from './composer.ts'
@@ -178,7 +178,8 @@ export class BoardModel extends Model<BoardState> {
         today: todayKey(),
       })
     } catch (failure) {
-      if (isNewest()) this.set({ loadError: failureText(failure) })
+      if (!isNewest() || repeatsLater(failure, () => isNewest() && this.load())) return
+      this.set({ loadError: failureText(failure) })
     }
   }
 

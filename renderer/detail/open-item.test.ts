@@ -4,6 +4,7 @@ import { docKey, parseDocKey } from '#shared/body/document.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
+import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { FIELDS, type Field, type ItemText, itemText, sameText } from './item-text.ts'
 import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
 
@@ -456,4 +457,21 @@ it('counts a title as saved if the service replaced a character in it', async ()
   await window.detail.flush()
   expect(sameText(window.state.draft!, itemText(await app.stored(window.state.item!.id)))).toBe(true)
   expect(window.state.item!.title).toBe('초\ufffd고')
+})
+
+it('shows no error for a read that is refused during a leave, and reads again if the window stays', async () => {
+  const stay = duringLeave()
+  const { id } = await task()
+  let leaving = false
+  const get = async (id: string) => {
+    if (leaving) throw REFUSED
+    return app.items.get(id)
+  }
+  const window = await show(id, {}, { get })
+  await app.items.rename(id, '새 제목')
+  leaving = true
+  expect([await window.detail.reload(), window.state.error]).toEqual([false, ''])
+  leaving = false
+  stay()
+  await expect.poll(() => window.title).toBe('새 제목')
 })

@@ -6,6 +6,7 @@ import type { Section } from '#shared/records/section.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { failureText } from '../ui/ipc-error.ts'
+import { repeatsLater } from '../ui/reading.ts'
 import { Store } from '../ui/store.ts'
 import { daysUntil, todayKey } from '../view/days.ts'
 import { asStored, type Field, type ItemText, itemText, mergeText, sameText } from './item-text.ts'
@@ -317,7 +318,7 @@ export class OpenItem {
       this.#merge(item)
       return true
     } catch (failure) {
-      this.fail(failure)
+      if (!repeatsLater(failure, () => this.reload())) this.fail(failure)
       return false
     }
   }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openPage, settle } from '#tests/support/items-model.ts'
+import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { task, vesk } from '#tests/support/records.ts'
 import type { ItemsHost } from './items-model.ts'
 
@@ -187,6 +188,17 @@ test('a failed read shows no error if a newer one has succeeded', async () => {
   first.reject(new Error('디스크를 읽지 못했어요'))
   await late
   expect(page.state.loadError).toBeNull()
+})
+
+test('a read that is refused during a leave shows no error, and is repeated if the window stays', async () => {
+  const stay = duringLeave()
+  const { page, server } = openPage()
+  server.list = () => Promise.reject(REFUSED)
+  await page.refresh()
+  expect(page.state).toMatchObject({ loadError: null, items: [] })
+  server.list = async () => {}
+  stay()
+  await expect.poll(() => page.state.items).toHaveLength(1)
 })
 
 test('a dropped task gets its column’s schedule, unless it has it already', async () => {

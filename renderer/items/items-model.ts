@@ -10,7 +10,7 @@ import type { Navigation } from '../navigation/navigation.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { keepSame } from '../ui/keep-same.ts'
 import { Model } from '../ui/model.ts'
-import { NewestRead } from '../ui/reading.ts'
+import { NewestRead, repeatsLater } from '../ui/reading.ts'
 import { DEFAULT_NOTE_VIEW, type NoteViewConfig, visibleNoteView } from '../view/note-view.ts'
 import { DEFAULT_TASK_VIEW, type TaskViewConfig } from '../view/task-view.ts'
 import { AddLine, type OpenLine } from './add-line.ts'
@@ -161,7 +161,9 @@ export class ItemsModel extends Model<ItemsState> {
 
   /** Reads the lists, and shows an error if that fails. */
   readonly refresh = (): Promise<void> =>
-    this.load().catch(failure => this.set({ loadError: failureText(failure) }))
+    this.load().catch(failure => {
+      if (!repeatsLater(failure, this.refresh)) this.set({ loadError: failureText(failure) })
+    })
 
   /** Ignores the answers of reads in progress. */
   dropLoads(): void {

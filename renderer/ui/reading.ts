@@ -27,13 +27,10 @@ export class NewestRead {
       answer = await read()
     } catch (failure) {
       if (!isNewest()) return
-      if (!String(failure).includes(refusalText('leaving'))) return onError(failureText(failure))
-      const stop = orvanel.account.onChanged(({ phase }) => {
-        if (phase !== 'idle') return
-        stop()
+      const again = () => {
         if (isNewest()) void this.run(read, onAnswer, onError)
-      })
-      return
+      }
+      return repeatsLater(failure, again) ? undefined : onError(failureText(failure))
     }
     if (isNewest()) onAnswer(answer)
   }
@@ -42,6 +39,20 @@ export class NewestRead {
   cancel(): void {
     this.#newest++
   }
+}
+
+/**
+ * Whether a read failed only because the windows are being left. Its error then isn't shown: `again` is called if they
+ * stay open.
+ */
+export function repeatsLater(failure: unknown, again: () => unknown): boolean {
+  if (!String(failure).includes(refusalText('leaving'))) return false
+  const stop = orvanel.account.onChanged(({ phase }) => {
+    if (phase !== 'idle') return
+    stop()
+    again()
+  })
+  return true
 }
 
 /** When to read again. */
