@@ -220,6 +220,18 @@ test('an item opens over the board, beside it, as a page or in its card, and ret
   await detail.waitFor({ state: 'detached' })
   await expect.poll(focused).toBe(true)
 
+  // The shortcuts for back and forward close and open it, too.
+  const idle = page.locator('main:not([inert])')
+  await opener.press('Enter')
+  await placement.waitFor()
+  await idle.waitFor()
+  await page.keyboard.press('Meta+[')
+  await detail.waitFor({ state: 'detached' })
+  await idle.waitFor()
+  await page.keyboard.press('Meta+]')
+  await detail.getByRole('button', { name: '닫기' }).click()
+  await detail.waitFor({ state: 'detached' })
+
   await opener.press('Enter')
   await page.locator('.body-text').click()
   await page.keyboard.insertText('겨울을 난 화분')

@@ -24,7 +24,7 @@ import { MainRegion } from './MainRegion.tsx'
 import type { MainWindow } from './main-window.ts'
 import { SettingsEntry } from './SettingsEntry.tsx'
 import { sidebarShown, toggleSidebar } from './sidebar-state.ts'
-import { SIDEBAR_KEYS, WORK_AREA } from './window-keys.ts'
+import { BOARD_DETAIL, SIDEBAR_KEYS } from './window-keys.ts'
 import { busy, type WindowState } from './window-state.ts'
 import './shell.css'
 
@@ -213,8 +213,7 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
   useEffect(() => {
     if (!restoredVisitId) return
     const frame = requestAnimationFrame(() => {
-      if (document.activeElement?.closest(TYPING) || document.querySelector(`dialog[${WORK_AREA}][open]`))
-        return
+      if (document.activeElement?.closest(TYPING) || document.querySelector(`${BOARD_DETAIL}[open]`)) return
       focusHeading()
     })
     return () => cancelAnimationFrame(frame)

@@ -10,8 +10,8 @@ export const SIDEBAR_KEYS = {
   macos: { shown: '⌘\\', announced: 'Meta+\\' },
 } as const
 
-/** Marks the board's work area, a dialog that leaves the shortcuts for back and forward enabled. */
-export const WORK_AREA = 'data-work-area'
+/** The board's dialog for an open item or picture, which leaves the shortcuts for back and forward enabled. */
+export const BOARD_DETAIL = 'dialog.board-detail'
 
 /** The main window's shortcuts. Ignores key presses that a control has handled, and those during IME composition. */
 export function handleWindowKey(press: KeyboardEvent, { store, navigator }: MainWindow): void {
@@ -56,5 +56,5 @@ function togglesSidebar(press: KeyboardEvent, platform: 'windows' | 'macos'): bo
 }
 
 const somethingLiesOver = () =>
-  document.querySelector(`dialog[open]:not([${WORK_AREA}]), :popover-open, [data-dragged], .is-dragged`) !==
+  document.querySelector(`dialog[open]:not(${BOARD_DETAIL}), :popover-open, [data-dragged], .is-dragged`) !==
   null
