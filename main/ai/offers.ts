@@ -14,8 +14,6 @@ const REPEATED_FOR_MS = 24 * 3600_000
 export interface OfferDeps extends AiDeps {
   db: Queryable
   clock: Clock
-  /** False while the app quits: nobody reads an answer that comes then. */
-  inUse(): boolean
 }
 
 /** An offer, held in the main process from showing it for consent until its answer has come. */
@@ -26,6 +24,8 @@ export type Held<Offer> = Offer & {
   pending: boolean
   /** It was sent, and its answer may have been lost. */
   unanswered: boolean
+  /** Its panel was closed while the request was running, and won't show the answer. */
+  abandoned: boolean
 }
 
 interface Asked {
@@ -67,7 +67,7 @@ export class Offers<Offer extends object> {
   /** Replacing an offer keeps its position in the order of age. */
   hold(key: string, owner: string, offer: Offer): void {
     const expires = this.now() + LIFETIME_MS
-    this.held.set(key, { ...offer, owner, expires, pending: false, unanswered: false })
+    this.held.set(key, { ...offer, owner, expires, pending: false, unanswered: false, abandoned: false })
   }
 
   /** Restarts an offer's ten minutes. */
@@ -131,7 +131,7 @@ export class Offers<Offer extends object> {
         held.unanswered = true
       })
       await check()
-      if (this.deps.inUse()) await settle()
+      if (!held.abandoned) await settle()
       return answer
     } catch (error) {
       if (isFinalRefusal(error, earlier !== null)) await settle()
@@ -154,6 +154,7 @@ export class Offers<Offer extends object> {
 /** Marks an offer as being sent until `send` has settled. */
 export async function whilePending<Result>(held: Held<object>, send: () => Promise<Result>): Promise<Result> {
   held.pending = true
+  held.abandoned = false
   try {
     return await send()
   } finally {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { resumeInput } from '#shared/ai/resume-input.ts'
-import { ME, openTestAi, type TestAi } from '#tests/support/ai.ts'
-import { buildAi } from './build.ts'
+import { ME, openTestAi } from '#tests/support/ai.ts'
 
 const SELECT = '/ai/resume/select'
 const CHANGED = '근거가 바뀌었습니다. 전송할 자료를 다시 확인하세요'
@@ -70,19 +69,12 @@ test('a request that the server keeps failing is given up after a day, and asked
   expect([second === first, third === first]).toEqual([true, false])
 })
 
-test.each([
-  { event: 'its panel has closed', leave: ({ resume, vesk }: TestAi) => resume.release(vesk) },
-  {
-    event: 'the app has begun to quit',
-    leave: ({ deps }: TestAi) => Object.assign(deps, { inUse: () => false }),
-  },
-])('an answer that comes after $event is not charged again', async ({ leave }) => {
-  const { agree, ...ai } = await withTask()
-  await ai.meanwhile(SELECT, agree, () => leave(ai)).catch(() => {})
-  const { resume } = buildAi({ ...ai.deps, inUse: () => true })
-  const anew = async () => resume.generate(ai.vesk, (await resume.prepare(ai.vesk, 'select')).id)
+test('an answer that comes after its panel has closed is not charged again', async () => {
+  const { resume, vesk, agree, charged, meanwhile } = await withTask()
+  await meanwhile(SELECT, agree, () => resume.release(vesk))
+  const anew = async () => resume.generate(vesk, (await resume.prepare(vesk, 'select')).id)
   expect(await anew()).toMatchObject({ action: 'select' })
-  expect(ai.charged()).toEqual([1])
+  expect(charged()).toEqual([1])
 })
 
 test('a balance that changed after the offer is not charged', async () => {

@@ -13,11 +13,7 @@ export interface ResumeDeps extends OfferDeps {
   states: Pick<SqliteTaskStateRepo, 'list'>
 }
 
-interface Offer extends Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> {
-  quote: string
-  /** Its panel was closed while the request was running. */
-  closed?: boolean
-}
+type Offer = Pick<ResumeOffer, 'id' | 'revision' | 'action' | 'taskId'> & { quote: string }
 
 /** Shows a vesk's recent records and, once the user has agreed, has the server choose a task or summarise them. */
 export class DesktopResume {
@@ -72,7 +68,6 @@ export class DesktopResume {
 
     return whilePending(offer, async () => {
       const { id, quote, action } = offer
-      offer.closed = false
       const recheck = () => this.recheck(workspaceId, offer)
       const input = resumeInput(await recheck())
       const taskId = action === 'explain' ? offer.taskId : null
@@ -84,10 +79,10 @@ export class DesktopResume {
     })
   }
 
-  /** Called when the vesk's panel closes: it won't show the answer of a running request. */
+  /** Called when the vesk's panel closes. */
   async release(workspaceId: string): Promise<void> {
     const offer = this.offers.get(workspaceId)
-    if (offer?.pending) offer.closed = true
+    if (offer) offer.abandoned = true
   }
 
   /** Reads the records again. If they have changed or the offer may no longer be sent, it is dropped. */
@@ -97,12 +92,9 @@ export class DesktopResume {
       signedInUser(this.deps) === offer.owner &&
       context.revision === offer.revision &&
       this.offers.live(workspaceId, offer.owner) === offer
-    if (!same) {
-      this.offers.drop(workspaceId)
-      throw refusal('theSourcesChangedReviewTheMaterialsToSendAgain')
-    }
-    if (offer.closed) throw refusal('reviewTheMaterialsAndCreditsAgain')
-    return context
+    if (same) return context
+    this.offers.drop(workspaceId)
+    throw refusal('theSourcesChangedReviewTheMaterialsToSendAgain')
   }
 
   private owner(): string {

@@ -106,7 +106,7 @@ const notices: [string[], string[]][] = [
 const duringLeave = [
   ...given('items', 'create', 'save', 'setText', 'setBody', 'rename'),
   ...['drafts:save', 'veskCards:createNote', 'board:saveAppearance', 'calendar:cancelConnect'],
-  ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard'],
+  ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard', 'resume:release'],
   ...['account:status', 'account:cancelSignIn', 'updates:status', 'appearance:get', 'language:get'],
 ]
 const settings = given(

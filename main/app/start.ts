@@ -58,7 +58,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
       config,
       account: () => late.account ?? null,
       getWindow: () => late.windows?.main ?? null,
-      inUse() {
+      activityAllowed() {
         const { phase, state } = late.account?.status() ?? {}
         const isOpen = phase === 'idle' && (state === 'signed-in' || state === 'needs-login')
         return isOpen && late.gate?.locked() === false

@@ -60,8 +60,8 @@ export interface ProfileSurroundings {
   getWindow(): BrowserWindow | null
   config: AuthConfig | null
   account(): AccountManager | null
-  /** Whether the profile is open, and isn't being left. */
-  inUse(): boolean
+  /** Whether activity may be recorded: the profile is open, and its account isn't being changed or closed. */
+  activityAllowed(): boolean
   broadcast(channel: string, payload?: unknown): void
 }
 
@@ -96,7 +96,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
 
   const observed = {
     kv,
-    allowed: app.inUse,
+    allowed: app.activityAllowed,
     changed: () => app.broadcast('activity:changed'),
   }
   // Two probes, since each answers one question at a time.
@@ -234,7 +234,6 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
       states: stateRepo,
       clock,
       account: app.account,
-      inUse: app.inUse,
       origin: app.config?.apiUrl,
     }),
     items,

@@ -3,6 +3,7 @@ import { resumeCandidates, resumeEvidence } from '#shared/ai/resume-input.ts'
 import { t } from '#shared/language/translate.ts'
 import { logFailure } from '#shared/log.ts'
 import type { ResumeAction, ResumeContext, ResumeNote, ResumeOffer } from '#shared/records/ai.ts'
+import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
@@ -32,10 +33,11 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
   const eligibilityId = useId()
 
   const { workspaceId } = context
-  useEffect(
-    () => () => void orvanel.resume.release(workspaceId).catch(logFailure('releasing a resume offer')),
-    [workspaceId],
-  )
+  useEffect(() => () => void release(workspaceId), [workspaceId])
+  useLeaveCheck(async () => {
+    await release(workspaceId)
+    return null
+  })
 
   const evidence = resumeEvidence(context)
   const eligible = resumeCandidates({ evidence }).length > 0
@@ -145,3 +147,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
     </section>
   )
 }
+
+/** An answer that still comes isn't shown, so asking again must not be charged. */
+const release = (workspaceId: string): Promise<void> =>
+  orvanel.resume.release(workspaceId).catch(logFailure('releasing a resume offer'))

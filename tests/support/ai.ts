@@ -36,7 +36,6 @@ export async function openTestAi() {
     deviceId: 'here',
     states: new SqliteTaskStateRepo(device.db, () => true),
     account: () => ({ status: () => status, accessToken: async () => token }),
-    inUse: () => true,
     origin: cloud.config.apiUrl,
   }
   return {
