@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
@@ -160,7 +161,9 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   await expect.poll(() => button('기록 요약 보기').isEnabled()).toBe(true)
   await page.clock.fastForward(60_000)
   await expect.poll(() => button('기록 요약 보기').isEnabled()).toBe(false)
-  await release(true)
+  // The window may have started another read meanwhile.
+  do await release(true)
+  while ((await waiting()) > 0)
   await panel.getByRole('alert').getByText('읽기 실패').waitFor()
   expect(await button('현재 작업·노트').count()).toBe(0)
   await button('다시 읽기').click()
@@ -184,4 +187,23 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   }
   await expect.poll(answered).toBe(0)
   await panel.locator('button:focus', { hasText: '되돌리기' }).waitFor()
+
+  // The restored record gets the focus, although a newer read replaced the one after the restore.
+  await button('되돌리기').press('Enter')
+  await expect.poll(waiting).toBeGreaterThan(0)
+  await elsewhere.evaluate(() => orvanel.items.create({ title: '재고' }))
+  await expect.poll(waiting).toBeGreaterThan(1)
+  await expect.poll(answered).toBe(1)
+  const edit = panel.locator('button:focus', { hasText: '기록 수정' })
+  await edit.waitFor()
+
+  // An edited log stays in its field until it is listed.
+  await edit.press('Enter')
+  await panel.getByRole('textbox').fill('결론')
+  await page.keyboard.press('Enter')
+  await expect.poll(waiting).toBeGreaterThan(0)
+  await pause(100)
+  expect(await panel.getByRole('textbox').inputValue()).toBe('결론')
+  await expect.poll(answered).toBe(1)
+  await panel.getByText('결론').waitFor()
 })

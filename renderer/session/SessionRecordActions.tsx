@@ -12,7 +12,8 @@ export interface SessionRecordActionsProps {
   sessionId: string
   /** Called when the record was moved to the trash. The caller offers Undo. */
   onBinned: (id: string) => void
-  onEdited?: (record: Session) => void
+  /** Shows the new log. The field stays until this is done. */
+  onEdited?: (record: Session) => unknown
   /** Called when editing the log starts or ends. Meanwhile the caller must keep this component mounted. */
   onEditing?: (editing: boolean) => void
   /** Called when an unsaved log refuses a leave. A caller that hides the actions must show them. */
@@ -75,9 +76,9 @@ export function SessionRecordActions({
           if (now !== editing.seen) setEditing({ ...editing, seen: now, elsewhere: now })
           throw failure
         })
+      await onEdited?.(record)
       setEditing(null)
       await clearDraft()
-      onEdited?.(record)
     })
 
   const moveToTrash = () =>

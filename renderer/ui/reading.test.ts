@@ -16,10 +16,14 @@ function setUp() {
   return { reads, reported, start }
 }
 
+const settled = () => new Promise(done => setImmediate(done, 'waiting'))
+
 test('only the newest read reports its answer or its failure', async () => {
   const { reported, start } = setUp()
   const [early, late, failing, newest] = [start(), start(), start(), start()]
   early.resolve('early')
+  // An outdated read is done when the newest one is.
+  expect(await Promise.race([early.done, settled()])).toBe('waiting')
   newest.resolve('newest')
   await Promise.all([early.done, newest.done])
   late.resolve('late')

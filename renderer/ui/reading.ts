@@ -5,6 +5,7 @@ import { failureText } from './ipc-error.ts'
 /** For overlapping reads: only the newest one's answer is used. Components use `useRead`. */
 export class NewestRead {
   #newest = 0
+  #running = Promise.resolve()
 
   /** Starts a read by hand. The returned function says whether it is still the newest. */
   begin(): () => boolean {
@@ -13,10 +14,24 @@ export class NewestRead {
   }
 
   /**
-   * Reads, and calls one of the two handlers unless a newer read has started or `cancel` was called meanwhile. A read
-   * that is refused because the windows are being left is repeated if they stay open.
+   * Reads, and calls one of the two handlers unless a newer read has started or `cancel` was called meanwhile. Resolves
+   * when the newest read has been handled, so that the caller's own change is shown by then: each change also causes a
+   * `data:changed`, whose read often replaces the caller's.
    */
-  async run<Answer>(
+  run<Answer>(
+    read: () => Promise<Answer>,
+    onAnswer: (answer: Answer) => void,
+    onError: (error: string) => void,
+  ): Promise<void> {
+    const run: Promise<void> = this.#read(read, onAnswer, onError).then(() =>
+      this.#running === run ? undefined : this.#running,
+    )
+    this.#running = run
+    return run
+  }
+
+  /** A read that is refused because the windows are being left is repeated if they stay open. */
+  async #read<Answer>(
     read: () => Promise<Answer>,
     onAnswer: (answer: Answer) => void,
     onError: (error: string) => void,
