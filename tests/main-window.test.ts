@@ -222,6 +222,23 @@ test('a group’s name keeps what is typed while it is being saved, and a second
   expect(await field.count()).toBe(0)
 })
 
+test('leaving a vesk waits until a change of its settings is saved', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(() => orvanel.workspaces.create('봄호'))
+  await page.getByRole('button', { name: '봄호' }).click()
+  await page.getByRole('button', { name: '베스크 설정' }).click()
+  const release = await disturb(app, 'taskStates:setHiddenFields')
+  await page.getByRole('checkbox', { name: '마감' }).click()
+  await page.getByRole('button', { name: '휴지통' }).click()
+  await page.locator('main[inert]').waitFor()
+  await release()
+  await page.getByRole('heading', { name: '휴지통' }).waitFor()
+  expect((await page.evaluate(() => orvanel.workspaces.list()))[0]).toMatchObject({
+    hiddenFields: '["deadline"]',
+  })
+})
+
 test('every page fits the smallest window and a large screen, and its controls have names', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

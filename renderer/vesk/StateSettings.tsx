@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState } from 'react'
+import { type RefObject, useLayoutEffect, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { HIDEABLE_FIELDS, type HideableField, stateOf, type TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
@@ -22,6 +22,8 @@ interface StateSettingsProps {
   workspace: Workspace
   /** Set while this section is mounted: returns why it can't be left. */
   guard: RefObject<LeaveReason>
+  /** Receives each write, so that leaving the page can wait for it. */
+  onWrite: (write: Promise<unknown>) => void
   /** Called after each write, to read the vesk again. */
   onChanged: () => unknown
 }
@@ -48,14 +50,15 @@ interface Removal {
 }
 
 /** The states between a vesk's to-do and done, its names for those two, and the task fields it hides. */
-export function StateSettings({ workspace, guard, onChanged }: StateSettingsProps) {
+export function StateSettings({ workspace, guard, onWrite, onChanged }: StateSettingsProps) {
   const catalog = useCatalog()
-  const { busy, error, write } = useWrite()
+  const { busy, error, write: run } = useWrite()
+  const write = (work: () => Promise<unknown>) => onWrite(run(work))
   const [edit, setEdit] = useState<Edit | null>(null)
   const [removal, setRemoval] = useState<Removal | null>(null)
   useLocalDraft(t('states.title'), edit && { workspaceId: workspace.id, ...edit })
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     guard.current = () => {
       if (busy) return t('catalog.saving')
       return edit ? t('catalog.unsaved') : null

@@ -18,6 +18,7 @@ interface VeskSettingsProps extends WorkspaceDetailProps {
   plans: PlanRules
   average: SessionAverage | null
   stateReason: RefObject<LeaveReason>
+  onStateWrite: (write: Promise<unknown>) => void
   popover: RefObject<HTMLElement | null>
   open: boolean
   onToggle: (open: boolean) => void
@@ -84,6 +85,7 @@ export function VeskSettings(props: VeskSettingsProps) {
                 <StateSettings
                   workspace={workspace}
                   guard={props.stateReason}
+                  onWrite={props.onStateWrite}
                   onChanged={props.onSettingsChanged}
                 />
                 <div className="set-row">

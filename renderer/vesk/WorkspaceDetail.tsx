@@ -63,12 +63,13 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
   const average = useSessionAverage(workspace.id)
   const typed = useResourceInputs({ ...props, guarded })
   /** Writes in progress. Leaving a field stores it, and leaving the page waits for that. */
-  const submitting = useRef(new Set<Promise<void>>())
-  const storing = (store: () => Promise<void>) => () => {
-    const stored = store().finally(() => submitting.current.delete(stored))
+  const submitting = useRef(new Set<Promise<unknown>>())
+  function awaited<Result>(write: Promise<Result>): Promise<Result> {
+    const stored = write.finally(() => submitting.current.delete(stored))
     submitting.current.add(stored)
     return stored
   }
+  const storing = (store: () => Promise<void>) => () => awaited(store())
   const inputs = {
     ...typed,
     submitUrl: storing(typed.submitUrl),
@@ -164,6 +165,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
         <VeskSettings
           {...props}
           {...{ guarded, inputs, plans, average, stateReason }}
+          onStateWrite={awaited}
           popover={settings}
           open={settingsOpen}
           onToggle={setSettingsOpen}
