@@ -30,7 +30,8 @@ function escapeAction(model: CalendarModel): (() => unknown) | null {
 
 function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknown) | null {
   const typing = press.target instanceof Element && press.target.closest(TYPING)?.matches(TAKES_LETTERS)
-  if (press.metaKey || press.ctrlKey || press.altKey || typing) return null
+  // Letters typed before the editor has opened were meant for its title.
+  if (press.metaKey || press.ctrlKey || press.altKey || typing || model.editor.isOpening) return null
   const canAdd = !model.state.readError && anyWritable(model.state)
   const actions: Record<string, (() => unknown) | null> = {
     KeyT: model.goToToday,

@@ -16,6 +16,8 @@ export class Editor {
   readonly #model: CalendarModel
   /** The last request for a series. */
   #seriesRequest: { key: string } | null = null
+  /** The user has asked for an entry, which opens only after a write in progress. */
+  isOpening = false
 
   constructor(model: CalendarModel) {
     this.#model = model
@@ -28,8 +30,13 @@ export class Editor {
     span?: NewSpan,
   ): Promise<boolean> {
     const model = this.#model
-    if (!(await model.canLeave())) return false
-    if (!(await model.host.navigate(entry && { calendarId: entry.calendarId, id: entry.id }))) return false
+    this.isOpening = true
+    try {
+      if (!(await model.canLeave())) return false
+      if (!(await model.host.navigate(entry && { calendarId: entry.calendarId, id: entry.id }))) return false
+    } finally {
+      this.isOpening = false
+    }
     model.set({ error: null })
     this.show(entry, item, span)
     return true
