@@ -183,6 +183,7 @@ test('a vesk is dragged into a group and out of it again', async () => {
 
   await vesk.dragTo(page.getByRole('button', { name: '잡지 일' }))
   await expect.poll(grouped).toBe(true)
+  await vesk.and(page.locator('.under')).waitFor()
   await vesk.hover()
   await page.mouse.down()
   await page.getByRole('button', { name: '새 그룹' }).hover()

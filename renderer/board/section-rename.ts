@@ -60,18 +60,20 @@ export class SectionRename {
     }
     if (!name.trim()) return board.fail(t('itemsView.saveTheSectionNameOrCancelEditing'))
     board.set({ renameBusy: true })
-    const renamed = await board.enqueue(async () => {
+    return board.enqueue(async () => {
       try {
         await board.deps.api.items.renameSection(section.id, name, section)
       } catch (failure) {
-        if (await this.#isThere(section)) throw failure
+        if (await this.#isThere(section)) {
+          // Before the message is shown, so that the user can repeat it at once.
+          await this.#lookAgain()
+          throw failure
+        }
         this.abandon()
       }
       board.set({ renaming: null })
       await board.load()
     })
-    if (!renamed) await this.#lookAgain()
-    return renamed
   }
 
   /**
