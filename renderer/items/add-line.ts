@@ -39,7 +39,14 @@ export class AddLine {
 
   /** Opens the field in the page's head, unless there is other unsaved input. */
   async openHead(): Promise<void> {
-    if (await this.flush()) this.#set({ at: { slot: 'head' }, text: '' })
+    const line = this.#line
+    if (line?.at.slot === 'head' && !line.text.trim()) {
+      // The press took the focus from the field, and `leave` closes only the line that it saw.
+      this.#set({ ...line })
+      this.#page.deps.focus('add')
+    } else if (await this.flush()) {
+      this.#set({ at: { slot: 'head' }, text: '' })
+    }
   }
 
   type(text: string): void {

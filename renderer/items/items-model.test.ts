@@ -117,6 +117,16 @@ test('a refused task stays in its field, and blocks opening another field or vie
   expect(page.state).toMatchObject({ adding: null, error: null })
 })
 
+test('opening a field that is already open moves the focus back to it', async () => {
+  const { page, focused } = openPage({ workspaces: [vesk('desk')] as ItemsHost['workspaces'], where: 'desk' })
+  for (const open of [() => page.add.openHead(), () => page.section.edit(null)]) {
+    await open()
+    expect(focused).toEqual([])
+    await open()
+    expect(focused.splice(0)).toHaveLength(1)
+  }
+})
+
 test('clicks on a row are ignored until its write and the read after it have finished', async () => {
   const { page, calls, server } = openPage()
   const writing = Promise.withResolvers<void>()

@@ -27,9 +27,12 @@ export class SectionForm {
     if (!(await page.settled(page.flush))) return
     const workspaceId = section?.workspaceId ?? page.host.where
     if (!page.hasVesk(workspaceId)) return
+    const wasOpen = this.#draft !== null && this.#draft.section?.id === section?.id
     page.set({ error: null, adding: null })
     page.applyTaskView({ ...page.host.view, layout: 'list', group: 'section' })
     page.set({ sectionDraft: { section, workspaceId, name: section?.name ?? '', saving: false } })
+    // Only a new field takes the focus by itself.
+    if (wasOpen) page.deps.focus('section')
   }
 
   type(name: string): void {
