@@ -8,6 +8,7 @@ import { onTaskLayer, TASK_CALENDAR, taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { type EditorState, type EventForm, editForm, type NewSpan, newForm } from './editor-form.ts'
 import { type CalendarState, calendarWritable, zoneOf } from './state.ts'
+import { PENDING } from './write-preview.ts'
 
 const DEFAULT_START = 9 * 60
 
@@ -25,21 +26,35 @@ export class Editor {
 
   /** Opens an entry, an undated task or a new event. Returns false if the page or the window refuses. */
   async open(
-    entry: CalendarEntry | null,
-    item: CalendarTask | null = null,
+    chosen: CalendarEntry | null,
+    chosenTask: CalendarTask | null = null,
     span?: NewSpan,
   ): Promise<boolean> {
     const model = this.#model
     this.isOpening = true
     try {
       if (!(await model.canLeave())) return false
+      // Opening may have waited for a write of this entry.
+      const item = chosenTask && (model.taskLayer.find(chosenTask.id) ?? chosenTask)
+      const entry = item ? taskEntry(item, zoneOf(model.state)) : chosen && this.#latest(chosen)
       if (!(await model.host.navigate(entry && { calendarId: entry.calendarId, id: entry.id }))) return false
+      model.set({ error: null })
+      this.show(entry, item, span)
+      return true
     } finally {
       this.isOpening = false
     }
-    model.set({ error: null })
-    this.show(entry, item, span)
-    return true
+  }
+
+  /** The entry as it is shown now. One that was chosen while it was being created has a new id. */
+  #latest(chosen: CalendarEntry): CalendarEntry {
+    const isCreated = (entry: CalendarEntry) =>
+      chosen.id.startsWith(PENDING) &&
+      entry.calendarId === chosen.calendarId &&
+      entry.title === chosen.title &&
+      Date.parse(entry.start) === Date.parse(chosen.start)
+    const { entries } = this.#model
+    return entries.find(entry => key(entry) === key(chosen)) ?? entries.find(isCreated) ?? chosen
   }
 
   /** Opens a new event on a day, by default an all-day one. */
@@ -52,7 +67,7 @@ export class Editor {
   }
 
   openTask(task: CalendarTask): Promise<boolean> {
-    return this.open(taskEntry(task, zoneOf(this.#model.state)), task)
+    return this.open(null, task)
   }
 
   /** Shows an entry in the editor, without checks and without a new history entry. */

@@ -204,6 +204,25 @@ test('actions during a save wait for it, and are dropped if it fails', async () 
   expect(model.state).toMatchObject({ date: TODAY, error: 'no answer', editor: { form: { title: 'mine' } } })
 })
 
+test.each([
+  ['a moved event', { events: [event('a')] }, 'update'],
+  ['a moved task', { tasks: [task({ title: 'a', dueDate: TODAY, startTime: '09:00' })] }, 'scheduleTask'],
+  ['a new event', {}, 'create'],
+] as const)('%s that was opened while it was saved can be changed', async (_, contents, operation) => {
+  const { model, hold, drag, edit, shown, titles } = await opened(structuredClone(contents) as object)
+  const answer = hold(operation)
+  if (operation === 'create') {
+    await model.editor.openNew(TODAY, 600)
+    model.editor.edit({ title: 'a' })
+    model.writer.save()
+  } else await drag('a', 10)
+  await edit('a')
+  await answer()
+  model.editor.edit({ start: `${TODAY}T15:00`, end: `${TODAY}T16:00` })
+  await model.writer.save()
+  expect([model.state.error, titles(), shown('a').start]).toEqual([null, ['a'], march(12, '15:00')])
+})
+
 test('a draft stays editable without a connection, and while an account is connected again', async () => {
   const { model, edit, refuse, hold, titles } = await opened({ events: [event('a'), event('b')] })
   await edit('a')
