@@ -155,9 +155,7 @@ export function VeskBoard(props: VeskBoardProps) {
       window.removeEventListener('beforeunload', flush)
     }
   }, [model])
-  useLeaveCheck(async () => ((await model.flush()) ? null : t('veskBoard.couldNotSaveTheBoardChanges')), {
-    place: 'board',
-  })
+  useLeaveCheck(model.leaveReason, { place: 'board', flush: model.flush })
 
   // ---- The open item
 

@@ -290,6 +290,18 @@ test('renaming a section is refused if its name was changed elsewhere, or if the
   expect([cards(board), tasks(board)]).toEqual([['tasks:'], ['1교']])
 })
 
+test('a changed section name blocks quitting, where it can’t be stored, and stays in its field', async () => {
+  const section = await app.items.createSection(workspaceId, '원고')
+  const board = await openBoard()
+  before.renameSection = () => Promise.reject(REFUSED)
+  await board.rename.start(section)
+  expect([await board.leaveReason(), board.state.renaming]).toEqual([null, null])
+  await board.rename.start(section)
+  board.rename.type('교정')
+  expect(await board.leaveReason()).toBe('섹션 이름을 저장하거나 취소하세요')
+  expect(board.state).toMatchObject({ renaming: { name: '교정' }, error: null })
+})
+
 test('input in a section that was deleted elsewhere does not block leaving', async () => {
   const [first, second] = [
     await app.items.createSection(workspaceId, '원고'),

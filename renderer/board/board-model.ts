@@ -1,3 +1,5 @@
+import { refusalText } from '#shared/language/refusal.ts'
+import { t } from '#shared/language/translate.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { NoteViewConfig, SavedView, TaskViewConfig } from '#shared/records/saved-view.ts'
@@ -310,6 +312,18 @@ export class BoardModel extends Model<BoardState> {
     if (!settled) return false
     await this.#writes.idle()
     return true
+  }
+
+  /** Saves all unsaved input. Returns why the window can't be left, or null. */
+  readonly leaveReason = async (): Promise<string | null> => {
+    const { renaming, renameBusy } = this.state
+    if (renaming && !renameBusy && renaming.name === renaming.section.name) this.rename.cancel()
+    if (await this.flush()) return null
+    // While the app is quitting, everything can be saved except the names of sections.
+    if (this.state.error !== failureText(refusalText('leaving')))
+      return t('veskBoard.couldNotSaveTheBoardChanges')
+    this.set({ error: null })
+    return t('itemsView.saveTheSectionNameOrCancelEditing')
   }
 
   /** Retries after a failure. If nothing is left to save, as after a refused move, only clears the error. */
