@@ -203,7 +203,7 @@ export class CalendarModel {
   }
 
   readonly switchDate = (date: string): void => {
-    if (isUsableDay(date)) this.changeView(this.state.view, date)
+    if (isUsableDay(date)) this.#show(() => ({ date }))
   }
 
   readonly changeView = (view: View, date?: string): void =>

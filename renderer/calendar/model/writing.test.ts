@@ -194,7 +194,13 @@ test('actions during a save wait for it, and are dropped if it fails', async () 
   expect([model.state.date, await drawn, model.state.error]).toEqual(['2026-03-26', true, null])
   expect(model.state.editor?.form.start).toBe(`${TODAY}T10:00`)
 
+  const answerNext = hold('update')
+  await drag('a', 11)
+  model.changeView('month')
   model.goToToday()
+  await answerNext()
+  expect([model.state.view, model.state.date]).toEqual(['month', TODAY])
+
   await edit('b')
   model.editor.edit({ title: 'mine' })
   const refuse = holdToRefuse('update')
