@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { HIDEABLE_FIELDS, type HideableField, stateOf, type TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
@@ -15,13 +15,10 @@ import { hiddenFields } from '../view/vocabulary.ts'
 
 const MAX_STATES = 10
 
-/** Why a screen can't be left yet, or null. */
-export type LeaveReason = () => string | null
-
 interface StateSettingsProps {
   workspace: Workspace
-  /** Set while this section is mounted: returns why it can't be left. */
-  guard: RefObject<LeaveReason>
+  /** Receives why this section can't be left, or null. */
+  onReason: (reason: string | null) => void
   /** Receives each write, so that leaving the page can wait for it. */
   onWrite: (write: Promise<unknown>) => void
   /** Called after each write, to read the vesk again. */
@@ -50,7 +47,7 @@ interface Removal {
 }
 
 /** The states between a vesk's to-do and done, its names for those two, and the task fields it hides. */
-export function StateSettings({ workspace, guard, onWrite, onChanged }: StateSettingsProps) {
+export function StateSettings({ workspace, onReason, onWrite, onChanged }: StateSettingsProps) {
   const catalog = useCatalog()
   const { busy, error, write: run } = useWrite()
   const write = (work: () => Promise<unknown>) => onWrite(run(work))
@@ -58,15 +55,12 @@ export function StateSettings({ workspace, guard, onWrite, onChanged }: StateSet
   const [removal, setRemoval] = useState<Removal | null>(null)
   useLocalDraft(t('states.title'), edit && { workspaceId: workspace.id, ...edit })
 
+  const unsaved = edit ? t('catalog.unsaved') : null
+  const reason = busy ? t('catalog.saving') : unsaved
   useLayoutEffect(() => {
-    guard.current = () => {
-      if (busy) return t('catalog.saving')
-      return edit ? t('catalog.unsaved') : null
-    }
-    return () => {
-      guard.current = () => null
-    }
-  }, [guard, busy, edit])
+    onReason(reason)
+    return () => onReason(null)
+  }, [onReason, reason])
 
   const states = (catalog.states ?? [])
     .filter(({ workspaceId }) => workspaceId === workspace.id)

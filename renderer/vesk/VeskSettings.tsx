@@ -8,7 +8,7 @@ import { PlanSettings } from './PlanSettings.tsx'
 import type { PlanRules } from './plan-rules.ts'
 import { ResourceSettings } from './ResourceSettings.tsx'
 import type { ResourceInputs } from './resource-inputs.ts'
-import { type LeaveReason, StateSettings } from './StateSettings.tsx'
+import { StateSettings } from './StateSettings.tsx'
 import type { Guarded } from './use-error-line.ts'
 import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
 
@@ -17,7 +17,7 @@ interface VeskSettingsProps extends WorkspaceDetailProps {
   inputs: ResourceInputs
   plans: PlanRules
   average: SessionAverage | null
-  stateReason: RefObject<LeaveReason>
+  onStateReason: (reason: string | null) => void
   onStateWrite: (write: Promise<unknown>) => void
   popover: RefObject<HTMLElement | null>
   open: boolean
@@ -84,7 +84,7 @@ export function VeskSettings(props: VeskSettingsProps) {
                 )}
                 <StateSettings
                   workspace={workspace}
-                  guard={props.stateReason}
+                  onReason={props.onStateReason}
                   onWrite={props.onStateWrite}
                   onChanged={props.onSettingsChanged}
                 />

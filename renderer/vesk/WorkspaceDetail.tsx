@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { logFailure } from '#shared/log.ts'
 import type { CalendarStatus } from '#shared/records/calendar.ts'
@@ -15,7 +15,6 @@ import { useLatest } from '../ui/use-latest.ts'
 import { useRead } from '../ui/use-read.ts'
 import { usePlanRules } from './plan-rules.ts'
 import { useResourceInputs } from './resource-inputs.ts'
-import type { LeaveReason } from './StateSettings.tsx'
 import { useErrorLine } from './use-error-line.ts'
 import { VeskSettings } from './VeskSettings.tsx'
 import './vesk.css'
@@ -81,7 +80,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     guarded,
     onChanged: props.onPlanChanged,
   })
-  const stateReason = useRef<LeaveReason>(() => null)
+  const [stateReason, setStateReason] = useState<string | null>(null)
   const settings = useRef<HTMLElement>(null)
   const [settingsOpen, setSettingsOpen] = useState(false)
 
@@ -99,16 +98,17 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
       : null,
   )
 
-  /** Why the page can't be left, or null. Opens the settings with the unsaved input. */
-  function blocked(): string | null {
-    if (removed) return null
-    const renamed = renaming !== null && renaming.trim() !== workspace.name
-    const reason =
-      stateReason.current() ??
+  const renamed = renaming !== null && renaming.trim() !== workspace.name
+  /** Why the page can't be left, or null. */
+  const reason = removed
+    ? null
+    : (stateReason ??
       (plans.form && t('workspaceDetail.saveOrCancelThePlan')) ??
-      (inputs.unsaved || renamed ? t('workspaceDetail.saveOrCancelYourChanges') : null)
+      (inputs.unsaved || renamed ? t('workspaceDetail.saveOrCancelYourChanges') : null))
+  /** Opens the settings with the unsaved input. Returns `reason`. */
+  function blocked(): string | null {
     if (reason) settings.current?.showPopover()
-    if (plans.form) plans.setExpanded(true)
+    if (reason && plans.form) plans.setExpanded(true)
     return reason
   }
   const latestBlocked = useLatest(blocked)
@@ -119,14 +119,20 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     }
     return latestBlocked.current()
   }
+  const refusal = useRef<string | null>(null)
   useLeaveCheck(check, {
     place: 'page',
     async flush() {
       const reason = await check()
       if (reason) setError(reason)
+      refusal.current = reason
       return !reason
     },
   })
+  // The message about unsaved input disappears with that input.
+  useEffect(() => {
+    if (!reason) setError(error => (error === refusal.current ? '' : error))
+  }, [reason, setError])
 
   const submitName = storing(async () => {
     const name = renaming?.trim()
@@ -164,7 +170,8 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
       {!removed && (
         <VeskSettings
           {...props}
-          {...{ guarded, inputs, plans, average, stateReason }}
+          {...{ guarded, inputs, plans, average }}
+          onStateReason={setStateReason}
           onStateWrite={awaited}
           popover={settings}
           open={settingsOpen}
