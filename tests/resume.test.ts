@@ -206,4 +206,13 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   expect(await panel.getByRole('textbox').inputValue()).toBe('결론')
   await expect.poll(answered).toBe(1)
   await panel.getByText('결론').waitFor()
+
+  // As soon as a log is saved, the page can be left.
+  await button('기록 수정').press('Enter')
+  await panel.getByRole('textbox').fill('맺음')
+  await page.keyboard.press('Enter')
+  await expect.poll(waiting).toBeGreaterThan(0)
+  await pause(100)
+  await page.getByRole('button', { name: '휴지통', exact: true }).press('Enter')
+  await page.getByRole('heading', { name: '휴지통' }).waitFor()
 })

@@ -76,6 +76,8 @@ export function SessionRecordActions({
           if (now !== editing.seen) setEditing({ ...editing, seen: now, elsewhere: now })
           throw failure
         })
+      // Nothing is unsaved any more, so the page can be left.
+      setEditing({ seen: record.log ?? '', value: record.log ?? '' })
       await onEdited?.(record)
       setEditing(null)
       await clearDraft()
