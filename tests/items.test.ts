@@ -228,7 +228,7 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await expect.poll(heading).toBe('디자인')
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(1)
   await button(page, '디자인 · 태그').press('Enter')
-  await page.getByRole('menuitem', { name: '삭제' }).press('Enter')
+  await page.getByRole('menuitem', { name: '삭제' }).click()
   await page.getByText('항목 1개와 이미지 0개에서').waitFor()
   await button(page, '취소').and(page.locator(':focus')).waitFor()
   for (const key of ['Shift+Tab', 'Enter']) await page.keyboard.press(key)

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { type App, startApp } from './support/app.ts'
+import { button } from './support/items-page.ts'
 import { compose, focused } from './support/keyboard.ts'
 import { rememberAccount } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
@@ -108,6 +109,26 @@ test('while tags are being read again, a list keeps its scroll position and text
     .poll(() => page.locator('.tag-editor .tag').allTextContents())
     .toEqual([expect.stringContaining('표지'), expect.stringContaining('전화 걸기')])
   expect(await top()).toBe(before)
+})
+
+test('a view that is chosen while a tag is being renamed is shown once that is stored', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    const { id } = await orvanel.items.create({ title: '시안 고르기' })
+    await orvanel.items.setTags(id, { keep: [], names: ['시안'], seen: [] })
+  })
+  await button(page, '작업').click()
+  await button(page, '시안 · 태그').click()
+  await page.getByRole('menuitem', { name: '이름 바꾸기' }).click()
+  await page.getByRole('textbox', { name: '태그 이름' }).fill('표지 시안')
+  const release = await disturb(app, 'tags:rename')
+  await page.keyboard.press('Enter')
+  await button(page, '보기').click()
+  const grouping = page.getByRole('combobox', { name: '묶기' })
+  await grouping.selectOption('기간별')
+  await release()
+  await expect.poll(() => grouping.locator('option:checked').textContent()).toBe('기간별')
 })
 
 test('the keyboard moves through a menu and its submenu, and the focus then returns', async () => {

@@ -9,6 +9,7 @@ import { LineEditor } from '../ui/LineEditor.tsx'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useHeldFocus } from '../ui/use-held-focus.ts'
+import { useLatest } from '../ui/use-latest.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { type CountBadge, NavRow, NavSection } from './NavSection.tsx'
 
@@ -29,20 +30,28 @@ type SeenGroup = TagGroup & { seen: Tag[] }
 export function TagNavigation({ guard, tags, selected, count, onSelect, onChanged }: TagNavigationProps) {
   const [edit, setEdit] = useState<{ group: SeenGroup; text: string } | null>(null)
   const [removal, setRemoval] = useState<{ group: SeenGroup; items: number; images: number } | null>(null)
-  const { busy, error, write, clearError, fail } = useWrite()
+  const { busy, error, write, idle, clearError, fail } = useWrite()
   useLocalDraft(t('tags.title'), edit && { key: edit.group.key, text: edit.text })
-
-  function ready(): boolean {
-    if (!busy && !edit) return true
-    fail(t(busy ? 'catalog.saving' : 'catalog.unsaved'))
-    return false
-  }
-  // While the catalog isn't available, the form is hidden and must not block leaving. Its text stays as a draft.
-  const shown = useCatalog().ready
-  useGuardAnswer(guard, () => !shown || ready())
 
   const byKey = Map.groupBy(tags, ({ name }) => tagKey(name))
   const groups = tagGroups(tags).map((group): SeenGroup => ({ ...group, seen: byKey.get(group.key)! }))
+
+  // While the catalog isn't available, the form is hidden and must not block leaving. Its text stays as a draft.
+  const shown = useCatalog().ready
+  const latest = useLatest({ edit, groups, shown })
+  useGuardAnswer(guard, async () => {
+    await idle()
+    if (!latest.current.shown || !latest.current.edit) return true
+    fail(t('catalog.unsaved'))
+    return false
+  })
+
+  async function select({ ids }: SeenGroup): Promise<void> {
+    // It may be the one that is being renamed.
+    await idle()
+    const now = latest.current.groups.find(group => shareTag(group.ids, ids))
+    if (now) onSelect(now.key)
+  }
 
   const askRemoval = (group: SeenGroup) =>
     write(async () => setRemoval({ group, ...(await orvanel.tags.usage(group.key)) }))
@@ -85,9 +94,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
           count={count(group.key)}
           selected={group.key === selected}
           className="has-menu"
-          onSelect={() => {
-            if (ready()) onSelect(group.key)
-          }}
+          onSelect={() => select(group)}
         >
           <Menu label="···" className="dots" ariaLabel={`${group.name} · ${t('tags.title')}`}>
             {close => (

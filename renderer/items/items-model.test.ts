@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { Section } from '#shared/records/section.ts'
 import { openPage, settle } from '#tests/support/items-model.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { task, vesk } from '#tests/support/records.ts'
@@ -115,6 +116,27 @@ test('a refused task stays in its field, and blocks opening another field or vie
 
   page.add.cancel()
   expect(page.state).toMatchObject({ adding: null, error: null })
+})
+
+test('a section’s refused name can be sent again as soon as the message is shown', async () => {
+  const { page } = openPage({ workspaces: [vesk('v')] as ItemsHost['workspaces'] })
+  const opened = { id: 's', workspaceId: 'v', name: '서론', sortOrder: 0 } as Section
+  const renamed = { ...opened, name: '머리말' }
+  Object.assign(page.deps.api.items, {
+    listSections: async () => [renamed],
+    renameSection: async (_id: string, _name: string, seen: Section) => {
+      if (seen.name !== renamed.name) throw new Error('다시 확인하세요')
+    },
+  })
+  await page.section.edit(opened)
+  page.section.type('들어가며')
+  const base = vi.fn()
+  page.subscribe(() => page.state.error && base(page.state.sectionDraft?.section))
+  await page.section.save()
+  expect(base.mock.calls[0]).toEqual([renamed])
+  page.set({ error: null })
+  await page.section.save()
+  expect(page.state).toMatchObject({ sectionDraft: null, error: null })
 })
 
 test('opening a field that is already open moves the focus back to it', async () => {

@@ -59,17 +59,30 @@ export class SectionForm {
     saving(true)
     page.set({ error: null })
     const saved = await page.attempt(async () => {
-      await (section
-        ? items.renameSection(section.id, name, section)
-        : items.createSection(workspaceId, name))
+      try {
+        await (section
+          ? items.renameSection(section.id, name, section)
+          : items.createSection(workspaceId, name))
+      } catch (failure) {
+        // Before the message is shown, so that the user can repeat it at once.
+        await this.#lookAgain()
+        throw failure
+      }
     })
     saving(false)
-    if (saved) page.set({ sectionDraft: null })
+    if (!saved) return
+    page.set({ sectionDraft: null })
     await page.refresh()
-    if (saved) page.host.onEdited()
+    page.host.onEdited()
+  }
+
+  /** Bases the next attempt on the section as it is now. */
+  async #lookAgain(): Promise<void> {
+    const page = this.#page
+    await page.refresh()
     const draft = this.#draft
     if (draft?.section) {
-      page.set({ sectionDraft: { ...draft, section: seenRow(draft.section, !saved, page.state.sections) } })
+      page.set({ sectionDraft: { ...draft, section: seenRow(draft.section, true, page.state.sections) } })
     }
   }
 
