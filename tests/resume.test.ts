@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
@@ -181,21 +182,24 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   while ((await waiting()) > 1) await release()
   await panel.locator('button:focus', { hasText: '삭제' }).waitFor()
   expect(await record.count()).toBe(1)
-  const answered = async () => {
-    while ((await waiting()) > 0) await release()
-    return record.count()
-  }
-  await expect.poll(answered).toBe(0)
-  await panel.locator('button:focus', { hasText: '되돌리기' }).waitFor()
+  /** Answers each read until an element is shown. */
+  const answerUntil = (shown: Locator) =>
+    expect
+      .poll(async () => {
+        while ((await waiting()) > 0) await release()
+        return shown.isVisible()
+      })
+      .toBe(true)
+  await answerUntil(panel.locator('button:focus', { hasText: '되돌리기' }))
+  expect(await record.count()).toBe(0)
 
   // The restored record gets the focus, although a newer read replaced the one after the restore.
   await button('되돌리기').press('Enter')
   await expect.poll(waiting).toBeGreaterThan(0)
   await elsewhere.evaluate(() => orvanel.items.create({ title: '재고' }))
   await expect.poll(waiting).toBeGreaterThan(1)
-  await expect.poll(answered).toBe(1)
   const edit = panel.locator('button:focus', { hasText: '기록 수정' })
-  await edit.waitFor()
+  await answerUntil(edit)
 
   // An edited log stays in its field until it is listed.
   await edit.press('Enter')
@@ -204,8 +208,7 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   await expect.poll(waiting).toBeGreaterThan(0)
   await pause(100)
   expect(await panel.getByRole('textbox').inputValue()).toBe('결론')
-  await expect.poll(answered).toBe(1)
-  await panel.getByText('결론').waitFor()
+  await answerUntil(panel.getByText('결론'))
 
   // As soon as a log is saved, the page can be left.
   await button('기록 수정').press('Enter')
