@@ -1,3 +1,4 @@
+import { readZone } from '#main/clock.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { CalendarStatus, ScheduleAccount } from '#shared/records/calendar.ts'
@@ -259,8 +260,8 @@ export async function primaryEmail(http: GoogleHttp, signal?: AbortSignal): Prom
   return (await http.find(CALENDAR_LIST_PATH, { query, signal }, isPrimary))?.id ?? null
 }
 
-/** The device's current time zone, which changes when the user travels. Node caches it until `TZ` is set or deleted. */
+/** The device's current time zone, which changes when the user travels. */
 export function currentZone(): string {
-  if (process.env.TZ === undefined) delete process.env.TZ
+  readZone()
   return Intl.DateTimeFormat().resolvedOptions().timeZone
 }
