@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { startGoogle } from '#local/google/google.ts'
 import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import { type App, startApp } from '#tests/support/app.ts'
 import { connectCalendar } from '#tests/support/calendar.ts'
 import { block, dragTo, grab, openCalendar } from '#tests/support/calendar-screen.ts'
@@ -96,7 +96,7 @@ export async function benchTaskLayer(): Promise<BenchRow[]> {
 function crowdedEvent(at: number) {
   const start = Date.parse(`${addDays(monday, at % 7)}T00:00:00Z`) + Math.floor(at / 7) * 20 * 60_000
   const length = at >= EVENTS - 21 ? 15 : 30 + (at % 3) * 15
-  const edge = (ms: number) => ({ dateTime: new Date(ms).toISOString().slice(0, 19), timeZone: DEVICE_ZONE })
+  const edge = (ms: number) => ({ dateTime: new Date(ms).toISOString().slice(0, 19), timeZone: deviceZone() })
   return { summary: `회의 ${at}`, start: edge(start), end: edge(start + length * 60_000) }
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { toDate } from '#shared/dates/date-key.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { TableName } from '#shared/records/tables.ts'
@@ -191,7 +192,8 @@ export function VeskBoard(props: VeskBoardProps) {
   const { states } = catalog
   const tagIds = tag ? (groups.find(({ key }) => key === tag)?.ids ?? []) : null
   const tagIdsKey = tagIds?.join() ?? null
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `tagIdsKey` stands for `tagIds`
+  const zone = deviceZone()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `tagIdsKey` stands for `tagIds`, and a day depends on `zone`
   const view = useMemo<BoardView>(() => {
     const look: RowLook = {
       vesks: new Map([[workspaceId, workspace]]),
@@ -205,7 +207,7 @@ export function VeskBoard(props: VeskBoardProps) {
       draggable: false,
     }
     return { model, workspace, look, tagIds, deleted }
-  }, [model, workspace, groups, states, today, tagIdsKey, deleted])
+  }, [model, workspace, groups, states, today, zone, tagIdsKey, deleted])
 
   const loaded = loadedAt !== null && states !== null && catalog.tags !== null
   const root = useRef<HTMLDivElement>(null)

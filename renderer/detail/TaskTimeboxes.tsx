@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
@@ -119,7 +118,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
             </label>
           ))}
           <p className="sum">
-            {DEVICE_ZONE} {t('taskTimeboxes.keptEvenAfterTheTaskIsCompleted')}
+            {editor.zone} {t('taskTimeboxes.keptEvenAfterTheTaskIsCompleted')}
           </p>
           <div>
             <button type="submit" className="btn main" disabled={busy}>

@@ -15,8 +15,8 @@ afterEach(() => void vi.useRealTimers())
 const at = (now: string) => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) })
 const planned = async () => (await app.items.listTimeboxes(itemId)).map(({ start, end }) => [start, end])
 
-function editor() {
-  const editor = new TimeboxEditor(itemId, app.items, NEW_YORK)
+function editor(zone = () => NEW_YORK) {
+  const editor = new TimeboxEditor(itemId, app.items, zone)
   const { get } = editor.state
   return {
     editor,
@@ -45,6 +45,21 @@ it('a block proposed in the hour that is repeated when clocks go back keeps its 
   second.open()
   await second.save()
   expect(await planned()).toEqual([['2025-11-02T06:30:00.000Z', '2025-11-02T07:30:00.000Z']])
+})
+
+it('after a flight, an open form keeps its time zone, and the next one has the new one', async () => {
+  let zone = 'Asia/Seoul'
+  const { editor: shown } = editor(() => zone)
+  shown.open()
+  shown.edit({ start: '2026-03-12T14:00', end: '2026-03-12T15:00' })
+  zone = NEW_YORK
+  await shown.save()
+  const afternoon = ['2026-03-12T05:00:00.000Z', '2026-03-12T06:00:00.000Z']
+  expect(await planned()).toEqual([afternoon])
+  shown.open()
+  shown.edit({ start: '2026-03-12T14:00', end: '2026-03-12T15:00' })
+  await shown.save()
+  expect(await planned()).toEqual([afternoon, ['2026-03-12T18:00:00.000Z', '2026-03-12T19:00:00.000Z']])
 })
 
 it('editing the start keeps the instant of the end, and vice versa', async () => {

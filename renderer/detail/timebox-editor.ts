@@ -1,11 +1,11 @@
-import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import { deviceZone, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { seenRow } from '../ui/seen-row.ts'
 import { Store } from '../ui/store.ts'
 
-/** The values of the two fields, in this device's time zone. */
+/** The values of the two fields, in the editor's time zone. */
 interface TimeboxForm {
   readonly id: string
   readonly start: string
@@ -29,17 +29,19 @@ const HALF_HOUR_MS = 1_800_000
 export class TimeboxEditor {
   readonly state = new Store<TimeboxEditorState>({ form: null, busy: false, error: '' })
   onChanged: () => unknown = () => {}
+  /** The device's time zone when the form opened. */
+  zone = ''
   readonly #itemId: string
   readonly #items: Calls
-  readonly #zone: string
+  readonly #zoneNow: () => string
   /** The times with which the fields were filled. */
   #filled: Times = { start: '', end: '' }
   #refused = false
 
-  constructor(itemId: string, items: Calls, zone = DEVICE_ZONE) {
+  constructor(itemId: string, items: Calls, zoneNow = deviceZone) {
     this.#itemId = itemId
     this.#items = items
-    this.#zone = zone
+    this.#zoneNow = zoneNow
   }
 
   /** Opens the form for a block, or for a new one of one hour, starting at the next half hour. */
@@ -47,11 +49,12 @@ export class TimeboxEditor {
     if (!this.canLeave()) return
     this.#filled = block ?? nextHour()
     this.#refused = false
+    this.zone = this.#zoneNow()
     this.state.set({
       form: {
         id: block?.id ?? crypto.randomUUID(),
-        start: localInput(this.#filled.start, this.#zone),
-        end: localInput(this.#filled.end, this.#zone),
+        start: localInput(this.#filled.start, this.zone),
+        end: localInput(this.#filled.end, this.zone),
         seen: block,
       },
       busy: false,
@@ -110,7 +113,7 @@ export class TimeboxEditor {
   /** An unedited time keeps its instant. In the hour that is repeated when clocks go back, the text is ambiguous. */
   #instant(typed: Times, end: keyof Times): string {
     const filled = this.#filled[end]
-    return typed[end] === localInput(filled, this.#zone) ? filled : inputInstant(typed[end], this.#zone)
+    return typed[end] === localInput(filled, this.zone) ? filled : inputInstant(typed[end], this.zone)
   }
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { toDate } from '#shared/dates/date-key.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { Tag } from '#shared/records/tag.ts'
@@ -118,7 +119,9 @@ function Page(props: ItemsViewProps) {
     ((ownWhere !== 'all' && ownWhere !== workspaceScope) || !workspaces.some(({ id }) => id === where))
 
   const today = todayKey(new Date(props.now ?? Date.now()))
-  const dayStart = useMemo(() => toDate(today), [today])
+  const zone = deviceZone()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same day begins at another instant in another time zone
+  const dayStart = useMemo(() => toDate(today), [today, zone])
   const states = catalog.states ?? NO_STATES
   const tags = catalog.tags ?? NO_TAGS
 

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { setUiLocale } from '#shared/language/locale.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import { note, task, vesk } from '#tests/support/records.ts'
@@ -18,6 +18,21 @@ const inBoth = (label: () => string | null) =>
     setUiLocale(language)
     return label()
   })
+
+test('dates and weekdays are right after a flight east', () => {
+  vi.useFakeTimers()
+  const labels = () => [dayLabel('2026-09-17'), displayWeekday(1), dueLabel(task({ dueDate: '2026-09-18' }))]
+  try {
+    for (const zone of ['America/New_York', 'Asia/Seoul']) {
+      vi.stubEnv('TZ', zone)
+      vi.setSystemTime(new Date(2026, 8, 9, 10, 30))
+      expect(labels()).toEqual(['9월 17일 (목)', '월', '9월 18일'])
+    }
+  } finally {
+    vi.unstubAllEnvs()
+    vi.useRealTimers()
+  }
+})
 
 describe('a task says when it is due', () => {
   test.each([

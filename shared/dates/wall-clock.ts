@@ -1,7 +1,18 @@
 import { refusal } from '#shared/language/refusal.ts'
 
-/** The time zone of this device, as it was when the process began. */
-export const DEVICE_ZONE = Intl.DateTimeFormat().resolvedOptions().timeZone
+let zone = ''
+let zoneReadAt = Number.NEGATIVE_INFINITY
+
+/** The time zone of this device, which changes when the user travels. Read once a second at most, since that is slow. */
+export function deviceZone(): string {
+  const now = Date.now()
+  // The clock may have been set back.
+  if (Math.abs(now - zoneReadAt) >= 1000) {
+    zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    zoneReadAt = now
+  }
+  return zone
+}
 
 /** What a clock in the zone shows at an instant: all with two digits, the year with four, the hour from 00 to 23. */
 export function zoneParts(instant: string | Date, timeZone: string) {
@@ -14,7 +25,7 @@ export function zoneParts(instant: string | Date, timeZone: string) {
 }
 
 /** The same in the form of a date-time field: 2026-03-12T14:00. */
-export function localInput(instant: string | Date, zone = DEVICE_ZONE): string {
+export function localInput(instant: string | Date, zone = deviceZone()): string {
   const { year, month, day, hour, minute } = zoneParts(instant, zone)
   return `${year}-${month}-${day}T${hour}:${minute}`
 }
@@ -23,7 +34,7 @@ export function localInput(instant: string | Date, zone = DEVICE_ZONE): string {
  * The instant at which a clock in the zone shows a time; the first one where clocks go back and show it
  * twice. A time that the clocks skip has no instant: then `shiftGap` moves it on by the length of the gap.
  */
-export function inputInstant(text: string, zone = DEVICE_ZONE, shiftGap = false): string {
+export function inputInstant(text: string, zone = deviceZone(), shiftGap = false): string {
   const wall = asUtc(text)
   // The zone's offset at this time is the same as a day earlier or a day later.
   const candidates = [-DAY_MS, 0, DAY_MS]

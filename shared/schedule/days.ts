@@ -1,5 +1,5 @@
 import { addDays, twoDigits } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import { deviceZone, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import type { EventInput } from '#shared/records/calendar.ts'
 
 export const DAY_MS = 86_400_000
@@ -21,11 +21,11 @@ export function validCalendarDay(value: unknown): value is string {
 }
 
 /** The day on which an instant falls in the zone. */
-export const localDay = (instant: string | Date, zone = DEVICE_ZONE): string =>
+export const localDay = (instant: string | Date, zone = deviceZone()): string =>
   localInput(instant, zone).slice(0, 10)
 
 /** The instant at which a day begins in the zone: later than 00:00 where a clock change skips midnight. */
-export function dayStart(day: string, zone = DEVICE_ZONE): string {
+export function dayStart(day: string, zone = deviceZone()): string {
   for (let hour = 0; hour < 24; hour++) {
     try {
       return inputInstant(`${day}T${twoDigits(hour)}:00`, zone)

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import type { Google } from '#local/google/google.ts'
 import { seedGoogle } from '#local/google/seed.ts'
 import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import type { App } from '../support/app.ts'
 import { consenting } from '../support/calendar.ts'
 import { fillMagazine } from './magazine.ts'
@@ -19,7 +19,7 @@ function crowd(google: Google): void {
   const monday = mondayOf(dateKey(new Date()))
   const at = (day: number, time: string) => ({
     dateTime: `${addDays(monday, day)}T${time}:00`,
-    timeZone: DEVICE_ZONE,
+    timeZone: deviceZone(),
   })
   const events = [
     { summary: '편집 회의', start: at(0, '09:00'), end: at(0, '11:30') },
@@ -54,7 +54,7 @@ export const pictures: Record<string, Picture> = {
     return page
   },
   calendar: async (app, google) => {
-    seedGoogle(google, new Date(), DEVICE_ZONE)
+    seedGoogle(google, new Date(), deviceZone())
     crowd(google)
     const page = await app.window()
     await button(page, '캘린더').click()

@@ -1,7 +1,7 @@
 // The two pictures of the README; docs/ has them as JPEG, 1600 pixels wide.
 import { readFileSync } from 'node:fs'
 import { seedGoogle } from '#local/google/seed.ts'
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import { connectCalendar } from '../support/calendar.ts'
 import { choosePictures } from '../support/picture-files.ts'
 import { openRoom } from './room.ts'
@@ -11,7 +11,7 @@ export const signedIn = true
 
 export const pictures: Record<string, Picture> = {
   'readme-board': async (app, google) => {
-    seedGoogle(google, new Date(), DEVICE_ZONE)
+    seedGoogle(google, new Date(), deviceZone())
     await connectCalendar(app, google, 'server')
     await app.restart() // the window hasn't been told of a connection made without it
     const page = await openRoom(app)

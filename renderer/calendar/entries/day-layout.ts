@@ -1,5 +1,5 @@
 import { addDays } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { DAY_MINUTES, minuteOf, QUARTER } from './days.ts'
 import { dayStartMs, instantsOf, overlaps, type Timing, wallClockOf } from './entry.ts'
@@ -17,7 +17,7 @@ export interface Segment<Entry = CalendarEntry> {
 export function dayEntries<Entry extends Timing & { id?: string }>(
   entries: readonly Entry[],
   day: string,
-  zone = DEVICE_ZONE,
+  zone = deviceZone(),
 ): Segment<Entry>[] {
   const [from, to] = [dayStartMs(day, zone), dayStartMs(addDays(day, 1), zone)]
   const minuteAt = (entry: Entry, edge: 'start' | 'end') => {

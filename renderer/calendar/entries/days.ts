@@ -1,5 +1,5 @@
 import { addDays, clampToMonth, mondayOf, spanDays, twoDigits } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
+import { deviceZone, inputInstant } from '#shared/dates/wall-clock.ts'
 import type { DayRange } from '#shared/records/item-list.ts'
 import { validCalendarDay } from '#shared/schedule/days.ts'
 
@@ -51,7 +51,7 @@ export const minuteTime = (minute: number): string =>
 export const minuteOf = (text: string): number => Number(text.slice(-5, -3)) * 60 + Number(text.slice(-2))
 
 /** The ISO time of a minute counted from a day's 00:00. It may be on another day. */
-export function atMinute(day: string, minute: number, zone = DEVICE_ZONE, shiftGap = false): string {
+export function atMinute(day: string, minute: number, zone = deviceZone(), shiftGap = false): string {
   const days = Math.floor(minute / DAY_MINUTES)
   return inputInstant(`${addDays(day, days)}T${minuteTime(minute - days * DAY_MINUTES)}`, zone, shiftGap)
 }

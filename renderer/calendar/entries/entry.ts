@@ -1,5 +1,5 @@
 import { addDays, spanDays } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import { deviceZone, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import type { CalendarAttendee, CalendarEntry, EventInput } from '#shared/records/calendar.ts'
 import { dayStart } from '#shared/schedule/days.ts'
 import { addMinutes, atMinute, DEFAULT_MINUTES, MINUTE_MS } from './days.ts'
@@ -94,7 +94,7 @@ export function rangeEntries<Entry extends Timing>(
   entries: readonly Entry[],
   first: string,
   end: string,
-  zone = DEVICE_ZONE,
+  zone = deviceZone(),
 ): Entry[] {
   const [from, to] = [dayStartMs(first, zone), dayStartMs(end, zone)]
   return entries.filter(entry =>
@@ -107,7 +107,7 @@ export function moveEntry(
   entry: CalendarEntry,
   day: string,
   minute: number | null = null,
-  zone = DEVICE_ZONE,
+  zone = deviceZone(),
   allDay = minute === null && entry.allDay,
 ): CalendarEntry {
   if (allDay) {

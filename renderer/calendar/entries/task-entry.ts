@@ -1,5 +1,5 @@
 import { addDays } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE, inputInstant } from '#shared/dates/wall-clock.ts'
+import { deviceZone, inputInstant } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import type { ScheduleChange } from '#shared/records/item.ts'
 import type { CalendarTask } from '#shared/records/item-list.ts'
@@ -18,7 +18,7 @@ export const onTaskLayer = ({ calendarId }: Pick<CalendarEntry, 'calendarId'>): 
 export const taskKey = ({ id }: CalendarTask): string => key({ calendarId: TASK_CALENDAR, id })
 
 /** The entry of a dated, non-repeating task. Null otherwise, and also if a clock change skips its time. */
-export function taskEntry(task: CalendarTask, zone = DEVICE_ZONE): CalendarEntry | null {
+export function taskEntry(task: CalendarTask, zone = deviceZone()): CalendarEntry | null {
   if (task.kind !== 'task' || !task.dueDate || task.recur) return null
   try {
     const timing = timingOf(task, task.dueDate, zone)

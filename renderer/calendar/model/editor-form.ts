@@ -1,5 +1,5 @@
 import { addDays, spanDays, weekdayOf } from '#shared/dates/date-key.ts'
-import { DEVICE_ZONE, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
+import { deviceZone, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type {
   AttendanceReply,
@@ -53,7 +53,7 @@ export interface NewSpan {
   end: number
 }
 
-export function editForm(input: EventInput, zone = DEVICE_ZONE): EventForm {
+export function editForm(input: EventInput, zone = deviceZone()): EventForm {
   const { title, description, location, allDay, start, end } = input
   const times = allDay
     ? { start, end: addDays(end, -1) }

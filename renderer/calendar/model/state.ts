@@ -1,4 +1,4 @@
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import type {
   CalendarEntry,
   CalendarSource,
@@ -161,7 +161,7 @@ export const modeOf = ({ status, stored }: Connection): CalendarSnapshot['mode']
   (status ?? stored)?.mode ?? 'local'
 
 /** The account's time zone. Until it is known, the device's, and not that of the stored snapshot. */
-export const zoneOf = ({ status }: Pick<Connection, 'status'>): string => status?.timeZone ?? DEVICE_ZONE
+export const zoneOf = ({ status }: Pick<Connection, 'status'>): string => status?.timeZone ?? deviceZone()
 
 export const todayOf = (state: Connection): string => localDay(new Date(), zoneOf(state))
 

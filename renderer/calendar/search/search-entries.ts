@@ -1,4 +1,4 @@
-import { DEVICE_ZONE } from '#shared/dates/wall-clock.ts'
+import { deviceZone } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { holdsWords, searchWords } from '#shared/search-words.ts'
 import { dayStartMs, instantsOf, overlaps } from '../entries/entry.ts'
@@ -9,7 +9,7 @@ export function searchEntries(
   query: string,
   first?: string,
   end?: string,
-  zone = DEVICE_ZONE,
+  zone = deviceZone(),
 ): CalendarEntry[] {
   const startOf = (day: string) => dayStartMs(day, zone)
   const timesOf = (entry: CalendarEntry) =>
