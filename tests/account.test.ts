@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
+import { ME, startAccount } from './support/account.ts'
 import { startApp } from './support/app.ts'
 import { focused } from './support/keyboard.ts'
 import { folderForFile } from './support/test-folder.ts'
@@ -78,4 +79,20 @@ test('a user signs in through the browser, works, exports the data and deletes t
   const [namespace] = readdirSync(join(userData, 'profiles'))
   expect(readdirSync(join(userData, 'profiles', namespace!))).toEqual([])
   expect(readdirSync(join(userData, 'backups'))).toEqual([])
+})
+
+test.each([
+  ['its vesks disappear', true],
+  ['an upload is refused', false],
+])('a connected device closes an account that was deleted on another one: %s', async (_, withVesk) => {
+  await using account = await startAccount()
+  const { app, page, uploaded } = await account.device()
+  if (withVesk) await page.evaluate(() => orvanel.workspaces.create('연구'))
+  await uploaded()
+  const [vesk] = account.cloud.rows<{ id: string }>(ME, 'workspaces')
+  if (vesk) account.cloud.deleteRow(ME, 'workspaces', vesk.id)
+  account.cloud.closeAccount(ME)
+  if (!vesk) await page.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  await app.relaunched()
+  await (await app.window()).getByText('다른 기기에서 계정 삭제가 확인되어').waitFor()
 })

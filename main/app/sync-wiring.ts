@@ -14,6 +14,7 @@ export interface SyncWiringDeps {
 export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps): () => void {
   const { deviceSync, veskCards, taskStates, images, trash, conflicts } = services
   let wasConnected = false
+  let wasFailing = false
   let statesRecorded = false
 
   /**
@@ -37,15 +38,24 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
     conflicts.acknowledgeDerived().catch(logFailure('acknowledging conflicts that say nothing'))
   }
 
+  const checkClosed = () => {
+    account.checkClosed().catch(logFailure('checking the account'))
+  }
+
   const stopEvents = wireSyncEvents(deviceSync, (event, detail) => {
     if ('connected' in detail) {
-      if (detail.connected && !wasConnected) {
-        account.checkClosed().catch(logFailure('checking the account'))
-        images.flushPurges().catch(logFailure('purging pictures'))
-      }
+      const failing = detail.lastError !== null
+      const connecting = detail.connected && !wasConnected
+      if (connecting) images.flushPurges().catch(logFailure('purging pictures'))
+      // When the account is deleted on another device, this one stays connected, but its uploads are refused.
+      if (connecting || (failing && !wasFailing)) checkClosed()
       wasConnected = detail.connected
+      wasFailing = failing
+    } else {
+      // A deleted account's vesks disappear here.
+      if (detail.tables.includes('workspaces')) checkClosed()
+      if (detail.tables.includes('conflicts')) acknowledgeDerived()
     }
-    if ('tables' in detail && detail.tables.includes('conflicts')) acknowledgeDerived()
     broadcast(event, detail)
   })
   const stopTrashed = deviceSync.onTrashed(() => {
@@ -62,7 +72,7 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
   const stopSnapshots = deviceSync.onStatus(recordSnapshots)
   powerMonitor.on('resume', () => {
     deviceSync.reconnect()
-    account.checkClosed().catch(logFailure('checking the account'))
+    checkClosed()
   })
   return () => {
     stopEvents()
