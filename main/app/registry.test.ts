@@ -22,10 +22,12 @@ const gate = new ProfileGate({
 /** The calls that have reached a service, in order: `items.create`, with its arguments. */
 const reached: [operation: string, ...args: unknown[]][] = []
 const answer = { id: 'a', resources: [{ id: 'b' }] }
+let failure: Error | null = null
 const noted =
   (operation: string) =>
   async (...args: unknown[]) => {
     reached.push([operation, ...args])
+    if (failure) throw failure
     return answer
   }
 /** A fake service that answers every call: these tests are about how requests reach the services. */
@@ -66,6 +68,7 @@ beforeEach(() => {
   gate.resume()
   account.state = 'signed-in'
   reached.length = 0
+  failure = null
   trackForeground.mockClear()
   for (const window of [main, capture, floating]) window.heard.length = 0
 })
@@ -263,6 +266,14 @@ test('a failed request reports no change; a request without an open profile is r
   await expect(main.ask('items:create', {})).rejects.toThrow('데이터를 열지 못했습니다')
   await main.ask('account:status')
 })
+
+test.each(['database or disk is full', 'ENOSPC: no space left on device, write'])(
+  'a user who can’t save is told that the disk is full: %s',
+  async message => {
+    failure = new Error(message)
+    await expect(main.ask('items:create', {})).rejects.toThrow('디스크가 가득 찼습니다')
+  },
+)
 
 test.each([
   ['appearance:set', 'dark', 'light'],

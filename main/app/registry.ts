@@ -1,5 +1,6 @@
 import { type BrowserWindow, type IpcMainInvokeEvent, ipcMain, type WebContents } from 'electron'
 import { type AccountFacade, accountChannels } from '#main/account/channels.ts'
+import { databaseFault } from '#main/database/damage.ts'
 import { admitsArguments, type DeviceChannelDeps, deviceChannels } from '#main/device/channels.ts'
 import type { Channel, Channels } from '#main/ipc/channel.ts'
 import type { ProfileGate } from '#main/ipc/profile-gate.ts'
@@ -71,6 +72,7 @@ function handle(name: string, answer: Parameters<typeof ipcMain.handle>[1]): voi
     try {
       return await answer(event, ...args)
     } catch (error) {
+      if (databaseFault(error) === 'full') throw refusal('theDiskIsFullTryAgain')
       throw error instanceof Error && error.name !== 'Error'
         ? new Error(error.message, { cause: error })
         : error

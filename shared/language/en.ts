@@ -1919,6 +1919,7 @@ export const en = {
   'errors.theDestinationListIsEmptyOrTooLargeFor':
     'The destination list is empty or too large for a suggestion.',
   'errors.theDiskIsFullFreeSomeSpace': 'The disk is full. Free some space, then restart Orvanel.',
+  'errors.theDiskIsFullTryAgain': 'The disk is full. Free some space, then try again.',
   'errors.theEventChangedElsewhereRefreshAndCheck':
     'The event was changed elsewhere. Refresh and check the changes.',
   'errors.theEventIsInvalid': 'The event is invalid.',

@@ -1856,6 +1856,7 @@ export const ko = {
     '삭제 확인 보관 기간이 지났거나 다른 요청으로 바뀌었습니다. 이 기기의 자료를 보존하고 로그인 화면으로 돌아갈 수 있습니다',
   'errors.theDestinationListIsEmptyOrTooLargeFor': '추천할 베스크·섹션 범위를 확인하세요',
   'errors.theDiskIsFullFreeSomeSpace': '디스크가 가득 찼습니다. 공간을 비운 뒤 오르바넬을 다시 시작하세요',
+  'errors.theDiskIsFullTryAgain': '디스크가 가득 찼습니다. 공간을 비운 뒤 다시 시도하세요',
   'errors.theEventChangedElsewhereRefreshAndCheck':
     '일정이 다른 곳에서 변경되었습니다. 새로고침한 뒤 변경 내용을 확인하세요',
   'errors.theEventIsInvalid': '잘못된 일정입니다',
