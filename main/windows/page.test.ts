@@ -21,6 +21,7 @@ test('a crashed page is reloaded at most once a minute, and counts as there only
   expect(state()).toEqual([2, true])
 
   vi.advanceTimersByTime(20_000)
+  vi.setSystemTime(Date.now() - 3_600_000) // the clock is set back
   page.emit('render-process-gone', {}, { reason: 'clean-exit' })
   vi.advanceTimersByTime(39_999)
   expect(state()).toEqual([2, false])

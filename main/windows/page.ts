@@ -27,9 +27,9 @@ function reviveAfterCrash(page: WebContents, load: () => void): void {
   page.on('render-process-gone', () => {
     loaded.delete(page)
     clearTimeout(timer)
-    const wait = Math.max(0, revivedAt + RELOAD_MS - Date.now())
+    const wait = Math.max(0, revivedAt + RELOAD_MS - performance.now())
     timer = setTimeout(() => {
-      revivedAt = Date.now()
+      revivedAt = performance.now()
       load()
     }, wait)
   })
