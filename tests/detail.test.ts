@@ -21,6 +21,7 @@ beforeEach(async () => {
   await page.bringToFront()
   const close = page.getByRole('button', { name: '닫기', exact: true })
   if (await close.isVisible()) await close.click()
+  await body().waitFor({ state: 'detached' })
 })
 
 const body = (window = page) => window.getByRole('textbox', { name: '본문' })

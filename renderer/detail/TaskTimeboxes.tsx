@@ -25,7 +25,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   useEffect(() => {
     editor.onChanged = onChanged
   })
-  useGuardAnswer(guard, () => editor.canLeave())
+  useGuardAnswer(guard, () => editor.settle())
   useLocalDraft(t('drafts.timebox'), form && { itemId, ...form })
 
   const opened = form !== null

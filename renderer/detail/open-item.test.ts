@@ -279,10 +279,20 @@ describe('a change of a property', () => {
         await app.items.setPriority(id, priority, window.state.item!.priority)
       })
     const writes = [write('high'), write('low')]
-    expect(await window.detail.leaveReason()).toBe('속성을 저장하는 중입니다. 잠시 후 다시 시도하세요')
+    // Leaving waits for them, too.
+    expect([await window.detail.leaveReason(), window.state.item!.priority]).toEqual([null, 'low'])
     expect(await Promise.all(writes)).toEqual([true, true])
     expect(bodies).toEqual(['typed', 'typed'])
     expect(window.state).toMatchObject({ item: { priority: 'low' }, error: '', pendingWrites: 0 })
+  })
+
+  it('that is refused keeps the item open, with its error', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    const refused = window.detail.write(() => app.items.setPriority(id, 'high', 'low'))
+    await window.detail.close()
+    expect([window.heard, await refused]).toEqual([[], false])
+    expect(window.state.error).toMatch('다시 확인하세요')
   })
 
   it('is not made while a text waits for a choice, and reads the item again after a failure', async () => {

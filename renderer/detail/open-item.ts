@@ -156,8 +156,11 @@ export class OpenItem {
 
   /** Saves all input before the item is closed, left or changed. If that isn't possible, shows why. */
   async settle(fromWrite = false): Promise<Settled> {
-    if (!fromWrite && this.state.get().pendingWrites)
-      return this.#refuse('failed', t('itemDetail.savingProperties'))
+    while (!fromWrite && this.state.get().pendingWrites) {
+      const made = await this.#writes
+      const { error } = this.state.get()
+      if (!made && error) return this.#refuse('failed', error)
+    }
     const { canLeaveTimeboxes, canLeaveTags, extraction } = this.host
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
     const reason = extraction?.()
@@ -208,9 +211,7 @@ export class OpenItem {
     this.#set({ pendingWrites: this.state.get().pendingWrites + 1 })
     this.#writes = this.#writes.then(async ready => {
       const made = await this.#write(work, ready)
-      const { pendingWrites, error } = this.state.get()
-      const drained = pendingWrites === 1 && error === t('itemDetail.savingProperties')
-      this.#set({ pendingWrites: pendingWrites - 1, error: drained ? '' : error })
+      this.#set({ pendingWrites: this.state.get().pendingWrites - 1 })
       return made
     })
     return this.#writes
@@ -219,7 +220,7 @@ export class OpenItem {
   /** Moves the item to the trash and discards unsaved text. `onBinned` is called before the host's callbacks. */
   async remove(onBinned: () => void): Promise<void> {
     const { canLeaveTimeboxes, extraction } = this.host
-    if (this.state.get().pendingWrites) return this.#say(t('itemDetail.savingProperties'))
+    await this.#writes
     if ((await canLeaveTimeboxes?.()) === false) return
     const reason = extraction?.()
     if (reason) return this.#say(reason)

@@ -100,13 +100,13 @@ describe('the form stays open, and blocks leaving the detail,', () => {
   })
 })
 
-it('a write no longer blocks leaving when the blocks are read again', async () => {
+it('leaving waits for a write, but not for the blocks to be read again', async () => {
   const { editor: shown } = editor()
   const free: boolean[] = []
   shown.onChanged = () => free.push(shown.canLeave())
   shown.open()
   const saving = shown.save()
-  expect([shown.canLeave(), shown.state.get().error]).toEqual([false, '계획 블록을 저장하는 중입니다'])
+  expect([await shown.settle(), shown.state.get()]).toEqual([true, { form: null, busy: false, error: '' }])
   await saving
   const [block] = await app.items.listTimeboxes(itemId)
   await shown.remove(block!)

@@ -37,6 +37,7 @@ export class TimeboxEditor {
   /** The times with which the fields were filled. */
   #filled: Times = { start: '', end: '' }
   #refused = false
+  #writing = Promise.resolve(true)
 
   constructor(itemId: string, items: Calls, zoneNow = deviceZone) {
     this.#itemId = itemId
@@ -95,19 +96,28 @@ export class TimeboxEditor {
     return false
   }
 
+  /** The same, after a write that is running. If that fails, its error stays. */
+  async settle(): Promise<boolean> {
+    return (!this.state.get().busy || (await this.#writing)) && this.canLeave()
+  }
+
   async #run(write: () => Promise<unknown>): Promise<void> {
-    const { form, busy } = this.state.get()
-    if (busy) return
-    this.state.set({ form, busy: true, error: '' })
+    if (this.state.get().busy) return
+    this.#writing = this.#write(write)
+    if (await this.#writing) await this.onChanged()
+  }
+
+  async #write(write: () => Promise<unknown>): Promise<boolean> {
+    this.state.set({ form: this.state.get().form, busy: true, error: '' })
     try {
       await write()
     } catch (failure) {
       this.#refused = true
       this.state.set({ form: this.state.get().form, busy: false, error: failureText(failure) })
-      return
+      return false
     }
     this.state.set({ form: null, busy: false, error: '' })
-    await this.onChanged()
+    return true
   }
 
   /** An unedited time keeps its instant. In the hour that is repeated when clocks go back, the text is ambiguous. */
