@@ -1,4 +1,4 @@
-import { dateKey } from '#shared/dates/date-key.ts'
+import { dateKey, toDate } from '#shared/dates/date-key.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { TableName } from '#shared/records/tables.ts'
@@ -21,6 +21,8 @@ export class Follower {
   readonly #store: WindowStore
   readonly #lists: Lists
   #planTimer: ReturnType<typeof setTimeout> | undefined
+  /** When the day of the last tick began. In another time zone, the same day begins at another instant. */
+  #dayStart = dayStart(Date.now())
   /** True from the start of a leave until the main process reports its end, whichever window refused it. */
   #leaving = false
 
@@ -70,10 +72,11 @@ export class Follower {
 
   /** Updates the time that the sidebar and the lists use. On a new day, also reads its plan. */
   readonly tick = (): void => {
-    const { nowTs } = this.#store.get()
     const now = Date.now()
     this.#store.set({ nowTs: now })
-    if (dateKey(new Date(now)) !== dateKey(new Date(nowTs))) this.#unlessLeaving(this.#lists.refreshPlan)()
+    if (dayStart(now) === this.#dayStart) return
+    this.#dayStart = dayStart(now)
+    this.#unlessLeaving(this.#lists.refreshPlan)()
   }
 
   readonly onItemChanged = (): void => {
@@ -159,6 +162,8 @@ function reportRunningSession({ get, subscribe }: WindowStore): () => void {
 export function quietly(...reads: (() => Promise<unknown>)[]): void {
   for (const read of reads) read().catch(logFailure('background read'))
 }
+
+const dayStart = (now: number): number => toDate(dateKey(new Date(now))).getTime()
 
 function every(period: number, act: () => void): () => void {
   const timer = setInterval(act, period)
