@@ -171,3 +171,27 @@ test('zooming in makes the page narrower, never taller than its window, and star
   await page.keyboard.press('Meta+0')
   await expect.poll(size).toEqual([960, 600, 600])
 })
+
+test('a long sidebar shows the whole focus ring of each row, and starts at its top on another page', async () => {
+  await page.setViewportSize({ width: 1280, height: 600 })
+  await page.evaluate(async () => {
+    for (let n = 1; n <= 20; n++) await orvanel.workspaces.create(`기획 ${n}`)
+  })
+  const sidebar = page.locator('.side .scroll')
+  const row = (name: RegExp) => sidebar.getByRole('button', { name })
+  await button(page, '작업').click()
+  await row(/^기획 1,/).focus()
+  for (let n = 2; n <= 20; n++) {
+    await page.keyboard.press('Tab')
+    await hasFocus('.side .scroll button')
+    const hidden = await sidebar.evaluate(sidebar => {
+      const { bottom } = document.activeElement!.getBoundingClientRect()
+      return bottom + 4 - sidebar.getBoundingClientRect().bottom
+    })
+    expect(hidden).toBeLessThanOrEqual(0)
+  }
+
+  await button(page, '노트').click()
+  await row(/^기획 20,/).waitFor()
+  expect(await sidebar.evaluate(sidebar => sidebar.scrollTop)).toBe(0)
+})

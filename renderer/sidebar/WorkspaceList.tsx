@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
@@ -70,6 +70,14 @@ export function WorkspaceList(props: WorkspaceListProps) {
     ['trash', t('trashView.title'), trashSelected, props.onOpenTrash],
   ]
 
+  // Otherwise the calendar's month would be scrolled out of view after a long list of vesks.
+  const scroller = useRef<HTMLDivElement>(null)
+  const page = pages.findIndex(([, , current]) => current)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page has its own part of the sidebar
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollTop = 0
+  }, [page])
+
   return (
     <div className="side">
       <div className="side-work" inert={props.preparing}>
@@ -86,7 +94,7 @@ export function WorkspaceList(props: WorkspaceListProps) {
           ))}
         </nav>
 
-        <div className="scroll">
+        <div className="scroll" ref={scroller}>
           <div hidden={!onVesks}>
             <Choice
               label={t('common.vesk')}
