@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startAccount } from './support/account.ts'
+import { leaveOver } from './support/leave.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
 
@@ -74,6 +75,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   expect(await page.getByText('계정 전환 중입니다').count()).toBe(0)
 
   // The group is deleted elsewhere: the page can be left, and the name is kept as a draft.
+  await leaveOver(other)
   await other.evaluate(id => orvanel.groups.delete(id), vesk.groupId)
   await page.getByLabel('그룹 이름').waitFor({ state: 'detached' })
   await button(page, '봄호').click()
@@ -120,6 +122,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await quit()
   await refusal('섹션 이름을 저장하거나 취소하세요').waitFor()
   await expect.poll(() => page.getByText('계정 전환 중입니다').count()).toBe(0)
+  await leaveOver(other)
   await other.evaluate(id => orvanel.workspaces.delete(id), vesk.id)
   await page.getByLabel('섹션 이름').waitFor({ state: 'detached' })
   await button(page, '종료').click()

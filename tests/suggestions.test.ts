@@ -48,6 +48,19 @@ function refuseNext(path: string, error: string): () => boolean {
   return () => arrived
 }
 
+/** Resolves once the main process knows that a resume panel has closed, or that its window is being left. */
+const released = () =>
+  app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    return new Promise<void>(resolve => {
+      ipcMain.answer = async (...request) => {
+        const result = await answer(...request)
+        if (request[0] === 'resume:release') resolve()
+        return result
+      }
+    })
+  })
+
 test('a task is recommended after consent and charged once, and never for records that have changed', async () => {
   const [SELECT, EXPLAIN] = ['/ai/resume/select', '/ai/resume/explain']
   const { cloud } = account
@@ -89,8 +102,9 @@ test('a task is recommended after consent and charged once, and never for record
   const working = cloud.faults.hold(EXPLAIN)
   await button(consent, /^동의하고/).click()
   const finish = await working
+  const closed = released()
   await button(page, '최근 기록과 자료').click()
-  await guidance.waitFor({ state: 'detached' })
+  await closed
   finish()
   const prepare = (vesk: string) => orvanel.resume.prepare(vesk, 'explain').catch(() => null)
   await expect.poll(() => elsewhere.evaluate(prepare, vesk)).toMatchObject({ usage: { unanswered: true } })
@@ -289,18 +303,9 @@ test('a recommendation that comes while the app quits is not charged again', asy
   const working = account.cloud.faults.hold('/ai/resume/select')
   await button(page, /^동의하고/).click()
   const finish = await working
-  const released = app.run(({ ipcMain }) => {
-    const answer = ipcMain.answer.bind(ipcMain)
-    return new Promise<void>(resolve => {
-      ipcMain.answer = async (...request) => {
-        const result = await answer(...request)
-        if (request[0] === 'resume:release') resolve()
-        return result
-      }
-    })
-  })
+  const told = released()
   const quitting = app.quit()
-  await released
+  await told
   finish()
   expect(await quitting).toBe(0)
 

@@ -1,3 +1,5 @@
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
 import type { AccountStatus } from '#shared/records/account.ts'
 
 /** The error of a read while the windows are being left. */
@@ -15,3 +17,10 @@ export function duringLeave(): () => void {
     for (const listener of [...listeners]) listener({ phase: 'idle' })
   }
 }
+
+/**
+ * Waits until a refused leave is over. A window shows its reason a moment earlier, while the app still waits for the
+ * answers of the others.
+ */
+export const leaveOver = (page: Page) =>
+  expect.poll(() => page.evaluate(() => orvanel.groups.list().then(() => true, String))).toBe(true)
