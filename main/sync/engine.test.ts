@@ -165,7 +165,7 @@ test.each([APPLY, '/sync/checkpoint-request', '/sync/stream'])(
 )
 
 test.each(['reconnect', 'disconnect'] as const)(
-  'an upload without an answer doesn’t hold up a %s',
+  'an upload without an answer doesn’t hold up a %s, and isn’t an error after it',
   async step => {
     const phone = await device()
     const upload = cloud.faults.hold(APPLY)
@@ -173,6 +173,7 @@ test.each(['reconnect', 'disconnect'] as const)(
     await phone.signIn()
     const answer = await upload
     await phone.engine[step]()
+    expect(await phone.engine.status()).toMatchObject({ lastError: null })
     await phone.signIn()
     await phone.settled()
     answer()

@@ -151,7 +151,8 @@ export class SyncEngine {
   private async uploadError(): Promise<Error | undefined> {
     const { db } = this.deps
     const error = db.currentStatus.uploadError
-    if (!error || error === this.pastUploadError) return undefined
+    // An upload that this app cancelled itself has not failed.
+    if (!error || error.name === 'AbortError' || error === this.pastUploadError) return undefined
     const { target } = await db.readTransaction(tx =>
       tx.get<{ target: string | null }>(
         "SELECT CAST(powersync_control('target_checkpoint_request_id', NULL) AS TEXT) AS target",
