@@ -7,7 +7,11 @@ import { type BoardView, useBoardState } from './board-context.ts'
 /** Shown instead of the board while it is loading or can't be read. */
 export function BoardLoading({ problem, onReload }: { problem: string | null; onReload: () => void }) {
   return (
-    <div className="sheet room-sheet board-loading" aria-busy={!problem} role={problem ? 'alert' : 'status'}>
+    <div
+      className={`sheet room-sheet board-loading ${problem ? '' : 'is-loading'}`}
+      aria-busy={!problem}
+      role={problem ? 'alert' : 'status'}
+    >
       {problem ?? t('veskBoard.loadingBoard')}
       {problem && (
         <button type="button" className="link" onClick={onReload}>

@@ -91,7 +91,7 @@ function RecentRecords({ workspaceId, revision, onOpenItem, edited, onEditing, o
         </Notice>
       )}
       {!error && !context && (
-        <p className="empty resume-loading" role="status">
+        <p className="empty resume-loading is-loading" role="status">
           {t('resumePanel.loadingRecentRecords')}
         </p>
       )}

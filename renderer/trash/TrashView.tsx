@@ -80,7 +80,7 @@ export function TrashView({ workspaces }: TrashViewProps) {
       <p className="sum">{t('trashView.hint')}</p>
       {rows?.some(({ kind }) => kind === 'image') && <p className="sum">{t('images.purgeNotice')}</p>}
       <fieldset disabled={busy}>
-        {!rows && !error && <p className="empty">{t('trashView.loading')}</p>}
+        {!rows && !error && <p className="empty is-loading">{t('trashView.loading')}</p>}
         {isEmpty && <p className="empty">{t('trashView.empty')}</p>}
         {!!rows?.length && <ul className="bin">{rows.slice(0, shown).map(entry)}</ul>}
       </fieldset>
