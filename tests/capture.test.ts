@@ -89,7 +89,7 @@ test('a line stays if it is refused or its window crashes', async () => {
   await press(app)
   await panel.keyboard.insertText('인쇄소에 전화')
   await panel.keyboard.press('Enter')
-  await panel.getByRole('alert').getByText('database or disk is full', { exact: true }).waitFor()
+  await panel.getByRole('alert').getByText('디스크가 가득 찼습니다. 공간을 비운 뒤 다시 시도하세요').waitFor()
   await expect.poll(() => line(panel).inputValue()).toBe('인쇄소에 전화')
 
   // The app doesn't quit while the line is unsaved: the quick-add window comes forward and says so.
@@ -125,7 +125,8 @@ test('drafts that can’t be stored prevent quitting until the user discards the
   await press(app)
   await panel.keyboard.insertText('인쇄소에 전화')
 
-  const refusal = '초안을 저장하지 못해 닫지 않았습니다: database or disk is full'
+  const refusal =
+    '초안을 저장하지 못해 닫지 않았습니다: 디스크가 가득 찼습니다. 공간을 비운 뒤 다시 시도하세요'
   await app.run(({ app }) => app.quit())
   await panel.getByText(refusal).waitFor()
   // The question is shown over the settings, which have the draft.

@@ -152,7 +152,8 @@ test('by keyboard, in the week in which New York skips an hour: a new event, a s
   await button(page, '2026-03-08 종일 일정 추가').focus()
   await press('Tab', ...Array(8).fill('ArrowRight'), ...Array(15).fill('ArrowUp'))
   await focusIsOn('2026-03-08 01:30 일정 추가')
-  await expect.poll(() => scrollTop(page)).toBe(90)
+  // A slot that the keys reach is shown with its whole focus ring.
+  await expect.poll(() => scrollTop(page)).toBe(84)
   await press('Enter')
   await focusIsOn('제목')
   await compose(page, '새벽')
