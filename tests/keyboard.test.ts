@@ -107,6 +107,7 @@ test('deleting a section asks in a dialog of the app; Escape cancels, and its ta
   const question = page.getByRole('dialog', { name: '섹션 지우기' })
   async function ask() {
     await button(page, '교정 배치 메뉴').press('Enter')
+    await hasFocus('[role=menuitem]')
     await page.getByRole('menuitem', { name: '섹션 지우기' }).press('Enter')
     await question.getByText("작업 1개는 '할 일'로 옮겨요. 섹션을 지울까요?").waitFor()
     await expect.poll(() => focused(page)).toBe('취소')
@@ -180,6 +181,7 @@ test('a long sidebar shows the whole focus ring of each row, and starts at its t
   const sidebar = page.locator('.side .scroll')
   const row = (name: RegExp) => sidebar.getByRole('button', { name })
   await button(page, '작업').click()
+  await row(/^기획 20,/).waitFor()
   await row(/^기획 1,/).focus()
   for (let n = 2; n <= 20; n++) {
     await page.keyboard.press('Tab')
