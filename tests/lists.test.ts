@@ -22,7 +22,7 @@ test('a long list returns to the same row: after another page, another view, and
         row && [row.querySelector('.title')?.textContent, Math.round(row.getBoundingClientRect().top - edge)]
       )
     })
-  await page.locator('.items-body').hover()
+  await page.locator('.items-body .row').first().hover()
   for (let turn = 0; turn < 20; turn++) {
     await page.mouse.wheel(0, 400)
     await page.waitForTimeout(30)
