@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { ME, startAccount } from './support/account.ts'
 import { startApp } from './support/app.ts'
+import { clickToClose } from './support/click-to-close.ts'
 import { focused } from './support/keyboard.ts'
 import { folderForFile } from './support/test-folder.ts'
 
@@ -70,9 +71,10 @@ test('a user signs in through the browser, works, exports the data and deletes t
   await settings.getByLabel('확인 문구').fill('계정')
   expect(await remove.isEnabled()).toBe(false)
   await settings.getByLabel('확인 문구').fill('계정 삭제')
-  await remove.click()
-  // The next launch finishes the deletion by itself, and restarts once more.
-  await app.relaunched()
+  const relaunched = app.relaunched()
+  await clickToClose(remove)
+  await relaunched
+  // This launch finishes the deletion by itself, and restarts once more.
   await app.relaunched()
   await (await app.window()).getByRole('button', { name: 'Google로 계속' }).waitFor()
   expect(cloud.rows(email, 'items')).toEqual([])

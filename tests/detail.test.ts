@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ItemInput } from '#shared/records/item.ts'
 import type { App } from './support/app.ts'
+import { clickToClose } from './support/click-to-close.ts'
 import { secondClick } from './support/double-click.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
@@ -364,7 +365,7 @@ test('a syllable that is being composed survives its own save and changes from a
   await page.keyboard.insertText('데')
   await expect.poll(async () => (await stored(id))?.body).toBe('늦은 겨울인데\n수선화')
   await expect.poll(() => body(other).innerText()).toContain('겨울인데')
-  await other.getByRole('button', { name: '플로팅 닫기' }).click()
+  await clickToClose(other.getByRole('button', { name: '플로팅 닫기' }))
 
   // Undo reverts what was typed here, not the changes from the other window.
   await page.keyboard.press('ControlOrMeta+z')

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { clickToClose } from './support/click-to-close.ts'
 import { fill } from './support/full-disk.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
@@ -99,7 +100,7 @@ test('a floating task is saved before it folds, and stays open if it can’t be 
   await window.getByRole('button', { name: '플로팅 닫기' }).click()
   await window.getByText('초안을 저장하지 못해 닫지 않았습니다').waitFor()
   repair()
-  await window.getByRole('button', { name: '플로팅 닫기' }).click()
+  await clickToClose(window.getByRole('button', { name: '플로팅 닫기' }))
   await expect.poll(() => app.windows('floating')).toEqual([])
   expect(await main.evaluate(() => orvanel.items.list())).toMatchObject([{ title: '우산 두 개' }])
 })

@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startAccount } from './support/account.ts'
+import { clickToClose } from './support/click-to-close.ts'
 import { leaveOver } from './support/leave.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
@@ -26,7 +27,7 @@ test('while the server answers no requests, the user can close a note, sign out 
   const signedOut = other.app.relaunched()
   await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
   const note = await app.window('floating')
-  await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
+  await clickToClose(button(note, '플로팅 닫기'))
 
   // A price that is being asked for doesn't prevent quitting, nor does a sign-in that waits for the browser.
   await button(page, '베스크 설정').click()
@@ -63,7 +64,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await page.getByLabel('그룹 이름').fill('계간지')
   const note = await app.window('floating')
   await note.getByLabel('제목', { exact: true }).waitFor()
-  await Promise.all([note.waitForEvent('close'), button(note, '플로팅 닫기').click()])
+  await clickToClose(button(note, '플로팅 닫기'))
   // Disabling the page for a leave blurs the field, but must not count as leaving it.
   await page.locator('main').evaluate(async main => {
     main.toggleAttribute('inert')
@@ -143,7 +144,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await other.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), vesk.itemId)
   const again = await app.window('floating')
   await again.getByLabel('제목', { exact: true }).fill('재고')
-  await Promise.all([again.waitForEvent('close'), button(again, '플로팅 닫기').click()])
+  await clickToClose(button(again, '플로팅 닫기'))
   expect(await other.evaluate(id => orvanel.items.get(id), vesk.itemId)).toMatchObject({ title: '재고' })
   expect(await drafts()).not.toContain('재고')
   expect(await app.quit()).toBe(0)
