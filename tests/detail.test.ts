@@ -184,7 +184,7 @@ test('tags are typed one after another, and the user opens the next task without
 })
 
 test('a link opens as soon as it is typed', async () => {
-  await open({ title: '종이 고르기' })
+  await open({ title: '봉투 고르기' })
   await body().click()
   await page.keyboard.insertText('https://example.com/paper')
   await page.keyboard.press('Space')
