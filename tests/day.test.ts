@@ -215,11 +215,11 @@ test('a vesk’s page can’t be left until unsaved input in its settings is sav
   const settings = page.getByRole('region', { name: '베스크 설정' })
 
   await settings.getByRole('button', { name: '상태 추가' }).click()
-  await page.keyboard.insertText('답 기다림')
+  await settings.getByLabel('상태 이름').fill('답 기다림')
   await page.keyboard.press('Escape')
   await expect.poll(() => settings.isVisible()).toBe(true)
   await settings.getByRole('button', { name: '상태 추가' }).click()
-  await page.keyboard.insertText('완료')
+  await settings.getByLabel('상태 이름').fill('완료')
   await page.keyboard.press('Enter')
   await settings.getByRole('alert').getByText('상태 이름이 겹칩니다').waitFor()
   await page.mouse.click(1200, 700)
