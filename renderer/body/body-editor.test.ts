@@ -251,6 +251,12 @@ describe('pasted, dropped or changed content', () => {
     expect(await written()).toBe(after)
   })
 
+  it('adds no empty items to the list it lands in', async () => {
+    await open('- a')
+    await paste('<div>b<div><br></div><div>c</div><p>&nbsp;</p></div><p>d<br><br></p>')
+    expect(await written()).toBe('- ab\n  - c\n  - d')
+  })
+
   it('does not replace the selected text if it is a picture', async () => {
     await open('one')
     await press('ControlOrMeta+a')

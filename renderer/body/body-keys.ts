@@ -2,7 +2,7 @@ import { type Editor, Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type { HighlightColor } from '#shared/body/document.ts'
-import { CopySerializer, copiedText, pastedHtml, pastedText } from './clipboard.ts'
+import { CopySerializer, copiedText, PasteParser, pastedHtml, pastedText } from './clipboard.ts'
 import { bodyOf } from './content.ts'
 import { ROW_DRAG } from './row-drag.ts'
 
@@ -61,6 +61,7 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
           },
           props: {
             transformPastedHTML: pastedHtml,
+            clipboardParser: new PasteParser(this.editor.schema),
             clipboardTextParser: pastedText,
             clipboardTextSerializer: copiedText,
             clipboardSerializer: new CopySerializer(this.editor.schema),

@@ -1,4 +1,11 @@
-import { DOMSerializer, Fragment, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model'
+import {
+  DOMParser as BodyParser,
+  DOMSerializer,
+  Fragment,
+  type ResolvedPos,
+  type Schema,
+  Slice,
+} from '@tiptap/pm/model'
 
 /** Pasted plain text: a paragraph for each line, even an empty one. In a list, an item for each line with text. */
 export function pastedText(text: string, $at: ResolvedPos): Slice {
@@ -29,6 +36,20 @@ export class CopySerializer extends DOMSerializer {
     const copy = super.serializeFragment(content, options, target)
     if (!target) copy.firstElementChild?.setAttribute(OWN_COPY, '')
     return copy
+  }
+}
+
+/** Reads pasted HTML. In a list, its empty lines are left out, since each would become an empty item. */
+export class PasteParser extends BodyParser {
+  constructor(schema: Schema) {
+    super(schema, BodyParser.fromSchema(schema).rules)
+  }
+
+  override parseSlice(...[dom, options]: Parameters<BodyParser['parseSlice']>): Slice {
+    const slice = super.parseSlice(dom, options)
+    if (!options?.context || options.context.depth <= 1) return slice
+    const blocks = slice.content.content.filter(block => !block.isTextblock || block.childCount > 0)
+    return Slice.maxOpen(Fragment.from(blocks))
   }
 }
 
