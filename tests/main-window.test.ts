@@ -168,7 +168,19 @@ test('deleting a task can be undone', async () => {
   await task.waitFor({ state: 'detached' })
   await page.getByRole('status').getByRole('button', { name: '되돌리기' }).click()
   await task.waitFor()
-  expect(await page.getByRole('button', { name: '되돌리기' }).count()).toBe(0)
+  const undo = page.getByRole('button', { name: '되돌리기' })
+  expect(await undo.count()).toBe(0)
+
+  // Nothing is left to undo once the trash has restored it.
+  await task.hover()
+  await page.getByRole('button', { name: /삭제/ }).first().click()
+  await undo.waitFor()
+  await page.getByRole('button', { name: '휴지통', exact: true }).click()
+  await page.getByRole('button', { name: '복구' }).click()
+  await page.getByText('지운 것은 여기 30일 동안 남아요.').waitFor()
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await task.waitFor()
+  expect(await undo.count()).toBe(0)
 })
 
 test('text typed before a crash is kept as a draft', async () => {

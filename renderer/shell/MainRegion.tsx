@@ -202,7 +202,20 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
         </>
       )
     }
-    if (mainView === 'trash') return <TrashView workspaces={workspaces} />
+    if (mainView === 'trash') {
+      return (
+        <TrashView
+          workspaces={workspaces}
+          onRead={rows => {
+            // What was restored or purged there has nothing to undo.
+            const { binnedItem, binnedSession } = store.get()
+            const stillThere = (id: string | null) =>
+              rows.some(({ record }) => record.id === id) ? id : null
+            store.set({ binnedItem: stillThere(binnedItem), binnedSession: stillThere(binnedSession) })
+          }}
+        />
+      )
+    }
     if (group) {
       return (
         <GroupDetail

@@ -6,6 +6,7 @@ import { focusHeading, isFocusLost } from '../ui/focus.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { followChanges } from '../ui/reading.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
+import { useLatest } from '../ui/use-latest.ts'
 import { useNear } from '../ui/use-near.ts'
 import type { TrashRow } from './read-trash.ts'
 import { TrashEntry } from './TrashEntry.tsx'
@@ -15,14 +16,17 @@ import './trash.css'
 
 export interface TrashViewProps {
   workspaces: WorkspaceView[]
+  /** Called with everything in the trash after each read. */
+  onRead: (rows: TrashRow[]) => void
 }
 
 /** A long list is rendered in pages of this many rows, as the user scrolls. */
 const PAGE = 30
 
 /** What was deleted in the last thirty days: sessions, tasks, notes and pictures. */
-export function TrashView({ workspaces }: TrashViewProps) {
-  const [trash] = useState(() => new TrashModel(orvanel))
+export function TrashView({ workspaces, onRead }: TrashViewProps) {
+  const latest = useLatest(onRead)
+  const [trash] = useState(() => new TrashModel(orvanel, rows => latest.current(rows)))
   const { rows, now, readError, actionError, notice, busy } = useSyncExternalStore(trash.subscribe, trash.get)
   const error = actionError || readError
   useEffect(() => {

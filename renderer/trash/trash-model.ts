@@ -20,13 +20,16 @@ export interface TrashState {
 /** The model of the trash. Runs one action at a time. */
 export class TrashModel extends Model<TrashState> {
   readonly #api: TrashApi
+  readonly #onRead: (rows: TrashRow[]) => void
   readonly #reads = new NewestRead()
   /** The ids of purged pictures. Their rows stay on this device until the server's deletion is synced. */
   readonly #purgedImages = new Set<string>()
 
-  constructor(api: TrashApi) {
+  /** `onRead` is called with all rows after each read, even once the page is left. */
+  constructor(api: TrashApi, onRead: (rows: TrashRow[]) => void = () => {}) {
     super({ rows: null, now: 0, readError: '', actionError: '', notice: '', busy: false })
     this.#api = api
+    this.#onRead = onRead
   }
 
   /** Only the newest read is applied, since an older one would include rows purged meanwhile. */
@@ -36,6 +39,7 @@ export class TrashModel extends Model<TrashState> {
       all => {
         const rows = all.filter(({ kind, record }) => kind !== 'image' || !this.#purgedImages.has(record.id))
         this.set({ rows, now: Date.now(), readError: '' })
+        this.#onRead(rows)
       },
       readError => this.set({ readError }),
     )
