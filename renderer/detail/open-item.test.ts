@@ -453,11 +453,23 @@ describe('an item that is moved to the trash while the user types in it', () => 
     },
   )
 
-  it('leaves no draft when it was deleted in this detail', async () => {
-    const window = await show((await task()).id)
-    window.write('unsaved')
+  it.each([
+    ['takes the text with it', 'typed', 'typed', null],
+    ['leaves the text as a draft if it can’t be saved', 'refused', 'one', { draft: { body: 'refused' } }],
+    ['keeps its last text if all of it was removed', '', 'one', null],
+  ])('%s when it is deleted in this detail', async (_, typed, restored, draft) => {
+    const { id } = await app.items.create({ title: '', body: 'one', kind: 'note' })
+    const save: TestItems['items']['save'] = async (...input) => {
+      if (typed === 'refused') throw new Error('저장하지 못했습니다')
+      return app.items.save(...input)
+    }
+    const window = await show(id, {}, { save })
+    window.write(typed)
     await window.detail.remove(() => {})
-    expect(unsavedInput(window.state)).toBeNull()
+    expect(await app.items.restore(id, null)).toMatchObject({ body: restored })
+    const left = unsavedInput(window.state)
+    if (draft) expect(left).toMatchObject(draft)
+    else expect(left).toBeNull()
   })
 })
 

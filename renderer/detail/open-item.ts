@@ -9,7 +9,15 @@ import { failureText } from '../ui/ipc-error.ts'
 import { repeatsLater } from '../ui/reading.ts'
 import { Store } from '../ui/store.ts'
 import { daysUntil, todayKey } from '../view/days.ts'
-import { asStored, type Field, type ItemText, itemText, mergeText, sameText } from './item-text.ts'
+import {
+  asStored,
+  type Field,
+  type ItemText,
+  isEmptyBody,
+  itemText,
+  mergeText,
+  sameText,
+} from './item-text.ts'
 
 /** The delay between the last key press and saving. */
 export const DEBOUNCE_MS = 600
@@ -217,13 +225,22 @@ export class OpenItem {
     return this.#writes
   }
 
-  /** Moves the item to the trash and discards unsaved text. `onBinned` is called before the host's callbacks. */
+  /**
+   * Saves the text and moves the item to the trash. A text that can't be saved stays as a draft. `onBinned` is called
+   * before the host's callbacks.
+   */
   async remove(onBinned: () => void): Promise<void> {
     const { canLeaveTimeboxes, extraction } = this.host
     await this.#writes
     if ((await canLeaveTimeboxes?.()) === false) return
     const reason = extraction?.()
     if (reason) return this.#say(reason)
+
+    const { draft } = this.state.get()
+    // Not saved, since the save would delete a note for good: it can be restored with its last text.
+    const emptied = draft && !draft.title.trim() && isEmptyBody(draft.body)
+    if (emptied) clearTimeout(this.#timer)
+    else if ((await this.flush()) === 'closed') return
 
     let removed = true
     try {
@@ -232,7 +249,7 @@ export class OpenItem {
       if (!(await this.#gone())) return this.fail(failure)
       removed = false
     }
-    this.forget()
+    if (emptied) this.forget()
     if (removed) onBinned()
     this.host.onChanged()
     this.#vanish()
