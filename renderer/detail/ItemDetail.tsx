@@ -33,6 +33,7 @@ const FIELDS = [
   'sections',
   'timeboxes',
   'sourceMissing',
+  'awaitingSave',
   'error',
 ] as const satisfies (keyof OpenItemState)[]
 
@@ -78,7 +79,7 @@ export function ItemDetail(props: ItemDetailProps) {
   const content = useRef<HTMLDivElement>(null)
   const editor = useRef<BodyEditorHandle>(null)
   const pageButton = useRef<HTMLButtonElement>(null)
-  const { item, timeboxes, sourceMissing, error } = state
+  const { item, timeboxes, sourceMissing, awaitingSave, error } = state
   useVisitFocus(root, item !== null)
   useVisitScroll(content, `detail:${itemId}`, item !== null)
   usePageFocus(fullPage, root, pageButton)
@@ -219,6 +220,7 @@ export function ItemDetail(props: ItemDetailProps) {
           {t('common.delete')}
         </button>
         {notice}
+        {awaitingSave && <Notice>{t('itemDetail.savingProperties')}</Notice>}
       </footer>
       <UnsavedDraft detail={detail} />
     </article>

@@ -6,7 +6,7 @@ import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { FIELDS, type Field, type ItemText, itemText, sameText } from './item-text.ts'
-import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
+import { DEBOUNCE_MS, OpenItem, type OpenItemHost, SLOW_SAVE_MS, unsavedInput } from './open-item.ts'
 
 let app: TestItems
 beforeEach(async () => {
@@ -294,6 +294,29 @@ describe('a change of a property', () => {
     expect([window.heard, await refused]).toEqual([[], false])
     expect(window.state.error).toMatch('다시 확인하세요')
   })
+
+  it.each(['property', 'timebox'])(
+    'of a %s that takes long is announced while the item closes',
+    async slow => {
+      const saved = Promise.withResolvers<boolean>()
+      const window = await show(
+        (await task()).id,
+        slow === 'timebox' ? { canLeaveTimeboxes: () => saved.promise } : {},
+      )
+      if (slow === 'property') void window.detail.write(() => saved.promise)
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+      const closing = window.detail.close()
+      vi.advanceTimersByTime(SLOW_SAVE_MS - 1)
+      expect(window.state.awaitingSave).toBe(false)
+      vi.advanceTimersByTime(1)
+      vi.useRealTimers()
+      expect(window.state).toMatchObject({ awaitingSave: true, error: '' })
+      saved.resolve(true)
+      await closing
+      expect(window.state).toMatchObject({ awaitingSave: false, error: '' })
+      expect(window.heard).toContain('closed')
+    },
+  )
 
   it('is not made while a text waits for a choice, and reads the item again after a failure', async () => {
     const { id } = await task()

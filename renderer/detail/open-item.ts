@@ -22,6 +22,9 @@ import {
 /** The delay between the last key press and saving. */
 export const DEBOUNCE_MS = 600
 
+/** How long a leave waits for a save before the detail says so. */
+export const SLOW_SAVE_MS = 500
+
 export interface OpenItemState {
   /** The item as last read or written; null before the first read. */
   readonly item: Item | null
@@ -39,6 +42,8 @@ export interface OpenItemState {
   /** The item was deleted, but the panel that extracts tasks from it is still open. */
   readonly sourceMissing: boolean
   readonly pendingWrites: number
+  /** Leaving or deleting the item has been waiting for a save for a while. */
+  readonly awaitingSave: boolean
   readonly error: string
 }
 
@@ -83,6 +88,7 @@ export class OpenItem {
     timeboxes: [],
     sourceMissing: false,
     pendingWrites: 0,
+    awaitingSave: false,
     error: '',
   })
   host: OpenItemHost
@@ -163,12 +169,18 @@ export class OpenItem {
   }
 
   /** Saves all input before the item is closed, left or changed. If that isn't possible, shows why. */
-  async settle(fromWrite = false): Promise<Settled> {
-    while (!fromWrite && this.state.get().pendingWrites) {
-      const made = await this.#writes
-      const { error } = this.state.get()
-      if (!made && error) return this.#refuse('failed', error)
-    }
+  settle(): Promise<Settled> {
+    return this.#awaitSaves(async () => {
+      while (this.state.get().pendingWrites) {
+        const made = await this.#writes
+        const { error } = this.state.get()
+        if (!made && error) return this.#refuse('failed', error)
+      }
+      return this.#settleInput()
+    })
+  }
+
+  async #settleInput(): Promise<Settled> {
     const { canLeaveTimeboxes, canLeaveTags, extraction } = this.host
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
     const reason = extraction?.()
@@ -229,7 +241,11 @@ export class OpenItem {
    * Saves the text and moves the item to the trash. A text that can't be saved stays as a draft. `onBinned` is called
    * before the host's callbacks.
    */
-  async remove(onBinned: () => void): Promise<void> {
+  remove(onBinned: () => void): Promise<void> {
+    return this.#awaitSaves(() => this.#remove(onBinned))
+  }
+
+  async #remove(onBinned: () => void): Promise<void> {
     const { canLeaveTimeboxes, extraction } = this.host
     await this.#writes
     if ((await canLeaveTimeboxes?.()) === false) return
@@ -306,6 +322,17 @@ export class OpenItem {
     return 'saved'
   }
 
+  /** Runs `leave`, and shows meanwhile that it waits for a save, if that takes long. */
+  async #awaitSaves<Result>(leave: () => Promise<Result>): Promise<Result> {
+    const slow = setTimeout(() => this.#set({ awaitingSave: true }), SLOW_SAVE_MS)
+    try {
+      return await leave()
+    } finally {
+      clearTimeout(slow)
+      if (this.state.get().awaitingSave) this.#set({ awaitingSave: false })
+    }
+  }
+
   /** The save has deleted the note, since its text was all removed. */
   #emptied(): Settled {
     if (this.host.extraction) {
@@ -371,7 +398,7 @@ export class OpenItem {
   async #write(work: () => Promise<unknown>, ready: boolean): Promise<boolean> {
     this.#set({ error: '' })
     if (!ready && !(await this.reload())) return false
-    if ((await this.settle(true)) !== 'saved') return false
+    if ((await this.#settleInput()) !== 'saved') return false
     try {
       await work()
     } catch (failure) {
