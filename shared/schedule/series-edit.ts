@@ -2,7 +2,7 @@ import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
 import { isoDay } from './days.ts'
 import { seriesGuests } from './guests.ts'
-import { type SeriesMove, seriesMove } from './series-move.ts'
+import { type SeriesMove, seriesMove, seriesZone } from './series-move.ts'
 
 type Texts = Pick<CalendarEntry, 'title' | 'description' | 'location'>
 
@@ -13,14 +13,15 @@ export function seriesEdit(
   edit: EventInput,
   move = seriesMove(master, null, occurrence, edit),
 ): EventInput {
-  const { allDay, start, end } = move ? movedTimes(master, move) : master
+  const timeZone = seriesZone(master, edit)
+  const { allDay, start, end } = move ? movedTimes(master, move, timeZone) : master
   return {
     ...edit,
     ...editedTexts<Texts>(edit, occurrence, master),
     allDay,
     start,
     end,
-    timeZone: master.timeZone ?? 'UTC',
+    timeZone,
     guests: seriesGuests(master, occurrence, edit.guests),
   }
 }
@@ -35,8 +36,7 @@ export function editedTexts<Event extends Texts>(
   return { title: text('title'), description: text('description'), location: text('location') }
 }
 
-function movedTimes(event: CalendarEntry, { anchor, allDay, time, length }: SeriesMove) {
-  const zone = event.timeZone ?? 'UTC'
+function movedTimes(event: CalendarEntry, { anchor, allDay, time, length }: SeriesMove, zone: string) {
   const start = isoDay(anchor).getTime() + time
   const at = (edge: 'start' | 'end', clock: number) => {
     const text = new Date(clock).toISOString().slice(0, 16)

@@ -5,7 +5,7 @@ import { guestEmails, normalizeGuests } from './guests.ts'
 import { movedRepeat } from './moved-repeat.ts'
 import { repeatDays, repeatsOn } from './repeat-days.ts'
 import { seriesEdit } from './series-edit.ts'
-import { ruleDay, seriesMove } from './series-move.ts'
+import { ruleDay, seriesMove, seriesZone } from './series-move.ts'
 
 /**
  * The input that an edit of one occurrence gives for the `entire` series, or else for the new one that begins
@@ -23,7 +23,7 @@ export function seriesInput(
     const input = seriesEdit(master, occurrence, edit, move)
     return edit.repeat === undefined && move?.repeat ? { ...input, repeat: move.repeat } : input
   }
-  const timeZone = master.timeZone ?? 'UTC'
+  const timeZone = seriesZone(master, edit)
   const repeat = spec && edit.repeat === undefined && followingRepeat(master, spec, occurrence, edit)
   return { ...edit, timeZone, guests: followingGuests(master, occurrence, edit), ...(repeat && { repeat }) }
 }
@@ -35,7 +35,7 @@ export function followingRepeat(
   occurrence: CalendarEntry,
   edit: EventInput,
 ): RepeatSpec {
-  const zone = master.timeZone ?? 'UTC'
+  const zone = seriesZone(master, edit)
   const anchor = repeatDay(master, zone)
   const first = ruleDay(master, occurrence)
   if (!repeatsOn(spec, anchor, first)) throw refusal('splitThisRecurrenceInGoogleCalendar')

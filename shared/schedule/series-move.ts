@@ -26,7 +26,7 @@ export function seriesMove(
   edit: EventInput,
 ): SeriesMove | null {
   if (sameTiming(occurrence, edit)) return null
-  const zone = zoneOf(master)
+  const zone = seriesZone(master, edit)
   const series = clockTimes(master, zone)
   const before = clockTimes(occurrence, zone)
   const after = clockTimes(edit, zone)
@@ -59,10 +59,12 @@ export function seriesMove(
 /** The day on which the series' rule has an occurrence, wherever that was moved since. */
 export const ruleDay = (master: CalendarEntry, occurrence: CalendarEntry): string =>
   occurrence.originalStart
-    ? repeatDay({ start: occurrence.originalStart, allDay: master.allDay }, zoneOf(master))
-    : repeatDay(occurrence, zoneOf(master))
+    ? repeatDay({ start: occurrence.originalStart, allDay: master.allDay }, master.timeZone ?? 'UTC')
+    : repeatDay(occurrence, master.timeZone ?? 'UTC')
 
-const zoneOf = (master: CalendarEntry) => master.timeZone ?? 'UTC'
+/** The zone of the series after an edit. Days have none, so an all-day series takes that of the time it gets. */
+export const seriesZone = (master: CalendarEntry, edit: EventInput): string =>
+  (master.allDay && !edit.allDay && edit.timeZone) || (master.timeZone ?? 'UTC')
 
 function clockTimes(event: EventInput, zone: string) {
   const clock = (time: string) => Date.parse(event.allDay ? time : `${localInput(time, zone)}Z`)

@@ -56,11 +56,12 @@ export function seriesBody(
   if (!entire || input.repeat === null) return body
 
   const move = seriesMove(master.entry, spec, occurrence.entry, edit)
-  const rules = body.recurrence ?? movedRules(lines.filter(isRule), spec !== null, master.entry, input)
+  const series = { ...master.entry, timeZone: input.timeZone ?? zone }
+  const rules = body.recurrence ?? movedRules(lines.filter(isRule), spec !== null, series, input)
   const exceptions = lines.filter(line => !isRule(line))
   const recurrence = [
     ...rules,
-    ...(move ? exceptions.flatMap(line => movedExceptions(line, master.entry, move)) : exceptions),
+    ...(move ? exceptions.flatMap(line => movedExceptions(line, series, move)) : exceptions),
   ]
   return recurrence.join() === lines.join() ? body : { ...body, recurrence }
 }

@@ -164,6 +164,25 @@ test.each<[string, string[], Partial<EventInput>, string[]]>([
   },
 )
 
+test.each<SeriesChange['scope']>(['all', 'following'])(
+  'an all-day series that gets a time for "%s" on a journey keeps its days and takes the zone of that time',
+  async scope => {
+    const day = { start: { date: '2026-03-02' }, end: { date: '2026-03-03' } }
+    const recurrence = ['RRULE:FREQ=WEEKLY;BYDAY=MO;UNTIL=20260323', 'EXDATE;VALUE=DATE:20260309']
+    const { me, seriesChange } = await withSeries('', { ...day, recurrence })
+    const evening = { start: '2026-03-16T20:00:00-04:00', end: '2026-03-16T21:00:00-04:00' }
+    const edit = { allDay: false, ...evening, timeZone: 'America/New_York' }
+    const master = await (await seriesChange(16, scope, edit)).save()
+    expect(me.event(ME, master!.id).start!.timeZone).toBe('America/New_York')
+    const instances = me.instances(ME, '2026-03-01T00:00:00Z', '2026-04-01T00:00:00Z')
+    expect(instances.map(({ start }) => start!.date ?? new Date(start!.dateTime!).toISOString())).toEqual([
+      scope === 'all' ? '2026-03-03T01:00:00.000Z' : '2026-03-02',
+      '2026-03-17T00:00:00.000Z',
+      '2026-03-24T00:00:00.000Z',
+    ])
+  },
+)
+
 test('an occurrence deleted individually stays deleted when the series moves', async () => {
   const { client, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=4')
   const { id, etag } = (await march())[1]!

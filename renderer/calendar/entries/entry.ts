@@ -42,8 +42,9 @@ export const BLANK_ENTRY = {
 export const locked = (entry: CalendarEntry): CalendarEntry =>
   entry.readOnly && !entry.canRespond ? entry : { ...entry, readOnly: true, canRespond: false }
 
+/** The zone of an entry's times. A day has none: a time that it is given is one of the page. */
 export const zoneOfEntry = (entry: CalendarEntry | null, pageZone: string): string =>
-  entry?.timeZone || pageZone
+  (!entry?.allDay && entry?.timeZone) || pageZone
 
 /** The user's answer to an invitation; undefined for the organizer. */
 export const ownResponse = (entry: CalendarEntry): CalendarAttendee['responseStatus'] | undefined =>

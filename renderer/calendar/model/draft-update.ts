@@ -11,7 +11,7 @@ import { monthRange, shiftMonth } from '../entries/days.ts'
 import { startDay, zoneOfEntry } from '../entries/entry.ts'
 import { taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { type EditorState, editForm, shownRule } from './editor-form.ts'
+import { type EditorState, editForm, shownIn, shownRule } from './editor-form.ts'
 import { zoneOf } from './state.ts'
 
 export const CHANGED = refusalText('theEventChangedElsewhereRefreshAndCheck')
@@ -109,10 +109,12 @@ export function updatedDraft(draft: EditorState, current: Current, pageZone: str
   const { entry } = current
   if (!former || !entry) return updated
 
-  const before = editForm(former, zoneOfEntry(former, pageZone))
-  const now = editForm(entry, zoneOfEntry(entry, pageZone))
+  const [formerZone, zone] = [zoneOfEntry(former, pageZone), zoneOfEntry(entry, pageZone)]
+  const before = editForm(former, formerZone)
+  const now = editForm(entry, zone)
   const movedHere = form.allDay !== before.allDay || form.start !== before.start || form.end !== before.end
-  const { allDay, start, end } = movedHere ? form : now
+  const kept = (time: string) => shownIn(zone, time, formerZone)
+  const { allDay, start, end } = movedHere ? { ...form, start: kept(form.start), end: kept(form.end) } : now
   const guests = seriesGuests(entry, former, form.guests)
   return {
     ...updated,

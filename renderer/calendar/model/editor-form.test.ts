@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { RepeatSpec } from '#shared/records/calendar.ts'
 import { event, march } from '#tests/support/calendar-page.ts'
 import { calendarRepeatLabel, withEnd, withFrequency } from '../editor/repeat-choices.ts'
+import { updatedDraft } from './draft-update.ts'
 import {
   addGuests,
   draftTiming,
@@ -13,6 +14,7 @@ import {
   newForm,
   repeatAnchor,
   shownRule,
+  withAllDay,
 } from './editor-form.ts'
 
 const weekly = (...weekdays: number[]): RepeatSpec => ({ frequency: 'WEEKLY', interval: 1, weekdays })
@@ -57,6 +59,29 @@ test('an all-day event’s form shows its last day but sends the day after; type
   expect(editor.form.end).toBe('2026-05-03')
   expect(formInput(editor, 'UTC')).toMatchObject({ end: '2026-05-04', guests: ['min@example.com'] })
   expect(formInput(editing(day), 'UTC')).not.toHaveProperty('guests')
+})
+
+test('on a journey, a day and a time given to an event are those of the device', () => {
+  const [page, timeZone] = ['America/New_York', 'Asia/Seoul']
+  const day = event('a', { timeZone, allDay: true, start: '2026-12-31', end: '2027-01-01' })
+  const morning = { start: '2026-12-31T09:00:00+09:00', end: '2026-12-31T10:00:00+09:00' }
+  const timed = event('a', { timeZone, ...morning })
+  const tick = (editor: EditorState, allDay: boolean): EditorState => ({
+    ...editor,
+    form: { ...editor.form, ...withAllDay(editor, allDay, page) },
+  })
+
+  const atNine = { allDay: false, start: '2026-12-31T14:00:00.000Z', end: '2026-12-31T14:30:00.000Z' }
+  const given = tick(editing(day), false)
+  expect(given.form.start).toBe('2026-12-31T09:00')
+  expect(formInput(given, page)).toMatchObject({ ...atNine, timeZone: page })
+  // Meanwhile, it was given a time elsewhere.
+  expect(formInput(updatedDraft(given, { entry: timed, item: null }, page), page)).toMatchObject(atNine)
+
+  // In New York, it is on the evening before.
+  const wholeDay = tick(editing(timed), true)
+  expect(formInput(wholeDay, page)).toMatchObject({ allDay: true, start: '2026-12-30', end: '2026-12-31' })
+  expect(formInput(tick(wholeDay, false), page).start).toBe('2026-12-30T14:00:00.000Z')
 })
 
 test.each([

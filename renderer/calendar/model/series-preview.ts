@@ -23,9 +23,9 @@ export function seriesPreview(
   const removed = affected.map(key)
   if (!input) return { id, entry: null, item: null, series: { removed, entries: [] } }
 
-  const zone = series?.master.timeZone || input.timeZone || zoneOf(state)
   const entire = !!series && !!entry && changesEntireSeries(series, entry, scope)
   const target = series && entry ? seriesInput(series.master, series.repeat, entry, input, entire) : input
+  const zone = target.timeZone || zoneOf(state)
 
   let rows: EventInput[]
   if (target.repeat === null) rows = [target]
