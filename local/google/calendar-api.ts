@@ -48,11 +48,12 @@ const RESOURCES = {
 export interface Behaviour {
   pages: Paging
   patchOfDeleted: 200 | 403 | 404 | 410
+  trimsTexts: boolean
 }
 
 /** The part of Google Calendar API v3 that the app uses. */
 export class CalendarApi {
-  readonly behaviour: Behaviour = { pages: {}, patchOfDeleted: 200 }
+  readonly behaviour: Behaviour = { pages: {}, patchOfDeleted: 200, trimsTexts: false }
   readonly #calendars: Calendars
   readonly #events: Events
 
@@ -81,7 +82,7 @@ export class CalendarApi {
       case 'GET event':
         return ok(shown(this.#events.get(calendar, eventId), calendar))
       case 'POST events': {
-        const sent = eventIn(call)
+        const sent = this.#eventIn(call)
         const event = this.#events.insert(calendar, { ...writableFields(sent, call.query), id: sent.id })
         return ok(shown(event, calendar))
       }
@@ -170,7 +171,7 @@ export class CalendarApi {
       if (status !== 200) throw status === 404 ? notFound() : deleted()
     }
     checkEtag(before, call)
-    const sent = eventIn(call)
+    const sent = this.#eventIn(call)
     const patch = writableFields(sent, call.query)
     const repliesOnly = sent.attendeesOmitted === true && Array.isArray(sent.attendees)
     if (repliesOnly) {
@@ -183,6 +184,19 @@ export class CalendarApi {
     checkRightToChange(before, after)
     const saved = this.#events.save(calendar, after)
     return shown(repliesOnly ? withOwnReplyOnly(saved) : saved, calendar)
+  }
+
+  #eventIn(call: Call): EventPatch {
+    if (json(call) === undefined) throw refused(400, 'parseError', 'Parse Error')
+    const sent: EventPatch = fields(call)
+    if (!this.behaviour.trimsTexts) return sent
+    const { summary, description, location } = sent
+    return {
+      ...sent,
+      summary: summary?.trim(),
+      description: description?.trim(),
+      location: location?.trim(),
+    }
   }
 
   #delete(calendar: Calendar, event: GoogleEvent, call: Call) {
@@ -230,11 +244,6 @@ function filterOf(query: URLSearchParams): EventFilter {
   })
   const withDeleted = query.get('showDeleted') === 'true'
   return { from, to, properties, words: query.get('q')?.match(/\S+/g) ?? [], withDeleted }
-}
-
-function eventIn(call: Call): EventPatch {
-  if (json(call) === undefined) throw refused(400, 'parseError', 'Parse Error')
-  return fields(call)
 }
 
 function checkEtag(event: GoogleEvent, { headers }: Call) {

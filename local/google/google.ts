@@ -117,6 +117,11 @@ export class Google {
     this.#api.behaviour.patchOfDeleted = status
   }
 
+  /** Whether texts are stored without white space around them. */
+  set trimsTexts(trims: Behaviour['trimsTexts']) {
+    this.#api.behaviour.trimsTexts = trims
+  }
+
   set offline(offline: boolean) {
     this.faults.offline = offline
   }

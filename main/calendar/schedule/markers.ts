@@ -15,7 +15,7 @@ export interface SplitMarker {
   /** The start of the new series. */
   cut: string
   request: string
-  /** The fingerprint of the new series as it was created. */
+  /** The new series as it was created, as `markedContent` or, from earlier versions, as its fingerprint. */
   content: string
   guests: boolean
   /** The previous master's `timesKey` when the split began; earlier versions didn't write one. */
@@ -49,7 +49,7 @@ export function readSplitMarker(text: string): SplitMarker {
  */
 export type ChangeMarker = string
 
-/** Stores that the request with this `stamp` gave an event the fingerprint `content`. */
+/** Stores that the request with this `stamp` gave an event this `markedContent`. */
 export const changeMarker = (stamp: string, content: string): ChangeMarker =>
   JSON.stringify({ request: stamp, content, guests: true })
 
@@ -62,5 +62,21 @@ export function isApplied(stamp: string, event: GoogleEvent, calendar: AccountCa
   const { request, content, guests } = fieldsOf(
     parseJson(privateProperties(event).orvanelCalendarChange ?? null),
   )
-  return request === stamp && content === fingerprint(event, calendar, guests === true)
+  return request === stamp && isAsMarked(event, calendar, { content, guests: guests === true })
 }
+
+/**
+ * Identifies what a series change wrote. Google may store texts in another form than they were sent, so only
+ * the title's letters and digits count.
+ */
+export function markedContent(event: GoogleEvent, calendar: AccountCalendar): string {
+  const summary = event.summary?.normalize().replace(/[^\p{L}\p{N}]/gu, '')
+  return fingerprint({ ...event, summary, description: '', location: '' }, calendar)
+}
+
+/** Whether an event hasn't changed since the marker was written. */
+export const isAsMarked = (
+  event: GoogleEvent,
+  calendar: AccountCalendar,
+  { content, guests }: { content: unknown; guests: boolean },
+): boolean => content === markedContent(event, calendar) || content === fingerprint(event, calendar, guests)

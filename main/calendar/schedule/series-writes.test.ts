@@ -69,6 +69,32 @@ test('an unfinished split can be finished later without the original request', a
   expect(starts()).toEqual(split)
 })
 
+test.each<[SeriesChange['scope'], lost: number, finishes: boolean]>([
+  ['following', 0, false],
+  ['following', 1, false],
+  ['following', 1, true],
+  ['all', 1, false],
+])(
+  '"%s" is completed although Google trims the notes, with write %i lost (finished later: %s)',
+  async (scope, lost, finishes) => {
+    const { google, me, client, seriesChange, loseWrite, starts, march } = await withSeries()
+    google.trimsTexts = true
+    const { save } = await seriesChange(16, scope, { description: '안건\n', location: ' 3층' })
+    if (lost) {
+      loseWrite(lost)
+      await expect(save()).rejects.toThrow()
+    }
+    const unfinished = (await march()).find(entry => entry.pendingSplit)
+    if (finishes) {
+      const { master } = await client.series(ME, unfinished!.id)
+      await client.finishSeries(ME, master.id, master.etag)
+    } else await save()
+    expect(starts()).toEqual(['02 09', '09 09', '16 09', '23 09', '30 09'])
+    expect((await march()).filter(entry => entry.pendingSplit)).toEqual([])
+    expect(me.events(ME)).toHaveLength(scope === 'all' ? 1 : 2)
+  },
+)
+
 test.each([
   ['previous', 1, googleHour(2, 10), '이전 반복이 다른 곳에서 변경되었습니다'],
   ['previous', 2, { recurrence: ['RRULE:FREQ=WEEKLY'] }, '이전 반복의 종료 조건이 변경되었습니다'],

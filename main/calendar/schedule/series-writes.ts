@@ -10,10 +10,12 @@ import type { CalendarEvents } from './calendar-events.ts'
 import { checkEtag, checkIdentifier, conflict, requestId } from './checks.ts'
 import { privateProperties, repeats } from './entry.ts'
 import { type EventBody, type SendUpdates, sendUpdatesFor } from './event-body.ts'
-import { createdId, fingerprint, hash, recurrenceKey, timesKey } from './keys.ts'
+import { createdId, hash, recurrenceKey, timesKey } from './keys.ts'
 import {
   changeMarker,
   isApplied,
+  isAsMarked,
+  markedContent,
   readSplitMarker,
   type SplitMarker,
   trimMarker,
@@ -113,7 +115,7 @@ interface SeriesWrite {
 }
 
 function patchMaster({ calendar, master, stamp, sendUpdates }: SeriesWrite, body: EventBody) {
-  const orvanelCalendarChange = changeMarker(stamp, fingerprint({ ...master, ...body }, calendar.source))
+  const orvanelCalendarChange = changeMarker(stamp, markedContent({ ...master, ...body }, calendar.source))
   const extendedProperties = { private: { orvanelCalendarChange } }
   return calendar.patch(master, { ...body, extendedProperties }, sendUpdates)
 }
@@ -139,7 +141,7 @@ function createFollowing(
   const inherited = Object.fromEntries(INHERITED.filter(key => key in master).map(key => [key, master[key]]))
   const series: GoogleEvent = { ...inherited, ...body, id: createdId(split.request) }
   // Google makes the new event's calendar its organizer.
-  const content = fingerprint({ ...series, organizer: { email: calendar.source.id } }, calendar.source)
+  const content = markedContent({ ...series, organizer: { email: calendar.source.id } }, calendar.source)
   const extendedProperties = {
     ...master.extendedProperties,
     private: {
@@ -165,7 +167,7 @@ export async function finishSplit(
   if (!text) return entry
   if (entry.etag !== seenEtag) throw conflict()
   const marker = readSplitMarker(text)
-  if (marker.id === entry.id || marker.content !== fingerprint(series, calendar.source, marker.guests)) {
+  if (marker.id === entry.id || !isAsMarked(series, calendar.source, marker)) {
     throw conflict()
   }
 
