@@ -10,6 +10,7 @@ import { checkEtag, checkIdentifier, conflict } from './checks.ts'
 import { privateProperties, REPLIES, repeats } from './entry.ts'
 import { eventBody, guestBody, keepStored, sendUpdatesFor, withAddress } from './event-body.ts'
 import { createdId, fingerprint } from './keys.ts'
+import type { ReadEvent } from './series-body.ts'
 
 /** Safe to retry: the same request finds the event that it created before. */
 export async function createEvent(
@@ -47,10 +48,18 @@ export async function updateEvent(
   etag: string,
   input: EventInput,
 ): Promise<CalendarEntry> {
-  const { event, entry } = await calendar.editable(id, etag)
-  if (event.recurringEventId && input?.repeat !== undefined) {
+  const read = await calendar.editable(id, etag)
+  if (read.event.recurringEventId && input?.repeat !== undefined) {
     throw refusal('chooseAllEventsOrThisAndFollowingEventsTo')
   }
+  return writeEdit(calendar, read, input)
+}
+
+export async function writeEdit(
+  calendar: CalendarEvents,
+  { event, entry }: ReadEvent,
+  input: EventInput,
+): Promise<CalendarEntry> {
   const fields = eventBody(input, entry.timeZone, { endZone: event.end?.timeZone, patched: true })
   const body = { ...keepStored(fields, event), ...guestBody(input, event) }
   const saved = await calendar.patch(event, body, sendUpdatesFor(event, input))

@@ -226,8 +226,40 @@ test('a new title, given on an occurrence with its own times, doesn’t change t
   me.patch(ME, id, { start: day, end: { ...day, date: '2026-03-11' } })
   await (await seriesChange(10, 'all', { title: '새 회의' })).save()
   expect(starts()).toEqual(['02 09', '10', '16 09'])
-  expect((await march()).map(({ title }) => title)).toContain('새 회의')
+  expect((await march()).map(({ title }) => title)).toEqual(Array(3).fill('새 회의'))
 })
+
+test.each([0, 1, 2])(
+  'a new title for "all" reaches the moved occurrence on which it was given, also with write %i lost',
+  async lost => {
+    const { me, seriesChange, loseWrite, starts, march } = await withSeries('WEEKLY;COUNT=4')
+    const [, second, third] = await march()
+    me.patch(ME, second!.id, { ...googleHour(10, 14), location: '3층' })
+    me.patch(ME, third!.id, { summary: '이번만' })
+    const { save } = await seriesChange(10, 'all', { title: '새 회의' })
+    if (lost) {
+      loseWrite(lost)
+      await expect(save()).rejects.toThrow()
+    }
+    await save()
+    expect((await march()).map(({ title }) => title)).toEqual(['새 회의', '새 회의', '이번만', '새 회의'])
+    expect((await march()).map(({ location }) => location)).toEqual(['', '3층', '', ''])
+    expect(starts()).toEqual(['02 09', '10 14', '16 09', '23 09'])
+  },
+)
+
+test.each([
+  ['another day', hourOn(4, 14), ['03 14', '04 09', '05 09', '06 09']],
+  ['another hour', hourOn(3, 15), ['02 10', '03 10', '04 10', '05 10']],
+])(
+  'a daily series moved to %s through an occurrence with its own time keeps one on each day',
+  async (_, times, result) => {
+    const { me, seriesChange, starts, march } = await withSeries('DAILY;COUNT=4')
+    me.patch(ME, (await march())[1]!.id, googleHour(3, 14))
+    await (await seriesChange(3, 'all', times)).save()
+    expect(starts()).toEqual(result)
+  },
+)
 
 test('the new series has the guests of the edited occurrence and the same first day of the week', async () => {
   const { me, seriesChange, march, writes } = await withSeries('WEEKLY;BYDAY=MO;WKST=SU;COUNT=5')

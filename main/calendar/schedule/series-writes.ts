@@ -1,15 +1,17 @@
 // Changing or deleting a whole series, or "this and following", which splits it in two. See markers.ts for retries.
 import { refusal } from '#shared/language/refusal.ts'
-import type { CalendarEntry, SeriesChange } from '#shared/records/calendar.ts'
+import type { CalendarEntry, EventInput, SeriesChange } from '#shared/records/calendar.ts'
 import { isRecord } from '#shared/records/reading.ts'
 import { DAY_MS, repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
 import { basicDay, basicTime, fromRecurrence } from '#shared/schedule/recurrence.ts'
 import { repeatDays } from '#shared/schedule/repeat-days.ts'
+import { hasStatus } from '../google/http.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
 import { checkEtag, checkIdentifier, conflict, requestId } from './checks.ts'
 import { privateProperties, repeats } from './entry.ts'
 import { type EventBody, type SendUpdates, sendUpdatesFor } from './event-body.ts'
+import { writeEdit } from './event-writes.ts'
 import { createdId, hash, recurrenceKey, timesKey } from './keys.ts'
 import {
   changeMarker,
@@ -56,7 +58,10 @@ export async function changeSeries(
     if (input) throw conflict('thisEventWasDeletedRefreshTheCalendar')
     return null
   }
-  if (isApplied(stamp, event, calendar.source)) return input && calendar.savedEntry(event)
+  if (isApplied(stamp, event, calendar.source)) {
+    if (input) await editChangedAlone(calendar, id, etag, change.masterEtag, input)
+    return input && calendar.savedEntry(event)
+  }
 
   const occurrence = await calendar.editable(id, etag)
   const entry = calendar.entry(event)
@@ -84,10 +89,39 @@ export async function changeSeries(
   const moves = entire && !sameTiming(occurrence.entry, input)
   const series = moves ? await withCancelled(calendar, event) : event
   const body = seriesBody({ event: series, entry }, occurrence, input, entire)
-  if (entire) return calendar.savedEntry(await patchMaster(write, body))
+  if (entire) {
+    const saved = calendar.savedEntry(await patchMaster(write, body))
+    await editChangedAlone(calendar, id, etag, change.masterEtag, input)
+    return saved
+  }
   const previous = timesKey(event)
   const split = { id: entry.id, etag: entry.etag, cut, request: change.requestId, previous }
   return finishSplit(calendar, await createFollowing(write, body, split))
+}
+
+/**
+ * An occurrence that was changed alone doesn't follow its series, so an edit made on it for all would miss it.
+ * Other such occurrences keep what they have.
+ */
+async function editChangedAlone(
+  calendar: CalendarEvents,
+  id: string,
+  etag: string,
+  masterEtag: string,
+  { repeat: _, ...edit }: EventInput,
+): Promise<void> {
+  // Occurrences that follow their series have its etag.
+  if (etag === masterEtag) return
+  try {
+    const occurrence = await calendar.editable(id, etag)
+    const { allDay, start, end } = occurrence.entry
+    // A new start has moved the whole series. What is left at this place is another occurrence, and keeps its time.
+    const hasMoved = edit.allDay === allDay && Date.parse(edit.start) !== Date.parse(start)
+    await writeEdit(calendar, occurrence, hasMoved ? { ...edit, start, end } : edit)
+  } catch (error) {
+    // Its series has reset it, or an earlier attempt has changed it.
+    if (!hasStatus(error, 412)) throw error
+  }
 }
 
 const TWO_YEARS = 731 * DAY_MS
