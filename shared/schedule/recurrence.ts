@@ -12,9 +12,15 @@ export function toRecurrence(repeat: RepeatSpec | null, event: EventStart, zone:
   return [repeat.until === undefined ? rule : `${rule};UNTIL=${untilValue(repeat.until, event.allDay, zone)}`]
 }
 
-/** The first day of the week matters only to a rule that skips weeks and has several weekdays. */
-export const dependsOnWeekStart = ({ frequency, interval, weekdays }: RepeatSpec): boolean =>
-  frequency === 'WEEKLY' && interval > 1 && new Set(weekdays).size > 1
+/**
+ * Whether a rule has other days if its weeks begin on Monday, as ours do, and not on `weekStart`. That needs a
+ * rule that skips weeks and has weekdays on both sides of `weekStart`.
+ */
+export function dependsOnWeekStart({ frequency, interval, weekdays = [] }: RepeatSpec, weekStart: string) {
+  const fromMonday = (day: number) => (day + 6) % 7
+  const isBefore = (day: number) => fromMonday(day) < fromMonday(DAYS.indexOf(weekStart))
+  return frequency === 'WEEKLY' && interval > 1 && new Set(weekdays.map(isBefore)).size > 1
+}
 
 /** Null for a rule that a `RepeatSpec` can't express. EXDATE and RDATE lines are ignored. */
 export function fromRecurrence(lines: string[], event: EventStart, zone: string): RepeatSpec | null {
@@ -106,7 +112,7 @@ function repeatOf(parts: RuleParts, event: EventStart, zone: string): RepeatSpec
   if (!BYDAY) return repeat
   if (FREQ === 'WEEKLY') {
     repeat.weekdays = BYDAY.split(',').map(code => DAYS.indexOf(code))
-    return WKST === 'MO' || !dependsOnWeekStart(repeat) ? repeat : null
+    return dependsOnWeekStart(repeat, WKST) ? null : repeat
   }
   if (FREQ === 'MONTHLY' && BYDAY === lastWeekdayCode(anchor)) return { ...repeat, monthly: 'lastWeekday' }
   if (FREQ === 'MONTHLY' && BYDAY === nthWeekdayCode(anchor)) return { ...repeat, monthly: 'weekday' }

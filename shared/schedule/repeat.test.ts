@@ -74,7 +74,8 @@ test.each([
   'DAILY RRULE:FREQ=WEEKLY',
   'HOURLY',
   'MONTHLY;BYDAY=MO;BYSETPOS=2',
-  'WEEKLY;INTERVAL=2;BYDAY=MO,WE;WKST=SU',
+  'WEEKLY;INTERVAL=2;BYDAY=MO,SU;WKST=SU',
+  'WEEKLY;INTERVAL=2;BYDAY=MO,WE;WKST=WE',
   'DAILY;COUNT=2;COUNT=3',
   'DAILY;COUNT=',
   'DAILY;BYDAY=MO',
@@ -91,6 +92,7 @@ test.each([
 
 test.each<[string, RepeatSpec]>([
   ['WEEKLY;WKST=SU;BYDAY=MO,WE', every('WEEKLY', { weekdays: [1, 3] })],
+  ['WEEKLY;WKST=SU;INTERVAL=2;BYDAY=MO,WE', every('WEEKLY', { interval: 2, weekdays: [1, 3] })],
   ['WEEKLY;WKST=SU;INTERVAL=2;BYDAY=MO', every('WEEKLY', { interval: 2, weekdays: [1] })],
   ['YEARLY;BYMONTHDAY=14', every('MONTHLY')],
   ['YEARLY;BYMONTHDAY=14;BYMONTH=4', every('YEARLY')],

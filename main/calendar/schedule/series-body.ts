@@ -49,7 +49,7 @@ export function seriesBody(
     .filter(isRule)
     .flatMap(partsOf)
     .find(part => part.startsWith('WKST='))
-  if (weekStart && input.repeat && !dependsOnWeekStart(input.repeat)) {
+  if (weekStart && input.repeat && !dependsOnWeekStart(input.repeat, weekStart.slice('WKST='.length))) {
     body.recurrence = body.recurrence?.map(rule => `${rule};${weekStart}`)
   }
   if (earlier) body.recurrence?.push(earlier.cancelled)
