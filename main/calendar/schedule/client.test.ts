@@ -96,6 +96,14 @@ test('a bad range or search is refused before any request', async () => {
   await expect(client.events('other@example.com', ...MARCH)).rejects.toThrow('이 캘린더에 접근할 수 없습니다')
 })
 
+test('a calendar that is listed but cannot be read is called inaccessible', async () => {
+  const { me, client } = await connected()
+  const { id } = me.addCalendar({ summary: '옛 모임', unreadable: true })
+  const message = '이 캘린더에 접근할 수 없습니다'
+  await expect(client.events(id, ...MARCH)).rejects.toThrow(message)
+  await expect(client.search(id, { query: '회의' })).rejects.toThrow(message)
+})
+
 test('a search reads one page at a time', async () => {
   const { google, me, client } = await connected()
   for (const [day, summary] of ['주간 회의', '점심', '월간 회의'].entries()) {

@@ -12,7 +12,7 @@ import { DAY_MS } from '#shared/schedule/days.ts'
 import { fromRecurrence } from '#shared/schedule/recurrence.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { KV_CALENDAR_ID, KV_PLAN_CALENDAR_ID } from '../google/app-calendar.ts'
-import { GoogleHttp, type TokenSource } from '../google/http.ts'
+import { GoogleHttp, hasStatus, type TokenSource } from '../google/http.ts'
 import { CALENDAR_LIST_PATH, pathFor } from '../google/paths.ts'
 import type {
   CalendarListQuery,
@@ -82,7 +82,8 @@ export class GoogleScheduleClient {
       maxResults: 2500,
       q,
     } satisfies EventsQuery
-    return entriesOf(await this.http.list<GoogleEvent>(pathFor(calendarId), { query }), source)
+    const events = this.http.list<GoogleEvent>(pathFor(calendarId), { query })
+    return entriesOf(await events.catch(asInaccessible), source)
   }
 
   async search(
@@ -94,11 +95,8 @@ export class GoogleScheduleClient {
     const query = searchQuery(input)
     signal?.throwIfAborted()
     const source = await this.source(calendarId, false, known ?? (await this.calendars(signal)))
-    const page = await this.http.request<GooglePage<GoogleEvent>>('GET', pathFor(calendarId), {
-      query,
-      signal,
-    })
-    const { items = [], nextPageToken } = page
+    const page = this.http.request<GooglePage<GoogleEvent>>('GET', pathFor(calendarId), { query, signal })
+    const { items = [], nextPageToken } = await page.catch(asInaccessible)
     return { entries: entriesOf(items, source), ...(nextPageToken && { nextPageToken }) }
   }
 
@@ -158,6 +156,11 @@ export class GoogleScheduleClient {
   private async writable(calendarId: string): Promise<CalendarEvents> {
     return new CalendarEvents(this.http, await this.source(calendarId, true))
   }
+}
+
+/** Google still lists some calendars whose events it no longer finds. */
+function asInaccessible(error: unknown): never {
+  throw hasStatus(error, 404) ? refusal('thisCalendarIsNotAccessible') : error
 }
 
 const entriesOf = (events: GoogleEvent[], source: AccountCalendar) =>
