@@ -4,7 +4,14 @@ import { classes } from '../ui/classes.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
 import { viewDays } from './entries/days.ts'
-import { type CalendarState, covers, currentRead, offersConnection, sourceOf, zoneOf } from './model/state.ts'
+import {
+  type CalendarState,
+  currentRead,
+  isKnown,
+  offersConnection,
+  sourceOf,
+  zoneOf,
+} from './model/state.ts'
 import type { PageProps } from './page-props.ts'
 
 /** The time zone, the age of the displayed events, and whether a write is in progress. */
@@ -26,10 +33,8 @@ function freshness(state: CalendarState): string | null {
   if (state.searching) return null
   const days = viewDays(state.view, state.date)
   // Without this message, a week that was never read would look free.
-  if (!read || !covers(read, { first: days[0]!, end: addDays(days.at(-1)!, 1) })) {
-    return t('calendarView.notReadYet')
-  }
-  return read.restored ? t('calendarView.lastConfirmedEvents') : null
+  if (!isKnown(state, { first: days[0]!, end: addDays(days.at(-1)!, 1) })) return t('calendarView.notReadYet')
+  return read?.restored ? t('calendarView.lastConfirmedEvents') : null
 }
 
 export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {

@@ -23,6 +23,7 @@ import {
   covers,
   currentEntries,
   currentRead,
+  knownCalendars,
   modeOf,
   type Paging,
   readContext,
@@ -36,6 +37,9 @@ import {
 export interface ReadResult extends Listing {
   /** The errors of single calendars, if their account can be read. */
   calendarErrors: Record<string, string>
+  /** The calendars that the user has chosen to show. */
+  ticked: string[]
+  /** Those to read: of a calendar in several accounts, only one. */
   chosen: CalendarSource[]
   entries: CalendarEntry[]
   paging: Paging
@@ -111,7 +115,7 @@ export class EventReader {
     const shown = currentRead(state)
     if (state.searching || (shown && covers(shown, month))) return
     const remembered = this.#months.lastSeen(month)
-    const stored = remembered ? [{ ...month, entries: remembered }] : this.#storedSnapshots()
+    const stored = remembered ? [{ ...month, ...remembered }] : this.#storedSnapshots()
     const whole = stored.find(({ first, end }) => first <= month.first && month.end <= end)
     const best = whole ?? (shown ? undefined : stored[0])
     if (!best) return
@@ -119,20 +123,24 @@ export class EventReader {
     const held = best.entries.filter(({ calendarId }) => sourceOf(state.sources, calendarId))
     const entries = rangeEntries(held, month.first, month.end, zoneOf(state)).map(locked)
     const days = { first: best.first, end: best.end }
-    this.#model.set({ shown: { context: readContext(state), entries, days, restored: true } })
+    const calendars = best.calendars ?? state.sources.map(({ id }) => id)
+    this.#model.set({ shown: { context: readContext(state), entries, days, calendars, restored: true } })
   }
 
   /** Shows the entries that belong to the month or the search. A month is also stored as a snapshot. */
-  acceptSnapshot(all: CalendarEntry[]): void {
+  acceptSnapshot(all: CalendarEntry[], read?: string[]): void {
     const { state } = this.#model
     const { searching, searchRequest, accounts, sources } = state
     const zone = zoneOf(state)
     const range = monthRange(state.date)
+    const calendars = read ?? knownCalendars(state, range)
     const fitting = searching
       ? searchEntries(all, searchRequest?.query ?? '', searchRequest?.first, searchRequest?.end, zone)
       : rangeEntries(all, range.first, range.end, zone)
     const entries = keepSame(currentEntries(state), fitting.map(withShownTitle))
-    this.#model.set({ shown: { context: readContext(state), entries, days: range, restored: false } })
+    this.#model.set({
+      shown: { context: readContext(state), entries, days: range, calendars, restored: false },
+    })
     this.#model.editor.takeFresh(entries)
     if (searching) return
     const own = entries.filter(({ itemId }) => !itemId)
@@ -143,6 +151,7 @@ export class EventReader {
       savedAt: Date.now(),
       accounts,
       sources,
+      calendars,
       entries: own,
     })
   }
@@ -161,7 +170,7 @@ export class EventReader {
 
     const remembered = searching ? undefined : this.#months.get(monthRange(date))
     if (remembered) {
-      this.acceptSnapshot(remembered)
+      this.acceptSnapshot(remembered.entries, remembered.calendars)
       this.#model.set({ readError: null, loading: false })
       if (nearbyMonths(date).every(range => this.#months.isRead(range))) return
     } else {
@@ -177,9 +186,10 @@ export class EventReader {
     try {
       const listing = await this.#list(run)
       if (!listing) return
-      const chosen = chooseCalendars(listing, shownCalendars(state, listing.sources))
+      const ticked = shownCalendars(state, listing.sources)
+      const chosen = chooseCalendars(listing, ticked)
       const paging = { context: readContext(state), tokens: {}, counts: {} }
-      const read: ReadResult = { ...listing, calendarErrors: {}, chosen, entries: [], paging }
+      const read: ReadResult = { ...listing, calendarErrors: {}, ticked, chosen, entries: [], paging }
       const input = searchInput(state)
 
       if (input) {
@@ -231,9 +241,10 @@ export class EventReader {
       }
     }
     if (!isEmpty(read.errors) || !this.#isUpToDate(run)) return
-    const before = this.#months.lastSeen(range) ?? currentEntries(this.#model.state)
+    const before = this.#months.lastSeen(range)?.entries ?? currentEntries(this.#model.state)
     const unread = before.filter(({ calendarId }) => calendarId in read.calendarErrors)
-    this.#months.remember(range, [...read.entries, ...unread], isEmpty(read.calendarErrors))
+    const month = { entries: [...read.entries, ...unread], calendars: read.ticked }
+    this.#months.remember(range, month, isEmpty(read.calendarErrors))
   }
 
   /** Whether another calendar of the account can be read. Then only `source` has failed, not the whole account. */
@@ -275,17 +286,27 @@ export class EventReader {
     const fresh = this.writes.layOver(read.entries, run.writeRevision)
     if (complete) this.writes.confirm(run.writeRevision, failed)
     const unread = new Set(read.chosen.map(({ id }) => id).filter(id => failed.has(id)))
+    // Also of failed calendars that are hidden: the user may show them again before they can be read.
+    const isKept = (id: string) => failed.has(id) && (unread.has(id) || !read.ticked.includes(id))
     const lastSeen = currentEntries(state)
-      .filter(({ calendarId }) => unread.has(calendarId))
+      .filter(({ calendarId }) => isKept(calendarId))
       .map(locked)
 
     if (!state.searching && unread.size > 0 && unread.size === read.chosen.length) {
       // All reads failed, as when offline. Don't store a snapshot, so that the old one keeps its age.
-      const days = currentRead(state)?.days ?? { first: state.date, end: state.date }
-      this.#model.set({ shown: { context: readContext(state), entries: lastSeen, days, restored: true } })
+      const before = currentRead(state)
+      const days = before?.days ?? { first: state.date, end: state.date }
+      const calendars = before?.calendars.filter(isKept) ?? []
+      this.#model.set({
+        shown: { context: readContext(state), entries: lastSeen, days, calendars, restored: true },
+      })
     } else {
       const working = fresh.filter(({ calendarId }) => !failed.has(calendarId))
-      this.acceptSnapshot([...new Map([...working, ...lastSeen].map(entry => [key(entry), entry])).values()])
+      const entries = [...new Map([...working, ...lastSeen].map(entry => [key(entry), entry])).values()]
+      // A single calendar that fails has its own message, and must not make every month look unread.
+      const answered = read.ticked.filter(id => !unread.has(id) || id in read.calendarErrors)
+      const kept = knownCalendars(state, monthRange(state.date)).filter(isKept)
+      this.acceptSnapshot(entries, [...new Set([...answered, ...kept])])
     }
   }
 

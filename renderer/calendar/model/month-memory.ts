@@ -4,13 +4,19 @@ import { replaceEntry } from '../entries/entry.ts'
 
 const CAPACITY = 12
 
+export interface Month {
+  entries: CalendarEntry[]
+  /** The calendars whose events it includes. */
+  calendars: string[]
+}
+
 /**
  * A cache of the months read so far. Months of the current context are shown without another read. Older ones are shown,
  * read-only, only while the month can't be read.
  */
 export class MonthMemory {
   #context = ''
-  readonly #grids = new Map<string, { context: string; entries: CalendarEntry[]; complete: boolean }>()
+  readonly #grids = new Map<string, Month & { context: string; complete: boolean }>()
 
   /** Sets the context. Months read in another one are then outdated. */
   enter(context: string): void {
@@ -22,9 +28,9 @@ export class MonthMemory {
     return ![...this.#grids.values()].some(({ context }) => context === this.#context)
   }
 
-  get(range: DayRange): CalendarEntry[] | undefined {
+  get(range: DayRange): Month | undefined {
     const grid = this.#grids.get(range.first)
-    return grid?.complete && this.isRead(range) ? grid.entries : undefined
+    return grid?.complete && this.isRead(range) ? grid : undefined
   }
 
   /** Whether the month was read in the current context, even if a calendar failed. */
@@ -32,14 +38,14 @@ export class MonthMemory {
     return this.#grids.get(first)?.context === this.#context
   }
 
-  lastSeen({ first }: DayRange): CalendarEntry[] | undefined {
-    return this.#grids.get(first)?.entries
+  lastSeen({ first }: DayRange): Month | undefined {
+    return this.#grids.get(first)
   }
 
   /** In an incomplete month, a calendar has failed: it is read again, but only when the user opens it. */
-  remember({ first }: DayRange, entries: CalendarEntry[], complete: boolean): void {
+  remember({ first }: DayRange, month: Month, complete: boolean): void {
     this.#grids.delete(first)
-    this.#grids.set(first, { context: this.#context, entries, complete })
+    this.#grids.set(first, { ...month, context: this.#context, complete })
     if (this.#grids.size > CAPACITY) this.#grids.delete(this.#grids.keys().next().value!)
   }
 

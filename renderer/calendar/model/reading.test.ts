@@ -5,10 +5,12 @@ import { UNTITLED_EVENT } from '#shared/records/calendar.ts'
 import { account, calendarWorld, event, march, settle, source, TODAY } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
 import { CACHE_KEY } from './snapshot.ts'
-import { calendarWritable, canCreate, covers, currentRead, offersConnection } from './state.ts'
+import { calendarWritable, canCreate, covers, currentRead, isKnown, offersConnection } from './state.ts'
 
 const mayTimes = { start: '2026-05-12T09:00:00Z', end: '2026-05-12T10:00:00Z' }
 const inMay = event('may', mayTimes)
+
+const today = { first: TODAY, end: addDays(TODAY, 1) }
 
 const twoAccounts = () => ({
   accounts: [account('primary'), account('work')],
@@ -185,6 +187,63 @@ test('offline, months read before are shown, even after a restart, and others ar
   expect(await visit(second, TODAY)).toEqual([['a'], true, true])
   expect(await visit(second, '2026-05-12')).toEqual([['moved'], true, true])
   expect(world.events.length).toBe(2)
+})
+
+test('offline, a calendar that is hidden and shown again keeps its events; the next read replaces them', async () => {
+  const { open, refuse, world } = calendarWorld({
+    sources: [source('own'), source('sport'), source('choir')],
+    events: [event('a'), event('b', { calendarId: 'sport' }), event('c', { calendarId: 'choir' })],
+  })
+  const { model, titles } = await open()
+  const show = async (id: string, shown: boolean) => {
+    model.showCalendar(id, shown)
+    await settle()
+    return titles()
+  }
+  await show('choir', false)
+  for (let read = 0; read < 5; read++) refuse('calendars', 'offline')
+  expect(await show('sport', false)).toEqual(['a'])
+  expect(await show('own', false)).toEqual([])
+  expect(await show('own', true)).toEqual(['a'])
+  expect(await show('sport', true)).toEqual(['a', 'b'])
+  expect(isKnown(model.state, today)).toBe(true)
+  // Hidden since before the connection was lost, so its events aren't up to date.
+  expect([await show('choir', true), isKnown(model.state, today)]).toEqual([['a', 'b'], false])
+
+  world.events = world.events.filter(({ id }) => id !== 'b')
+  model.poll()
+  await settle()
+  expect([titles(), isKnown(model.state, today)]).toEqual([['a', 'c'], true])
+})
+
+test('a month never read for an account that must be connected again is marked as not read', async () => {
+  const { open, world, stored } = calendarWorld({
+    ...twoAccounts(),
+    events: [event('b', { calendarId: 'office' }), event('may', mayTimes)],
+  })
+  const first = await open()
+  world.accounts[1]!.eventsAccess = false
+  first.model.refresh()
+  const visit = async ({ model, titles }: typeof first, day: string) => {
+    model.switchDate(day)
+    await settle()
+    model.poll()
+    await settle()
+    return [titles(), isKnown(model.state, { first: day, end: addDays(day, 1) })]
+  }
+  expect(await visit(first, TODAY)).toEqual([['b'], true])
+  expect(await visit(first, '2026-05-12')).toEqual([['may'], false])
+  first.stop()
+
+  const second = await open()
+  expect(await visit(second, '2026-05-12')).toEqual([['may'], false])
+  expect(await visit(second, TODAY)).toEqual([['b'], true])
+  second.stop()
+  stored.clear()
+  const third = await open()
+  expect(await visit(third, TODAY)).toEqual([[], false])
+  world.accounts[1]!.eventsAccess = true
+  expect(await visit(third, TODAY)).toEqual([['b'], true])
 })
 
 test('an event without a title shows an English text for that, which is not saved as its title', async () => {

@@ -10,7 +10,14 @@ import { canRespond } from './editor.ts'
 import type { EditorState } from './editor-form.ts'
 import { countPage } from './search.ts'
 import { seriesPreview } from './series-preview.ts'
-import { currentEntries, readContext, searchInput, type Write, type WritePreview } from './state.ts'
+import {
+  currentEntries,
+  knownCalendars,
+  readContext,
+  searchInput,
+  type Write,
+  type WritePreview,
+} from './state.ts'
 import { affectedEntries } from './write-preview.ts'
 
 /** Runs writes that may change many occurrences. Reads pause meanwhile, and the calendar is read again afterwards. */
@@ -144,6 +151,7 @@ export class SeriesWriter {
           context: readContext(model.state),
           entries: fallback.map(locked),
           days: monthRange(model.state.date),
+          calendars: knownCalendars(model.state, monthRange(model.state.date)),
           restored: false,
         },
         readError: t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),

@@ -11,6 +11,8 @@ export interface CalendarSnapshot extends DayRange {
   savedAt: number
   accounts: ScheduleAccount[]
   sources: CalendarSource[]
+  /** The calendars whose events it includes. Without it, all. */
+  calendars?: string[]
   entries: CalendarEntry[]
 }
 
@@ -191,5 +193,6 @@ const isSnapshot = record({
   savedAt: Number.isFinite,
   accounts: listOf(isAccount),
   sources: listOf(isSource),
+  calendars: optional(listOf(text)),
   entries: listOf(isEntry),
 })

@@ -22,6 +22,8 @@ export interface ShownRead {
   entries: CalendarEntry[]
   /** The days for which the entries are complete. */
   days: DayRange
+  /** The calendars for which they are. Others couldn't be read yet, or are hidden. */
+  calendars: string[]
   /** They come from a stored or remembered month, and haven't been read again yet. */
   restored: boolean
 }
@@ -177,6 +179,24 @@ export const currentRead = (state: CalendarState): ShownRead | null =>
 
 export const covers = ({ days }: ShownRead, { first, end }: DayRange): boolean =>
   days.first <= first && end <= days.end
+
+/** The calendars whose events of these days are known. */
+export function knownCalendars(state: CalendarState, days: DayRange): string[] {
+  const read = currentRead(state)
+  return read && covers(read, days) ? read.calendars : []
+}
+
+/** Whether the events of these days are known for every calendar that is shown. */
+export function isKnown(state: CalendarState, days: DayRange): boolean {
+  const read = currentRead(state)
+  if (!read || !covers(read, days)) return false
+  const shown = shownCalendars(state)
+  const isListed = (account: string) => state.sources.some(source => accountOf(source) === account)
+  return (
+    Object.keys(state.accountErrors).every(isListed) &&
+    state.sources.every(({ id }) => read.calendars.includes(id) || !shown.includes(id))
+  )
+}
 
 export const currentEntries = (state: CalendarState): CalendarEntry[] => currentRead(state)?.entries ?? []
 
