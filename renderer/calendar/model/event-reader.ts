@@ -20,6 +20,7 @@ import {
 } from './snapshot.ts'
 import {
   anyFailed,
+  calendarFailed,
   covers,
   currentEntries,
   currentRead,
@@ -100,12 +101,22 @@ export class EventReader {
 
   /** Shows a saved event, or with null removes a deleted one. Also updates the remembered and stored months. */
   applyEntry(id: string, entry: CalendarEntry | null): void {
+    const { state } = this.#model
+    const saved = entry ?? currentEntries(state).find(other => key(other) === id)
+    if (saved) this.retryFailed(saved.calendarId)
     this.writes.record([[id, entry]])
     this.#months.replace(id, entry)
     for (const stored of readCalendarCache()) {
       saveCalendarCache({ ...stored, entries: replaceEntry(stored.entries, id, entry) })
     }
-    this.acceptSnapshot(replaceEntry(currentEntries(this.#model.state), id, entry))
+    this.acceptSnapshot(replaceEntry(currentEntries(state), id, entry))
+  }
+
+  /** Reads everything again if this calendar had failed. Called after a save, which shows that it can be reached. */
+  retryFailed(calendarId: string): void {
+    const { state } = this.#model
+    if (state.readError || calendarFailed(state, calendarId))
+      this.#model.set({ revision: state.revision + 1 })
   }
 
   /** Shows the last known entries of the month, read-only, until it has been read. */

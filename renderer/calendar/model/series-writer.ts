@@ -144,6 +144,7 @@ export class SeriesWriter {
         ...rows.map(entry => [key(entry), entry] as const),
       ])
       reader.acceptSnapshot([...shown.filter(entry => entry.calendarId !== calendarId), ...rows])
+      reader.retryFailed(calendarId)
       model.set({ readError: null, pending: null })
     } catch (failure) {
       model.set({

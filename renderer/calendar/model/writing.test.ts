@@ -250,6 +250,26 @@ test('a draft stays editable without a connection, and while an account is conne
   expect(titles()).toEqual(['b', 'mine'])
 })
 
+test.each([
+  ['saving an event', [event('a')], 'save'],
+  ['deleting an event', [event('a')], 'remove'],
+  ['saving an occurrence', weekly({ title: 'a' }).slice(0, 1), 'save'],
+] as const)(
+  '%s after the connection was lost removes the error of the last read',
+  async (_, events, action) => {
+    const { model, edit, refuse } = await opened({ events: [...events] })
+    await edit('a')
+    model.editor.edit({ title: 'mine' })
+    refuse('calendars', 'offline')
+    model.poll()
+    await settle()
+    expect(model.state.accountErrors).toEqual({ primary: 'offline' })
+    await model.writer[action]()
+    await settle()
+    expect([model.state.accountErrors, model.state.error]).toEqual([{}, null])
+  },
+)
+
 test('a draft refused because of a change elsewhere gets the other changed fields, and can then be saved', async () => {
   const { model, edit, world, asked } = await opened({ events: [event('a'), event('b')] })
   await edit('a')
