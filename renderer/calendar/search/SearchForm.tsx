@@ -15,6 +15,7 @@ export function SearchForm({ model, state }: PageProps) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
     field.current?.focus()
+    field.current?.select()
     return () => {
       if (isFocusLost()) document.querySelector<HTMLElement>('[data-search-toggle]')?.focus()
     }
