@@ -138,7 +138,10 @@ export class EventReader {
     this.#model.set({ shown: { context: readContext(state), entries, days, calendars, restored: true } })
   }
 
-  /** Shows the entries that belong to the month or the search. A month is also stored as a snapshot. */
+  /**
+   * Shows the entries that belong to the month or the search. A month is also stored as a snapshot. `read` names the
+   * calendars that it includes, by default those known before.
+   */
   acceptSnapshot(all: CalendarEntry[], read?: string[]): void {
     const { state } = this.#model
     const { searching, searchRequest, accounts, sources } = state
