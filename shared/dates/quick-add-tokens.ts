@@ -105,7 +105,8 @@ const monthNamed = (name = '') =>
 const LETTER = `[${WEEKDAY_LETTERS}]`
 const DAY = '(\\d{1,2})(?:st|nd|rd|th)?'
 const DASH = '[~\\-–—]'
-const CLOCK = '\\d{1,2}(?::\\d{2})?_[ap]m|\\d{1,2}:\\d{2}|noon'
+const SPOKEN_CLOCK = '\\d{1,2}(?::\\d{2})?_[ap]m|noon'
+const CLOCK = `${SPOKEN_CLOCK}|\\d{1,2}:\\d{2}`
 const KOREAN_CLOCK = `정오|(?:(?:${HALF_OF_DAY})_)?(?:\\d{1,2}:\\d{2}|\\d{1,2}_시(?:_\\d{1,2}_분|_반)?)`
 
 /** Every phrase that a line may begin or end with. The first that fits is taken, so the order is part of the grammar. */
@@ -158,7 +159,8 @@ export const TOKENS: readonly QuickAddToken[] = [
   })),
 
   token('time', `(?:at )?(${CLOCK}|\\d{1,2})_(?:${DASH}|\\bto\\b)_(${CLOCK}|\\d{1,2})`, readEnglishRange),
-  token('time', `(?:at )?(${CLOCK})`, (_, clock) => {
+  // The 3:30 of 오후 3:30 is left to the next token, which reads both.
+  token('time', `(?:at )?(${SPOKEN_CLOCK}|(?<!(?:${HALF_OF_DAY}) )\\d{1,2}:\\d{2})`, (_, clock) => {
     const start = readEnglishClock(clock, false)
     return start && { start, end: null }
   }),
