@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
 import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
+import { settle } from '#tests/support/items-model.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import type { Catalog } from '../catalog/catalog.ts'
 import { ItemLists } from '../item-lists/item-lists.ts'
@@ -246,6 +247,28 @@ test('tasks can be typed while others are being stored, and a refused one return
   await composer.enter()
   await composer.leave()
   expect([tasks(board).length, board.state.adding, board.state.error]).toEqual([4, null, null])
+})
+
+test('a task field opens while the last task is being stored, and stays open if the user returns to it', async () => {
+  const section = await app.items.createSection(workspaceId, '원고')
+  const board = await openBoard()
+  const { composer } = board
+  const storing = Promise.withResolvers<void>()
+  before.create = () => storing.promise
+  await composer.open('task')
+  composer.type('차례 정하기')
+  const opening = composer.open('task', section.id)
+  await settle()
+  expect(board.state).toMatchObject({ adding: { sectionId: section.id, text: '' }, waiting: ['차례 정하기'] })
+
+  composer.type('1교')
+  composer.enter()
+  const leaving = composer.leave()
+  board.deps.focused = () => ({ matches: () => true }) as unknown as Element
+  storing.resolve()
+  await Promise.all([opening, leaving])
+  expect([tasks(board), tasks(board, `section:${section.id}`)]).toEqual([['차례 정하기'], ['1교']])
+  expect(board.state.adding).toMatchObject({ sectionId: section.id, text: '' })
 })
 
 test('a text typed for a vesk that is deleted meanwhile is stored without a vesk', async () => {

@@ -290,15 +290,17 @@ export class BoardModel extends Model<BoardState> {
   }
 
   /** Saves open fields. Returns whether the board can be changed. */
-  readonly ready = async (): Promise<boolean> => {
+  readonly ready = async (): Promise<boolean> => (await this.othersSaved()) && (await this.composer.submit())
+
+  /** The same without the add field. */
+  async othersSaved(): Promise<boolean> {
     const { catalog, canLeaveItem } = this.host
     return (
       (await catalog.settled()) &&
       !this.host.deleted &&
       (await this.pictureGuard.current()) &&
       (await canLeaveItem()) &&
-      (await this.rename.finish()) &&
-      (await this.composer.submit())
+      (await this.rename.finish())
     )
   }
 

@@ -35,11 +35,19 @@ export class Composer {
 
   readonly open = async (kind: Draft['kind'], sectionId: string | null = null): Promise<void> => {
     const board = this.#board
-    if (!(await board.ready())) return
+    if (!(await board.othersSaved())) return
+    const { adding, addBusy } = board.state
+    // A task is stored while the next field is already open.
+    if (addBusy || (adding && adding.kind !== 'task')) {
+      if (!(await this.submit())) return
+    } else if (adding?.text.trim()) {
+      this.#tasks.add(adding)
+    }
     board.set({ adding: { kind, sectionId, text: '' } })
     board.reveal(
       kind !== 'task' ? ADDING : sectionId ? cardKey('section', sectionId) : cardKey('tasks', null),
     )
+    await this.#tasks.idle()
   }
 
   type(text: string): void {
@@ -67,13 +75,17 @@ export class Composer {
     }
   }
 
-  /** Called when the field loses the focus: closes an empty task field, but not during a click. */
+  /**
+   * Called when the field loses the focus: closes an empty task field, but not during a click, nor if the user has
+   * returned to it meanwhile.
+   */
   readonly leave = async (): Promise<void> => {
     const { adding } = this.#board.state
     if (adding?.kind !== 'task' || adding.text.trim()) return
     await this.#tasks.idle()
-    await this.#board.deps.released()
-    if (adding === this.#board.state.adding) this.close()
+    const { released, focused } = this.#board.deps
+    await released()
+    if (adding === this.#board.state.adding && !focused()?.matches('.composer .field')) this.close()
   }
 
   /** Stores the typed text. Returns whether nothing is unsaved. */

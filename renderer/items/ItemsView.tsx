@@ -84,6 +84,7 @@ function Page(props: ItemsViewProps) {
           readItems: () => (workspaceScope ? readVeskItems(workspaceScope) : readItems()),
           released: pointerReleased,
           focus: field => focusOnceActive(fieldOf(field)),
+          hasFocus: field => fieldOf(field) === document.activeElement,
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),
         },
         known.get(workspaceScope),

@@ -29,24 +29,21 @@ export class AddLine {
     this.#page = page
   }
 
-  /** Opens an empty field, unless unsaved text in the open one can't be stored. */
+  /** Opens an empty field, also while texts are being stored. A text that was refused keeps its field. */
   async open(at: LinePlace): Promise<void> {
-    if (this.#lines.busy || this.#line?.text.trim()) {
-      if (!(await this.flush())) return
-    }
+    const line = this.#line
+    if (line?.text.trim() && !this.#lines.has(line) && !(await this.flush())) return
     this.#set({ at, text: '' })
   }
 
   /** Opens the field in the page's head, unless there is other unsaved input. */
   async openHead(): Promise<void> {
     const line = this.#line
-    if (line?.at.slot === 'head' && !line.text.trim()) {
-      // The press took the focus from the field, and `leave` closes only the line that it saw.
-      this.#set({ ...line })
-      this.#page.deps.focus('add')
-    } else if (await this.flush()) {
-      this.#set({ at: { slot: 'head' }, text: '' })
-    }
+    const isOpen = line?.at.slot === 'head'
+    if (!(isOpen && !line.text.trim()) && !(await this.#othersSaved())) return
+    await this.open({ slot: 'head' })
+    // The press took the focus from the field.
+    if (isOpen) this.#page.deps.focus('add')
   }
 
   type(text: string): void {
@@ -70,7 +67,14 @@ export class AddLine {
     // Wait, since a refused text returns to this field.
     await this.#lines.idle()
     await this.#page.deps.released()
-    if (line && line === this.#line) this.close()
+    if (line) this.#fold(line)
+  }
+
+  /** Closes the field after it was left. If the user has returned to it meanwhile, only empties it. */
+  #fold(line: OpenLine): void {
+    if (line !== this.#line) return
+    if (this.#page.deps.hasFocus('add')) this.#set({ at: line.at, text: '' })
+    else this.close()
   }
 
   /**
@@ -100,10 +104,10 @@ export class AddLine {
     // With `fold`, the refused text is still in the field, so it needn't return there.
     if (!created) return line === this.#line
     await page.deps.released()
-    if (line === this.#line) this.close()
+    this.#fold(line)
     await page.refresh()
     // The new row may have pushed the field out of view.
-    if (this.#line?.at === line.at) page.deps.reveal('add')
+    if (this.#line) page.deps.reveal('add')
     page.host.onEdited()
     return true
   }
@@ -115,14 +119,18 @@ export class AddLine {
   /** True if no new item, section name or tag name is unsaved. Otherwise shows an error and focuses the field. */
   readonly flush = async (): Promise<boolean> => {
     const page = this.#page
-    if (!(await page.tagGuard.current())) return false
-    if (!(await page.section.flush())) return false
+    if (!(await this.#othersSaved())) return false
     await this.#lines.idle()
     this.#lines.offer()
     if (!this.#line?.text.trim()) return true
     if (!page.state.error) page.set({ error: t('itemsView.saveTheItemOrCancelEditing') })
     page.deps.focus('add')
     return false
+  }
+
+  /** The same for the names only. */
+  async #othersSaved(): Promise<boolean> {
+    return (await this.#page.tagGuard.current()) && (await this.#page.section.flush())
   }
 
   get #line(): OpenLine | null {

@@ -43,6 +43,49 @@ test('text typed while a task is being stored becomes the next task', async () =
   expect(page.state.adding).toBeNull()
 })
 
+test.each(['board:week', 'head'])('the field of %s opens while the last text is being stored', async slot => {
+  const { page, type, titles, server, focused } = openPage()
+  const storing = Promise.withResolvers<void>()
+  server.create = () => storing.promise
+  const open = () => (slot === 'head' ? page.add.openHead() : page.add.open({ slot }))
+  await open()
+  await type('우유')
+  page.add.leave()
+  page.add.open({ slot: 'board:today' })
+  page.add.type('빵')
+  page.add.leave()
+  open()
+  await settle()
+  expect(page.state).toMatchObject({ adding: { at: { slot }, text: '' }, waiting: ['우유', '빵'] })
+
+  page.add.type('치즈')
+  storing.reject(new Error('베스크를 찾을 수 없습니다'))
+  await settle()
+  expect(page.state).toMatchObject({ adding: { at: { slot }, text: '치즈' }, waiting: ['우유', '빵'] })
+  server.create = async () => {}
+  await page.add.submit(false)
+  expect(page.state.adding).toEqual({ at: { slot }, text: '우유' })
+  await page.add.submit(false)
+  expect(page.state.adding).toEqual({ at: { slot: 'board:today' }, text: '빵' })
+  expect([titles(), focused]).toEqual([['우유', '빵', '치즈', '우유'], []])
+})
+
+test.each([true, false])(
+  'a field stays open if the user returns during a save (after Enter: %s)',
+  async entered => {
+    const { page, type, titles, server } = openPage()
+    const storing = Promise.withResolvers<void>()
+    server.create = () => storing.promise
+    await type('우유')
+    if (entered) page.add.submit(false)
+    const leaving = page.add.leave()
+    page.deps.hasFocus = () => true
+    storing.resolve()
+    await leaving
+    expect([titles(), page.state.adding]).toEqual([['우유'], { at: { slot: 'head' }, text: '' }])
+  },
+)
+
 test('tasks can be typed while others are being stored, and refused ones return one by one', async () => {
   const { page, type, titles, server } = openPage()
   const storing = Promise.withResolvers<void>()

@@ -68,6 +68,7 @@ export interface ItemsDeps {
   readItems(): Promise<ItemSummary[]>
   /** Moves the focus to a field of this page. */
   focus(field: 'add' | 'section' | 'view'): void
+  hasFocus(field: 'add'): boolean
   /** Scrolls a field into view. */
   reveal(field: 'add'): void
   /** Waits until no pointer button is down, so that rows don't move during a click. */

@@ -45,6 +45,7 @@ export function openPage(host: Partial<ItemsHost> = {}) {
       return [...stored]
     },
     focus: field => focused.push(field),
+    hasFocus: () => false,
     reveal: () => {},
     released: async () => {},
   })
