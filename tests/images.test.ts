@@ -63,9 +63,19 @@ test('chosen, dropped and pasted pictures appear on the other device, upright an
   await preview.locator('.tag', { hasText: '답사' }).waitFor()
 
   const filePath = join(folderForTest(), 'saved.jpg')
-  await app.run(({ desktop }, filePath) => void desktop.answers.push({ filePath }), filePath)
-  await button(page, '원본 저장…').click()
+  const saveTo = async (filePath: string) => {
+    await app.run(({ desktop }, filePath) => void desktop.answers.push({ filePath }), filePath)
+    await button(page, '원본 저장…').click()
+  }
+  await saveTo(filePath)
   await expect.poll(() => readFileSync(filePath).equals(photo.buffer)).toBe(true)
+  await saveTo(join(filePath, 'in-a-file.jpg'))
+  await preview.getByRole('alert').waitFor()
+  await button(page, '닫기').click()
+  await button(page, '표지.webp 미리보기').click()
+  const another = page.getByRole('dialog', { name: '표지.webp 미리보기' })
+  await another.getByText('300 × 200픽셀').waitFor()
+  expect(await another.getByRole('alert').allInnerTexts()).toEqual([])
 
   await enter(other.page)
   const arrived = pictures(other.page).filter({ hasText: '답사' }).locator('img')

@@ -178,6 +178,7 @@ test('a picture that could not be saved to the disk shows its error until “sav
   await board.load()
   for (const { id } of images) await board.savePicture(id)
   expect(board.state.error).toBe('binned: 디스크가 가득 찼습니다')
+  expect(['one', 'new'].map(id => board.errorFor(id))).toEqual(['one: 디스크가 가득 찼습니다', null])
   await board.move('note:a', { before: 'tasks:' })
   expect(board.state.error).toBe('one: 디스크가 가득 찼습니다')
 

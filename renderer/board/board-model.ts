@@ -346,6 +346,13 @@ export class BoardModel extends Model<BoardState> {
     if (reason || repeated) this.set({ error: reason ?? this.#reasonUnsaved() })
   }
 
+  /** The board's error for a picture's preview, without those of other pictures that couldn't be saved. */
+  errorFor(id: string): string | null {
+    const { error } = this.state
+    const isOfPicture = [...this.#unsaved.values()].some(reason => reason === error)
+    return isOfPicture ? (this.#unsaved.get(id) ?? null) : error
+  }
+
   #reasonUnsaved(): string | null {
     return this.#unsaved.values().next().value ?? null
   }
