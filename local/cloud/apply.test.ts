@@ -159,6 +159,13 @@ test.each<[string, object[], object[], Row | undefined, unknown[]]>([
     [['laptop', ['title'], null, { op: 'PATCH', title: 'Laptop', updated_at: T2 }]],
   ],
   [
+    'a note that gets its text in the body, and no title, is not purged although it is a task meanwhile',
+    [patch(TASK, { kind: 'task', updated_at: T1 }, { kind: 'note', updated_at: T0 })],
+    [patch(TASK, { title: '', body: 'New', updated_at: T2 }, { title: 'Write', body: null, updated_at: T0 })],
+    { kind: 'task', title: '', body: 'New' },
+    [],
+  ],
+  [
     'deleting on both sides',
     [patch(TASK, { deleted_at: T1, updated_at: T1 }, { deleted_at: null, updated_at: T0 })],
     [patch(TASK, { deleted_at: T2, updated_at: T2 }, { deleted_at: null, updated_at: T0 })],

@@ -168,6 +168,8 @@ function purges({ op, table, sent, old }: Write, theirs: Row): boolean {
   if (table !== 'items' || op !== 'PATCH') return false
   const names = 'deleted_at' in sent
   if (names && (sent.deleted_at === null || old.deleted_at === null)) return false
+  // An edited note may have become a task on another device.
+  if (ITEM_TEXT.some(name => sent[name])) return false
   if (!names && sent.title === '' && (theirs.kind === 'task' || sent.body === null)) return true
   const after = names ? sent : { ...theirs, ...sent }
   return ITEM_TEXT.some(name => name in sent) && ITEM_TEXT.every(name => !after[name])

@@ -71,6 +71,12 @@ test.each(seeds)('devices apart for months end up equal and lose no text (seed %
         const { id, body } = await item()
         await write(id, String(body ?? ''), text => items.setBody(id, text))
       },
+      async () => {
+        const { id, title, body } = await any(
+          `${ITEMS} NULL AND kind = 'note' ORDER BY created_at, title, body`,
+        )
+        await write(id, `${title} ${body ?? ''}`, text => items.setText(id, '', text))
+      },
       async () => items.assign((await item()).id, await vesk()),
       async () => {
         const { id } = await item()
