@@ -1,6 +1,6 @@
 import type { Queryable } from './queryable.ts'
 
-const TRASH_DAYS = 30
+export const TRASH_DAYS = 30
 const DAY_MS = 86_400_000
 
 /** The instant from which the days in the trash count for something deleted at `binned`. */

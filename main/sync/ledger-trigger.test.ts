@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { DAY_MS } from '#shared/schedule/days.ts'
 import { download, openTestAccount } from './testing.ts'
 
 let account: Awaited<ReturnType<typeof openTestAccount>>
@@ -54,18 +55,25 @@ test.each([
   expect(row).toEqual(after)
 })
 
+const ago = (days: number) => new Date(Date.now() - days * DAY_MS).toISOString()
+const binned = { status: 'discarded', stopped_at: ago(7) }
 test.each([
-  ['written', written, [{ session_id: 's', calendar_event_id: 'event' }]],
-  ['tried', tried, [{ session_id: 's', calendar_event_id: null }]],
-  ['untried', untried, []],
-])('a session deleted for good elsewhere leaves word of its event that was %s', async (_, row, strays) => {
+  ['from the trash, with an event', written, binned, ['event']],
+  ['from the trash, perhaps with an event', tried, binned, [null]],
+  ['from the trash, without an event', untried, binned, []],
+  ['after a month in which this device was off', written, { stopped_at: ago(31) }, ['event']],
+  ['by a server that was restored from an older copy', written, { stopped_at: ago(7) }, []],
+])('a session deleted %s', async (_, row, change, strays) => {
   await account.db.execute('DELETE FROM stray_events')
   await account.db.execute(
     'INSERT INTO calendar_sync (session_id, status, calendar_event_id, attempts) VALUES (?, ?, ?, ?)',
     ['s', row.status, row.calendar_event_id, row.attempts],
   )
+  await changeElsewhere(change)
   await download(account.sync, [{ table: 'sessions', id: 's' }])
-  expect(await account.db.getAll('SELECT * FROM stray_events')).toEqual(strays)
+  expect(await account.db.getAll('SELECT * FROM stray_events')).toEqual(
+    strays.map(calendar_event_id => ({ session_id: 's', calendar_event_id })),
+  )
 })
 
 test('the trigger ignores changes made on this device', async () => {

@@ -1,4 +1,5 @@
 import type { Queryable } from '#main/database/queryable.ts'
+import { TRASH_DAYS } from '#main/database/trash-time.ts'
 import { type SyncedTable, TABLES, UPDATE_ONLY, UPLOAD_COLUMNS } from './synced-columns.ts'
 
 /**
@@ -153,10 +154,15 @@ const downloadTriggers = [
       WHERE session_id = NEW.id AND NEW.workspace_name <> OLD.workspace_name
         AND calendar_event_id IS NOT NULL AND status = 'synced' AND delete_owed = 0;
    END`,
-  // The ledger row is deleted with the session, and it alone knows which event is still to be deleted.
+  // The ledger row is deleted with the session, and it alone knows which event is still to be deleted. A session
+  // that was never in the trash here may only be missing from a server restored from an older copy: its event
+  // stays, unless the session is old enough to have been thrown away and purged while this device was off.
   'DROP TRIGGER IF EXISTS sessions_ledger_removal',
   `CREATE TRIGGER sessions_ledger_removal BEFORE DELETE ON sessions FOR EACH ROW
-   WHEN powersync_in_sync_operation()
+   WHEN powersync_in_sync_operation() AND (
+     OLD.status = 'discarded'
+     OR julianday(coalesce(OLD.stopped_at, OLD.started_at)) < julianday('now') - ${TRASH_DAYS}
+   )
    BEGIN
      INSERT INTO stray_events (session_id, calendar_event_id)
      SELECT session_id, calendar_event_id FROM calendar_sync
