@@ -94,11 +94,12 @@ export function rowOf(store: Store, userId: string, table: PlannerTable, id: str
 const isImagePut = ({ op, table }: Operation) => op === 'PUT' && table === 'images'
 
 /**
- * The text columns to keep. A restore sends the whole text, in case the row was purged meanwhile. If the server's
- * text still exists, it may have been edited, so columns that the device itself didn't change are ignored.
+ * The columns to keep. A restore sends the whole text, and all of a session, in case the row was purged meanwhile.
+ * If the server's text still exists, it may have been edited, so columns that the device itself didn't change are
+ * ignored.
  */
 function textKept({ op, table, sent, old }: Write, theirs: Row): string[] {
-  const text = table === 'items' ? ITEM_TEXT : table === 'sessions' ? ['log'] : []
+  const text = table === 'items' ? ITEM_TEXT : table === 'sessions' ? Object.keys(sent) : []
   const restores =
     (old.deleted_at != null && sent.deleted_at === null) ||
     (old.status === 'discarded' && sent.status !== undefined)
@@ -111,7 +112,7 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   if (table === 'conflicts') return { apply: theirs !== undefined, disputed: [] }
   const deletes = sent.deleted_at != null && old.deleted_at == null
   if (!theirs) {
-    if (op === 'PUT') return { apply: true, disputed: [] }
+    if (op === 'PUT' || isWholeSession(table, sent)) return { apply: true, disputed: [] }
     return { apply: false, disputed: op === 'DELETE' || deletes ? [] : lostColumns(write, {}) }
   }
 
@@ -155,6 +156,9 @@ function judge(write: Write, theirs: Row | undefined): Verdict {
   if (deletes) return { apply: true, disputed: knew && !disputed.length ? [] : ['deleted_at'] }
   return { apply: true, disputed }
 }
+
+/** A session's restore sends the whole row, since a purge has deleted it. No other change sends `started_at`. */
+const isWholeSession = (table: PlannerTable, sent: Row) => table === 'sessions' && 'started_at' in sent
 
 /** Whether the user changes this column deliberately. */
 const meant = (table: PlannerTable, name: string) => !STAMPS.has(name) && !DERIVED.has(`${table}.${name}`)
@@ -211,7 +215,7 @@ function execute(store: Store, userId: string, { op, table, id, data }: Operatio
   const values = Object.values(data)
   if (op === 'DELETE') {
     store.run(`DELETE FROM ${table} WHERE user_id = ? AND id = ?`, userId, id)
-  } else if (op === 'PATCH') {
+  } else if (op === 'PATCH' && (!isWholeSession(table, data) || rowOf(store, userId, table, id))) {
     if (!names.length) return
     const changes = names.map(name => `${name} = ?`).join(', ')
     store.run(`UPDATE ${table} SET ${changes} WHERE user_id = ? AND id = ?`, ...values, userId, id)

@@ -184,4 +184,23 @@ test.each(seeds)('devices apart for months end up equal and lose no text (seed %
   expect(await devices.at(-1)!.repo.list()).toEqual([])
 })
 
+test('a session restored on one device and purged on another comes back whole', async () => {
+  const server = openTestServer()
+  const [laptop, desktop] = [await server.device('laptop'), await server.device('desktop')]
+  const { id: vesk } = await laptop.workspaces.create('업무')
+  const { session } = await laptop.sessions.start(vesk)
+  laptop.pass(30)
+  await laptop.sessions.stop(session.id, '초고')
+  const rows = ({ db }: TestDevice) => db.getAll('SELECT * FROM sessions')
+  const before = await rows(laptop)
+  await laptop.sessions.trash(session.id)
+  for (const device of [laptop, desktop]) await device.sync()
+
+  await desktop.sessions.restore(session.id)
+  await laptop.sessions.purge(session.id)
+  for (const device of [laptop, desktop, laptop]) await device.sync()
+  expect([await rows(laptop), await rows(desktop)]).toEqual([before, before])
+  expect(await laptop.db.getAll('SELECT * FROM conflicts')).toEqual([])
+})
+
 const wordsIn = (rows: unknown): string[] => JSON.stringify(rows).match(/낱말\d+/g) ?? []

@@ -89,7 +89,11 @@ const IN_TRASH: Partial<Record<SyncedTable, { when: string; sent: readonly strin
     when: `OLD.deleted_at IS NOT NULL AND (${changed(['title', 'body', 'body_doc', 'deleted_at'])})`,
     sent: ['title', 'body', 'body_doc', 'deleted_at'],
   },
-  sessions: { when: "OLD.status = 'discarded' AND NEW.status <> 'discarded'", sent: ['log'] },
+  // A purged session has no row left, so its restore uploads all of it.
+  sessions: {
+    when: "OLD.status = 'discarded' AND NEW.status <> 'discarded'",
+    sent: UPLOAD_COLUMNS.sessions,
+  },
 }
 
 function changed(columns: readonly string[]): string {
