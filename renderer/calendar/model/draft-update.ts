@@ -66,7 +66,9 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
   const created = createdEventId(requestId)
   const isCreated = (row: CalendarEntry) => row.id === created || row.seriesId === created
   const isSame = (row: CalendarEntry) => row.id === entry?.id
-  const isInSeries = (row: CalendarEntry) => entry?.seriesId !== undefined && row.seriesId === entry.seriesId
+  // An event that has been made repeating has passed its id on to the series.
+  const seriesId = entry?.seriesId ?? entry?.id
+  const isInSeries = (row: CalendarEntry) => seriesId !== undefined && row.seriesId === seriesId
   // If its series was moved to another hour, the occurrence has a new id.
   const isInItsPlace = (row: CalendarEntry) => isInSeries(row) && days.includes(startDay(row, zone))
 
@@ -87,10 +89,12 @@ async function readEvent(model: CalendarModel, draft: EditorState): Promise<Curr
     if (current) return changing(current)
     siblings.push(...rows.filter(isInSeries))
   }
-  // The series was moved to other days. A change of more than one occurrence can be based on any of them.
+  // The series was moved to other days. A change of more than one occurrence can be based on any of them, and one of an
+  // event that didn't repeat has no other occurrence to keep to.
   const distance = (row: CalendarEntry) => Math.abs(Date.parse(row.start) - Date.parse(entry!.start))
   const [nearest] = siblings.sort((a, b) => distance(a) - distance(b))
-  return nearest && draft.scope !== undefined && draft.scope !== 'single' ? changing(nearest) : null
+  const keepsToOne = entry?.seriesId !== undefined && (draft.scope ?? 'single') === 'single'
+  return nearest && !keepsToOne ? changing(nearest) : null
 }
 
 /** Reads the events of the neighbouring months. If the event isn't among them, searches for its title. */

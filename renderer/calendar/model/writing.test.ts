@@ -321,6 +321,28 @@ test('changes to an occurrence can be saved even if its series was moved to anot
   expect([model.state.error, world.events[1]!.title]).toEqual([null, 'mine'])
 })
 
+test.each([
+  ['made weekly', [12, 19]],
+  ['made weekly and moved to another day', [13, 20]],
+])('changes to a single event that was %s elsewhere are saved to its first occurrence', async (_, days) => {
+  const { model, edit, world, refuse } = await opened({ events: [event('a')] })
+  await edit('a')
+  model.editor.edit({ title: 'mine' })
+  world.events = days.map(day => {
+    const times = { start: march(day, '09:00'), end: march(day, '10:00') }
+    return event(`a on ${day}`, { ...times, recurring: true, seriesId: 'a' })
+  })
+  refuse('update', refusalText('theEventChangedElsewhereRefreshAndCheck'))
+  await model.writer.save()
+  await settle()
+  expect(model.state.editor).toMatchObject({
+    form: { title: 'mine', start: `2026-03-${days[0]}T09:00` },
+    series: { master: { id: 'a' } },
+  })
+  await model.writer.save()
+  expect(world.events.map(({ title }) => title)).toEqual(['mine', `a on ${days[1]}`])
+})
+
 test('changes to a whole series that was moved to another day elsewhere do not create a second series', async () => {
   const { model, edit, world, refuse, asked } = await opened({ events: weekly() })
   await edit('on 12')
