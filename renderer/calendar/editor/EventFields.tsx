@@ -3,9 +3,8 @@ import { t } from '#shared/language/translate.ts'
 import { noteLinks } from '#shared/schedule/note-links.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { Tick } from '../../ui/Tick.tsx'
-import { zoneOfEntry } from '../entries/entry.ts'
 import { sourceName } from '../entries/labels.ts'
-import { durationLabel, repeatAnchor, shownRule, withAllDay } from '../model/editor-form.ts'
+import { durationLabel, repeatAnchor, shownRule, withAllDay, zoneOfEditor } from '../model/editor-form.ts'
 import { zoneOf } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
 import { CalendarRepeatFields } from './CalendarRepeatFields.tsx'
@@ -124,7 +123,7 @@ function Times({ model, state, editor }: EditorProps) {
         <span className="count cut">
           <output aria-label={t('calendarView.duration')}>{duration}</output>
           {duration && ' · '}
-          {zoneOfEntry(form.allDay ? null : entry, zoneOf(state))}
+          {form.allDay ? zoneOf(state) : zoneOfEditor(editor, zoneOf(state))}
         </span>
       </div>
       {!item && (

@@ -5,13 +5,13 @@ import { type RefusalName, refusalText } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
 import { dayStart } from '#shared/schedule/days.ts'
-import { seriesGuests } from '#shared/schedule/guests.ts'
+import { guestEmails, seriesGuests } from '#shared/schedule/guests.ts'
 import { editedTexts } from '#shared/schedule/series-edit.ts'
 import { monthRange, shiftMonth } from '../entries/days.ts'
 import { startDay, zoneOfEntry } from '../entries/entry.ts'
 import { taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { type EditorState, editForm, shownIn, shownRule } from './editor-form.ts'
+import { type EditorState, editForm, shownIn, shownRule, zoneOfEditor } from './editor-form.ts'
 import { zoneOf } from './state.ts'
 
 export const CHANGED = refusalText('theEventChangedElsewhereRefreshAndCheck')
@@ -33,16 +33,19 @@ export const isDeleted = (failure: unknown): boolean =>
 
 type Current = Pick<EditorState, 'entry' | 'item' | 'series' | 'scope'> & { requestId?: string }
 
-/** Converts the draft of a deleted event to one for a new event. */
-export function draftAnew({ form, calendarId, scope, ...draft }: EditorState, pageZone: string): EditorState {
-  const repeat =
-    scope && scope !== 'single' ? shownRule({ form, calendarId, scope, ...draft }, pageZone) : null
+/** Converts the draft of a deleted event to one for a new event, in the same zone and with the same guests. */
+export function draftAnew(draft: EditorState, pageZone: string): EditorState {
+  const { entry, form, calendarId, scope, guestInput = '' } = draft
+  const repeat = scope && scope !== 'single' ? shownRule(draft, pageZone) : null
+  const guests = form.guests ?? guestEmails(entry)
   return {
     entry: null,
     item: null,
-    form: { ...form, ...(repeat && { repeat }) },
+    form: { ...form, ...(repeat && { repeat }), ...(guests.length > 0 && { guests }) },
     calendarId,
+    timeZone: zoneOfEditor(draft, pageZone),
     requestId: crypto.randomUUID(),
+    guestInput,
     dirty: true,
   }
 }

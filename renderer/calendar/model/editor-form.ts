@@ -32,6 +32,8 @@ export interface EditorState {
   /** Identifies this opening of the editor, and its create request, so that a retry can't create a second event. */
   requestId: string
   calendarId: string
+  /** The zone of a new event that replaces a deleted one; otherwise the entry's or the page's is used. */
+  timeZone?: string
   scope?: 'single' | 'following' | 'all'
   replyScope?: 'single' | 'all'
   series?: SeriesInfo
@@ -53,6 +55,11 @@ export interface NewSpan {
   end: number
 }
 
+export const zoneOfEditor = (
+  { entry, timeZone }: Pick<EditorState, 'entry' | 'timeZone'>,
+  pageZone: string,
+): string => zoneOfEntry(entry, timeZone ?? pageZone)
+
 export function editForm(input: EventInput, zone = deviceZone()): EventForm {
   const { title, description, location, allDay, start, end } = input
   const times = allDay
@@ -72,12 +79,9 @@ export function newForm(item: CalendarTask | null, { day, minute, end }: NewSpan
 }
 
 /** Days are those of the page, where the grid shows the event, even if the event's times are in another zone. */
-export function withAllDay(
-  { form, entry }: EditorState,
-  allDay: boolean,
-  pageZone: string,
-): Partial<EventForm> {
-  const zone = zoneOfEntry(entry, pageZone)
+export function withAllDay(editor: EditorState, allDay: boolean, pageZone: string): Partial<EventForm> {
+  const { form } = editor
+  const zone = zoneOfEditor(editor, pageZone)
   const day = (edge: 'start' | 'end') => shownIn(pageZone, form[edge], zone).slice(0, 10)
   if (allDay) return { allDay, start: day('start'), end: day('end') }
   const at = (time: string) => shownIn(zone, time, pageZone)
@@ -184,8 +188,9 @@ function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
   }
 }
 
-function formTimes({ form, entry }: EditorState, pageZone: string) {
-  const timeZone = zoneOfEntry(entry, pageZone)
+function formTimes(editor: EditorState, pageZone: string) {
+  const { form, entry } = editor
+  const timeZone = zoneOfEditor(editor, pageZone)
   if (form.allDay) return { timeZone, start: form.start, end: addDays(form.end, 1) }
   // An unedited time keeps its seconds, and stays the same instant when clocks go back.
   const asInstant = (edge: 'start' | 'end') =>

@@ -370,8 +370,10 @@ test('a draft finds its event even if that was moved by months', async () => {
   expect(world.events).toMatchObject([{ ...moved, description: 'mine' }])
 })
 
-test('changes to an event that was deleted elsewhere are saved as a new event', async () => {
-  const { model, edit, world } = await opened({ events: [event('a')] })
+test('changes to an event that was deleted elsewhere are saved as a new event, in its zone and with its guests', async () => {
+  const timeZone = 'America/New_York'
+  const attendees = [{ email: 'doyun@example.com' }] as CalendarEntry['attendees']
+  const { model, edit, world } = await opened({ events: [event('a', { timeZone, attendees })] })
   await edit('a')
   model.editor.edit({ title: 'mine' })
   world.events.pop()
@@ -381,7 +383,8 @@ test('changes to an event that was deleted elsewhere are saved as a new event', 
     null,
   ])
   await model.writer.save()
-  expect(world.events).toMatchObject([{ title: 'mine', start: march(12, '09:00') }])
+  const saved = { title: 'mine', start: march(12, '09:00'), timeZone, guests: ['doyun@example.com'] }
+  expect(world.events).toMatchObject([saved])
 })
 
 test('saving a deleted occurrence on the day of another one does not change that one', async () => {
