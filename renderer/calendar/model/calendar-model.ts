@@ -197,9 +197,16 @@ export class CalendarModel {
 
   /** Shows the reason if the page can't be left. Otherwise clears the last error. */
   #canLeaveNow(): boolean {
-    const error = this.leaveRefusal()
-    this.set({ error })
-    return !error
+    const refusal = this.leaveRefusal()
+    if (refusal) this.refuse(refusal)
+    else this.set({ error: null })
+    return !refusal
+  }
+
+  /** Shows a refusal after the last error, since that may say why the draft in the way couldn't be saved. */
+  refuse(refusal: string): void {
+    const { error } = this.state
+    if (!error?.endsWith(refusal)) this.set({ error: error ? `${error} · ${refusal}` : refusal })
   }
 
   readonly switchDate = (date: string): void => {

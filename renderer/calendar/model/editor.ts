@@ -101,7 +101,7 @@ export class Editor {
     const model = this.#model
     if (model.state.busy) return
     if (model.state.editor?.dirty && !discard) {
-      return model.set({ error: t('calendarView.saveOrCancelTheEventDraft') })
+      return model.refuse(t('calendarView.saveOrCancelTheEventDraft'))
     }
     model.set({ error: null, ...(discard && { editor: null }) })
     // Moves that waited for this editor are written now, and the window would refuse to navigate meanwhile.

@@ -156,14 +156,15 @@ test('an editor without changes is updated by a read; one with changes keeps the
   await model.writer.save()
   await model.editor.close()
   expect(model.state).toMatchObject({
-    error: '입력 중인 일정을 저장하거나 취소하세요',
+    error:
+      '다른 곳에서 삭제된 일정입니다. 저장하면 새 일정으로 만듭니다. · 입력 중인 일정을 저장하거나 취소하세요',
     editor: { form: { title: 'mine' } },
   })
   await model.editor.close(true)
   expect([model.state.editor, model.leaveRefusal()]).toEqual([null, null])
 })
 
-test('the reason of a failed save stays while the draft is updated', async () => {
+test('the reason of a failed save stays while the draft is updated, and when the draft can’t be left', async () => {
   const { model, hold, edit, world } = await opened({ events: [event('a')] })
   await edit('a')
   model.editor.edit({ title: 'mine' })
@@ -177,6 +178,9 @@ test('the reason of a failed save stays while the draft is updated', async () =>
   expect([model.state.busy, model.state.error]).toEqual([true, changed])
   await answer()
   expect([model.state.busy, model.state.error]).toEqual([false, changed])
+  model.stepDate(1)
+  model.stepDate(1)
+  expect(model.state.error).toBe(`${changed} · 입력 중인 일정을 저장하거나 취소하세요`)
 })
 
 test('actions during a save wait for it, and are dropped if it fails', async () => {
