@@ -117,7 +117,7 @@ export function Banners({ model, state }: PageProps) {
 }
 
 /** The error to show here. An open editor shows `error` itself. */
-function pageError({ error, editor, taskError, readError }: CalendarState): string | null {
-  if (error && !editor) return error
+function pageError({ error, editor, nextEditor, taskError, readError }: CalendarState): string | null {
+  if (error && !editor && !nextEditor) return error
   return taskError ?? (readError && t('calendarView.previouslyLoadedEventsCannotBeEdited', { readError }))
 }

@@ -18,7 +18,7 @@ import { MonthGrid } from './grid/MonthGrid.tsx'
 import { TimeGrid } from './grid/TimeGrid.tsx'
 import { useGridScroll } from './grid/use-grid-scroll.ts'
 import { withResize } from './model/compose.ts'
-import { canCreate, zoneOf } from './model/state.ts'
+import { canCreate, shownEditor, zoneOf } from './model/state.ts'
 import type { CalendarMemory } from './model/visit-state.ts'
 import { SearchForm } from './search/SearchForm.tsx'
 import { SearchResults } from './search/SearchResults.tsx'
@@ -51,7 +51,8 @@ export interface CalendarViewProps {
 export function CalendarView(props: CalendarViewProps) {
   const { workspaces, navigationTarget, memory } = props
   const { model, state, settled } = useCalendarModel(props, () => noteOpener())
-  const { view, date, searching, editor, tasksOpen, sources, accounts, resize } = state
+  const { view, date, searching, tasksOpen, sources, accounts, resize } = state
+  const editor = shownEditor(state)
   const noteOpener = useReturnFocus(editor)
   const { actions, dragged, suppressClick } = useGestures(model)
   const { timeGrid, monthGrid } = useGridScroll({ ...state, settled }, memory)
@@ -79,7 +80,8 @@ export function CalendarView(props: CalendarViewProps) {
     now,
     selected: editor?.entry ? key(editor.entry) : null,
     dragged,
-    draft: useDraftTiming(editor, zone),
+    // The next event keeps the outline that was drawn for it.
+    draft: useDraftTiming(state.editor, zone),
     highlight: state.highlight,
     focusedSlot: state.focusedSlot,
     canAdd: canCreate(state),

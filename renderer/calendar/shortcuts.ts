@@ -1,7 +1,7 @@
 import { TYPING } from '../ui/keys.ts'
 import { isGestureActive } from './gestures/pointer-gesture.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
-import { anyWritable } from './model/state.ts'
+import { anyWritable, shownEditor } from './model/state.ts'
 import { closeTaskPanel } from './TaskPanel.tsx'
 
 /** Fields in which letters are typed. Not the title's hidden date field, which keeps the focus after picking a day. */
@@ -20,10 +20,10 @@ export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
 }
 
 function escapeAction(model: CalendarModel): (() => unknown) | null {
-  const { editor, searching, tasksOpen } = model.state
+  const { searching, tasksOpen } = model.state
   // An open menu closes itself.
   if (document.querySelector(':popover-open')) return null
-  if (editor) return () => model.editor.close()
+  if (shownEditor(model.state)) return () => model.editor.close()
   if (searching) return model.toggleSearch
   return tasksOpen ? () => closeTaskPanel(model) : null
 }

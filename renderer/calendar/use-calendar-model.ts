@@ -8,6 +8,7 @@ import { followChanges } from '../ui/reading.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import type { CalendarViewProps } from './CalendarView.tsx'
 import { type CalendarHost, CalendarModel } from './model/calendar-model.ts'
+import { shownEditor } from './model/state.ts'
 import type { CalendarVisit } from './model/visits.ts'
 
 const POLL_MS = 60_000
@@ -26,6 +27,7 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
         latest.current.beforeNavigation()
         return latest.current.navigation.navigate({ calendarEntry })
       },
+      noteFocus: () => latest.current.beforeNavigation(),
       clearRouteEntry() {
         const { visit, replace } = latest.current.navigation
         if (visit.route.calendarEntry) replace({ calendarEntry: null })
@@ -63,7 +65,8 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
   }, [model])
 
   useLeaveCheck(model.checkLeave, { place: 'board', flush: model.canLeave })
-  const editor = state.editor?.dirty ? state.editor : null
+  const shown = shownEditor(state)
+  const editor = shown?.dirty ? shown : null
   const movements = state.moves
   const draft = useMemo(
     () => (editor || movements.length > 0 ? { editor, movements } : null),

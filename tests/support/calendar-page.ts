@@ -252,6 +252,7 @@ async function openPage(api: CalendarApi, timeZone: string) {
         enter({ memory: structuredClone(current().memory), restoring: false, entry })
         return true
       },
+      noteFocus: () => {},
       clearRouteEntry: () => enter({ ...current(), entry: null }),
       onEdited: () => model.set({ itemRev: model.state.itemRev + 1 }),
       onCalendarChanged: () => {},

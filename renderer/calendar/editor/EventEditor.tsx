@@ -21,6 +21,8 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const { model, state, editor } = props
   const { entry, item, series } = editor
   const readOnly = isEditorReadOnly(state, editor)
+  // The next event can be edited while another one is saved.
+  const disabled = readOnly || (state.busy && editor !== state.nextEditor)
   const answerable = canRespond(state, entry)
   const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
 
@@ -28,7 +30,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const title = useRef<HTMLInputElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   useVisitScroll(scroller, 'calendar.editor')
-  useKeptFocus(state.busy || readOnly)
+  useKeptFocus(disabled)
   useEffect(() => {
     const first = title.current?.matches(':disabled') ? heading : title
     first.current?.focus({ preventScroll: true })
@@ -76,9 +78,9 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
             </button>
           </Notice>
         )}
-        <EventFields {...props} readOnly={readOnly} titleRef={title} />
+        <EventFields {...props} readOnly={readOnly} disabled={disabled} titleRef={title} />
         {answerable && <Reply {...props} />}
-        {!item && <GuestSection {...props} readOnly={readOnly} />}
+        {!item && <GuestSection {...props} readOnly={readOnly} disabled={disabled} />}
         {readOnly && (
           <p className="sum">
             {t(
@@ -115,7 +117,8 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   )
 }
 
-function GuestSection({ model, state, editor, readOnly }: EditorProps & { readOnly: boolean }) {
+function GuestSection(props: EditorProps & { readOnly: boolean; disabled: boolean }) {
+  const { model, editor, readOnly, disabled } = props
   const { entry, form, guestInput = '' } = editor
   if (readOnly && !entry?.hasGuests && !entry?.organizer) return null
   const count = (form.guests ?? guestEmails(entry)).length
@@ -129,7 +132,7 @@ function GuestSection({ model, state, editor, readOnly }: EditorProps & { readOn
         entry={entry}
         guests={form.guests}
         input={guestInput}
-        editable={!readOnly && !state.busy}
+        editable={!disabled}
         onInput={text => model.editor.change({ guestInput: text })}
         onChange={guests => {
           model.editor.change({ form: { ...form, guests }, guestInput: '' })

@@ -13,19 +13,20 @@ import { calendarRepeatLabel } from './repeat-choices.ts'
 
 interface EventFieldsProps extends EditorProps {
   readOnly: boolean
+  disabled: boolean
   titleRef: Ref<HTMLInputElement>
 }
 
 /** The fields for title, times, calendar, repeat rule, location and notes. For a task, only the times. */
-export function EventFields({ readOnly, titleRef, ...props }: EventFieldsProps) {
-  const { model, state, editor } = props
+export function EventFields({ readOnly, disabled, titleRef, ...props }: EventFieldsProps) {
+  const { model, editor } = props
   const { form, item } = editor
   const text = (name: 'title' | 'location' | 'description') => ({
     value: form[name],
     onChange: ({ target }: { target: { value: string } }) => model.editor.edit({ [name]: target.value }),
   })
   return (
-    <fieldset className="cal-fields" disabled={state.busy || readOnly}>
+    <fieldset className="cal-fields" disabled={disabled}>
       <input
         ref={titleRef}
         className="field cal-event-title"

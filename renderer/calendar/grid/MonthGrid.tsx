@@ -56,7 +56,7 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
                 data-slot={day}
                 tabIndex={day === tabStop ? 0 : -1}
                 aria-label={t('calendarView.addAllDayEventOn', { day })}
-                // Not `disabled`, since the focus returns here while the new event is being saved.
+                // Not `disabled`, or it would lose the focus when a read fails.
                 aria-disabled={!canAdd}
                 onFocus={() => actions.focusSlot(day)}
                 onKeyDown={press => moveSlotFocus(press, (across, down) => addDays(day, across + 7 * down))}

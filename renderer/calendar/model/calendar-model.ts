@@ -14,7 +14,15 @@ import { MoveQueue } from './move-queue.ts'
 import { Search } from './search.ts'
 import { SeriesWriter } from './series-writer.ts'
 import { readCalendarCache } from './snapshot.ts'
-import { type CalendarState, INITIAL, isWriting, modeOf, shownCalendars, todayOf } from './state.ts'
+import {
+  type CalendarState,
+  INITIAL,
+  isWriting,
+  modeOf,
+  shownCalendars,
+  shownEditor,
+  todayOf,
+} from './state.ts'
 import { TaskFocus } from './task-focus.ts'
 import { TaskLayer } from './task-layer.ts'
 import { type CalendarMemory, readVisitState, storeSelection, viewForWidth } from './visit-state.ts'
@@ -34,6 +42,8 @@ export interface CalendarHost {
   width(): number
   /** Adds a history entry for the opened event. Returns false if the navigation was refused. */
   navigate(entry: CalendarVisit['entry']): Promise<boolean>
+  /** Remembers the focused control, for when the editor closes. `navigate` does so itself. */
+  noteFocus(): void
   /** Removes the event from the current visit's route, without a new history entry. */
   clearRouteEntry(): void
   onEdited(): void
@@ -165,15 +175,22 @@ export class CalendarModel {
   }
 
   #writeRefusal(): string | null {
-    const { busy, editor, moves } = this.state
+    const { busy, moves } = this.state
     if (busy) return t('calendarView.savingTheEvent')
-    if (editor?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
+    if (shownEditor(this.state)?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
 
   /** Whether the page may be left. Waits for writes in progress. */
   readonly canLeave = async (): Promise<boolean> => {
     if (!isWriting(this.state)) return this.#canLeaveNow()
+    await this.writesEnd()
+    // The reason of a failed write stays as it is.
+    return this.state.error ? this.leaveRefusal() === null : this.#canLeaveNow()
+  }
+
+  /** Waits for writes in progress, and says so if they take long. */
+  async writesEnd(): Promise<void> {
     // The end of the write replaces this message. The reason of a failed write stays while the draft is updated.
     const slow = setTimeout(() => {
       if (!this.state.error) this.set({ error: t('calendarView.savingTheEvent') })
@@ -186,8 +203,6 @@ export class CalendarModel {
       })
     })
     clearTimeout(slow)
-    // Not `#canLeaveNow`, which would replace the error of a failed write.
-    return this.leaveRefusal() === null
   }
 
   /** Calls `step` if the open editor may be left. Synchronously, unless a write is in progress. */

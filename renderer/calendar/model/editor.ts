@@ -7,7 +7,7 @@ import { key, zoneOfEntry } from '../entries/entry.ts'
 import { onTaskLayer, TASK_CALENDAR, taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { type EditorState, type EventForm, editForm, type NewSpan, newForm } from './editor-form.ts'
-import { type CalendarState, calendarWritable, zoneOf } from './state.ts'
+import { type CalendarState, calendarWritable, isWriting, shownEditor, zoneOf } from './state.ts'
 import { PENDING } from './write-preview.ts'
 
 const DEFAULT_START = 9 * 60
@@ -31,6 +31,8 @@ export class Editor {
     span?: NewSpan,
   ): Promise<boolean> {
     const model = this.#model
+    const isNew = !chosen && !chosenTask
+    if (isNew && isWriting(model.state) && !shownEditor(model.state)) return this.#openNext(span)
     this.isOpening = true
     try {
       if (!(await model.canLeave())) return false
@@ -44,6 +46,18 @@ export class Editor {
     } finally {
       this.isOpening = false
     }
+  }
+
+  /** Shows a new event's editor while a write runs, so that its title takes the letters typed meanwhile. */
+  async #openNext(span?: NewSpan): Promise<boolean> {
+    const model = this.#model
+    model.host.noteFocus()
+    model.set({ nextEditor: this.#draftOf(null, null, span) })
+    await model.writesEnd()
+    // Once the user has typed, leaving is refused, and `follow` keeps the text in place of this.
+    const opened = !model.leaveRefusal() && (await this.open(null, null, span))
+    if (!model.state.nextEditor?.dirty) model.set({ nextEditor: null })
+    return opened
   }
 
   /** The entry as it is shown now. One that was chosen while it was being created has a new id. */
@@ -71,14 +85,22 @@ export class Editor {
   }
 
   /** Shows an entry in the editor, without checks and without a new history entry. */
-  show(entry: CalendarEntry | null, item: CalendarTask | null, span = defaultSpan(this.#model.state)): void {
+  show(entry: CalendarEntry | null, item: CalendarTask | null, span?: NewSpan): void {
+    this.#model.set({ editor: this.#draftOf(entry, item, span) })
+  }
+
+  #draftOf(
+    entry: CalendarEntry | null,
+    item: CalendarTask | null,
+    span = defaultSpan(this.#model.state),
+  ): EditorState {
     const { state } = this.#model
     const zone = zoneOfEntry(entry, zoneOf(state))
     const form = entry ? editForm(entry, zone) : newForm(item, span, zone)
     const calendarId = entry?.calendarId ?? (item ? TASK_CALENDAR : defaultCalendar(state))
-    this.#model.set({
-      editor: { entry, item, form, dirty: false, requestId: crypto.randomUUID(), calendarId },
-    })
+    // The same id as during the write, so that the title keeps the focus.
+    const requestId = (!entry && !item && state.nextEditor?.requestId) || crypto.randomUUID()
+    return { entry, item, form, dirty: false, requestId, calendarId }
   }
 
   readonly selectEntry = (entry: CalendarEntry): void => {
@@ -104,8 +126,9 @@ export class Editor {
       return model.refuse(t('calendarView.saveOrCancelTheEventDraft'))
     }
     model.set({ error: null, ...(discard && { editor: null }) })
-    // Moves that waited for this editor are written now, and the window would refuse to navigate meanwhile.
-    if (model.state.moves.length > 0 || (await model.host.navigate(null))) this.dismiss()
+    // What waited for this editor is written or opened now, and the window would refuse to navigate meanwhile.
+    const { moves, nextEditor } = model.state
+    if (moves.length > 0 || nextEditor || (await model.host.navigate(null))) this.dismiss()
   }
 
   /** Closes the editor at once, without checks. */
@@ -120,7 +143,7 @@ export class Editor {
   }
 
   edit(patch: Partial<EventForm>): void {
-    const { editor } = this.#model.state
+    const editor = shownEditor(this.#model.state)
     if (!editor) return
     const form = { ...editor.form, ...patch }
     this.change({ form, ...(patch.repeat && { repeatSetFor: form.start.slice(0, 10) }) })
@@ -145,8 +168,12 @@ export class Editor {
     this.#patch({ entry, form: editForm(entry, zoneOfEntry(entry, zoneOf(state))) })
   }
 
-  /** Reads the series of a repeating entry, and reads it again whenever the entry changes. */
+  /** Opens the next event. Reads the series of a repeating entry, and reads it again whenever the entry changes. */
   follow(): void {
+    const { state } = this.#model
+    if (state.nextEditor?.dirty && !state.editor && !isWriting(state)) {
+      this.#model.set({ editor: state.nextEditor, nextEditor: null })
+    }
     const { editor } = this.#model.state
     const entry = editor?.entry
     const inSeries = entry && (entry.seriesId || entry.pendingSplit) && (!entry.readOnly || entry.canRespond)
@@ -174,8 +201,9 @@ export class Editor {
   }
 
   #patch(patch: Partial<EditorState>): void {
-    const { editor } = this.#model.state
+    const { editor, nextEditor } = this.#model.state
     if (editor) this.#model.set({ editor: { ...editor, ...patch } })
+    else if (nextEditor) this.#model.set({ nextEditor: { ...nextEditor, ...patch } })
   }
 }
 

@@ -94,6 +94,8 @@ export interface CalendarState extends VisitState {
   taskError: string | null
 
   editor: EditorState | null
+  /** A new event that the user begins while a write runs. It becomes `editor` once that has ended and none is open. */
+  nextEditor: EditorState | null
   busy: boolean
   /** While a series is being changed, no read starts, since it could include half of the change. */
   seriesWriting: boolean
@@ -138,6 +140,7 @@ export const INITIAL = {
   unscheduledRead: false,
   taskError: null,
   editor: null,
+  nextEditor: null,
   busy: false,
   seriesWriting: false,
   pending: null,
@@ -241,5 +244,9 @@ export const anyWritable = ({ sources }: CalendarState): boolean => sources.some
 export const isWriting = ({ busy, moves, editor }: CalendarState): boolean =>
   busy || (moves.length > 0 && !editor?.dirty)
 
+/** The editor that the user sees. */
+export const shownEditor = ({ editor, nextEditor }: CalendarState): EditorState | null => editor ?? nextEditor
+
+/** Whether the user may begin a new event. During a write, it opens at once and is saved afterwards. */
 export const canCreate = (state: CalendarState): boolean =>
-  anyWritable(state) && !state.readError && !state.busy && !state.accountAction
+  anyWritable(state) && !state.readError && !state.accountAction

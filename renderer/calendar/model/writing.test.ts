@@ -8,6 +8,7 @@ import { moveEntry } from '../entries/entry.ts'
 import { placeTask } from '../gestures/placement.ts'
 import { isEditorReadOnly } from './editor.ts'
 import { canMove } from './move-queue.ts'
+import { canCreate } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 async function opened(contents?: Parameters<typeof calendarWorld>[0]) {
@@ -212,6 +213,41 @@ test('actions during a save wait for it, and are dropped if it fails', async () 
   model.stepDate(1)
   await refuse('no answer')
   expect(model.state).toMatchObject({ date: TODAY, error: 'no answer', editor: { form: { title: 'mine' } } })
+})
+
+test('a new event can be typed while another one is saved; if that fails, its draft is shown first', async () => {
+  const { model, hold, holdToRefuse, edit, titles } = await opened({ events: [event('a')] })
+  const typed = () => [model.state.editor?.form.title, model.state.error]
+  await edit('a')
+  model.editor.edit({ title: 'b' })
+  const answer = hold('update')
+  model.writer.save()
+  expect(canCreate(model.state)).toBe(true)
+  model.editor.open(null)
+  model.editor.edit({ title: 'Lunch' })
+  model.stepDate(1)
+  await answer()
+  expect([titles(), model.state.date]).toEqual([['b'], TODAY])
+  expect(typed()).toEqual(['Lunch', '입력 중인 일정을 저장하거나 취소하세요'])
+
+  const refuse = holdToRefuse('create')
+  model.writer.save()
+  model.editor.openNew(TODAY)
+  model.editor.edit({ title: 'Dinner' })
+  await refuse('no answer')
+  expect(typed()).toEqual(['Lunch', 'no answer'])
+  await model.writer.save()
+  await settle()
+  expect([titles(), ...typed()]).toEqual([['Lunch', 'b'], 'Dinner', null])
+
+  const refuseAgain = holdToRefuse('create')
+  model.writer.save()
+  model.editor.openNew(TODAY)
+  model.editor.edit({ title: 'Tea' })
+  await refuseAgain('no answer')
+  await model.editor.close(true)
+  await settle()
+  expect(typed()).toEqual(['Tea', null])
 })
 
 test.each([
