@@ -1,8 +1,12 @@
-/** The system's usual limits for a double click. It doesn't count one across two windows, so this file does. */
+/**
+ * The system's usual limits for a double click. It doesn't count one across two windows, so this file does. macOS
+ * doesn't tell its distance, so this one is generous.
+ */
 const DOUBLE_CLICK_MS = 500
-const DOUBLE_CLICK_PX = 4
+const DOUBLE_CLICK_PX = 8
 
 type Press = Pick<MouseEvent, 'screenX' | 'screenY'>
+type SeenPress = Press & { at: number }
 
 /**
  * Ignores the second click of a double click, in the whole window: the first one may have put another button under the
@@ -13,24 +17,33 @@ export function ignoreSecondClicks(): void {
   let first: EventTarget | null = null
   let startedElsewhere = false
 
+  // macOS doesn't send the page the click that brings its window forward, but counts it, so the next one is number 2.
+  // It continues a double click only if the window has seen a press there before.
+  let last: SeenPress | null = null
+  let isContinued = false
+
   // If the first click closes a small window, the second one hits the window below, which counts it as a first click.
-  let elsewhere: (Press & { at: number }) | null = null
+  let elsewhere: SeenPress | null = null
   const presses = new BroadcastChannel('presses')
   presses.onmessage = ({ data }: MessageEvent<Press>) => {
-    elsewhere = { ...data, at: performance.now() }
+    elsewhere = seen(data)
   }
-  const continues = ({ screenX, screenY }: Press) =>
-    elsewhere !== null &&
-    performance.now() - elsewhere.at < DOUBLE_CLICK_MS &&
-    Math.hypot(screenX - elsewhere.screenX, screenY - elsewhere.screenY) <= DOUBLE_CLICK_PX
 
+  const isFirst = ({ detail }: MouseEvent) => detail === 1 || !isContinued
   /** Keys and assistive technology click with a count of 0. */
-  const counts = ({ detail }: MouseEvent) => detail === 0 || (detail === 1 && !startedElsewhere)
+  const counts = (event: MouseEvent) => event.detail === 0 || (isFirst(event) && !startedElsewhere)
+
+  function onPointerDown(press: PointerEvent) {
+    isContinued = last !== null && isSamePlace(press, last)
+    last = seen(press)
+    // A button that the first click has disabled sends no `mousedown`, and would still take the focus.
+    if ((press.target as Element).closest('button:disabled')) press.preventDefault()
+  }
 
   function onMouseDown(press: MouseEvent) {
-    if (press.detail === 1) {
+    if (isFirst(press)) {
       first = press.target
-      startedElsewhere = continues(press)
+      startedElsewhere = elsewhere !== null && isJustNow(elsewhere) && isSamePlace(press, elsewhere)
       presses.postMessage({ screenX: press.screenX, screenY: press.screenY })
     }
     if (counts(press)) return
@@ -47,13 +60,19 @@ export function ignoreSecondClicks(): void {
     click.stopImmediatePropagation()
   }
 
-  /** A button that the first click has disabled sends no `mousedown`, and would still take the focus. */
-  function onPointerDown(press: PointerEvent) {
-    if ((press.target as Element).closest('button:disabled')) press.preventDefault()
+  /** The user comes back from another app, unless the first click itself has moved the focus away and back. */
+  function onFocus({ target }: FocusEvent) {
+    if (target === window && last && !isJustNow(last)) last = null
   }
 
   // Capturing, to run before any other listener.
   addEventListener('pointerdown', onPointerDown, true)
   addEventListener('mousedown', onMouseDown, true)
   addEventListener('click', onClick, true)
+  addEventListener('focus', onFocus)
 }
+
+const seen = ({ screenX, screenY }: Press): SeenPress => ({ screenX, screenY, at: performance.now() })
+const isJustNow = ({ at }: SeenPress) => performance.now() - at < DOUBLE_CLICK_MS
+const isSamePlace = (a: Press, b: Press) =>
+  Math.hypot(a.screenX - b.screenX, a.screenY - b.screenY) <= DOUBLE_CLICK_PX
