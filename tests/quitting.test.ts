@@ -159,6 +159,13 @@ test('the user can leave although a page hangs', async () => {
       for (;;);
     })
   })
-  await app.run(({ desktop }) => void desktop.answers.push({ response: 0 }))
+  await app.run(({ desktop }) => {
+    desktop.answers.push({
+      // Without a parent window, the question would stop the main process on macOS.
+      get response() {
+        return desktop.dialogs.at(-1)?.hasParent ? 0 : 1
+      },
+    })
+  })
   expect(await app.quit()).toBe(0)
 })

@@ -63,7 +63,7 @@ const asking =
   ) =>
   async (...args: [Options] | [BrowserWindow, Options]): Promise<Result> => {
     const options = args.at(-1) as Options
-    return complete(await ask({ kind, ...options }), options)
+    return complete(await ask({ kind, hasParent: args.length > 1, ...options }), options)
   }
 
 export const dialog = {

@@ -7,6 +7,8 @@ import type { Tray } from './tray.ts'
 
 export interface Asked {
   kind: 'open' | 'save' | 'message' | 'error'
+  /** On macOS, a dialog without a parent window stops the main process until it is answered. */
+  hasParent?: boolean
   title?: string
   message?: string
   detail?: string

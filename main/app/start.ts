@@ -95,7 +95,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     isMainWindow: window => window === windows.main,
     cancelSignIn: () => account.cancelSignIn(),
     announceAccount,
-    leaveAnyway,
+    leaveAnyway: (reason, window) => leaveAnyway(windows, reason, window),
     destroyWindows: () => windows.destroyAll(),
     quit: () => app.quit(),
   })

@@ -157,6 +157,7 @@ export class AppWindows {
 
   bringForward(window: BrowserWindow): void {
     this.floating.expand(window)
+    if (window.isMinimized()) window.restore()
     window.show()
     window.focus()
   }
