@@ -25,11 +25,10 @@ if (!inElectron && (!process.env.DISPLAY || process.env.DESKTOP_HEADLESS === '1'
 
 let app: ChildProcess | undefined
 const onWindows = process.platform === 'win32'
-// Asks the app to save and quit; this process then ends too. Ctrl+C reaches the app by itself, except on
-// Windows, where any signal from here would kill it.
-process.on('SIGINT', () => onWindows && askToQuit())
-for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => (onWindows ? askToQuit() : app?.kill('SIGTERM')))
+// Asks the app to save and quit; this process then ends too. Not with a signal: on Windows any would kill the app,
+// elsewhere the second one. So the app also runs in its own process group, where Ctrl+C doesn't reach it.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => app?.connected && app.send('quit'))
 }
 
 if (watching) watchScreens(root, () => app?.connected && app.send('reload'))
@@ -47,6 +46,7 @@ async function runInElectron(): Promise<number> {
       ...(onWindows ? (['pipe', 'pipe'] as const) : (['inherit', 'inherit'] as const)),
       'ipc',
     ],
+    detached: !onWindows,
     // Attached to the terminal, Electron would be ended by Ctrl+C before it has saved.
     env: { ...env, ELECTRON_NO_ATTACH_CONSOLE: '1' },
   })
@@ -68,6 +68,7 @@ async function runOnDesktop(args: string[], version = ''): Promise<number> {
     [...reloader, '--import', hook, join(root, 'dist/main/main.js'), ...args],
     {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+      detached: !onWindows,
       env: { ...env, DESKTOP_VERSION: version },
     },
   )
@@ -90,10 +91,6 @@ function signForNotifications(program: string): void {
   } catch (error) {
     console.error(`Electron could not be signed, so macOS will show no notifications: ${error}`)
   }
-}
-
-function askToQuit(): void {
-  if (app?.connected) app.send('quit')
 }
 
 function ended(child: ChildProcess): Promise<number> {

@@ -217,7 +217,9 @@ windowEvents.once('created', () => {
   if (!headless) void import('./desk.ts').then(({ openDesk }) => openDesk())
 })
 if (!process.env.VITEST) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+  // As in Electron, the app quits at the first signal, and the second one kills it.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => app.quit())
+  process.on('message', message => message === 'quit' && app.quit()) // from `npm start`
   process.on('disconnect', () => app.quit()) // the process that started the app has ended
   process.channel?.unref()
 }

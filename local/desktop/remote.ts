@@ -19,6 +19,7 @@ interface Request {
 }
 
 process.on('message', async ({ id, code, arg }: Request) => {
+  if (!code) return // a message from `npm start`
   try {
     // A function that the test sent to its own app as text.
     const run = new Function(`return (${code})`)() as (layer: typeof electron, arg: unknown) => unknown

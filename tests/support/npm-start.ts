@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
 import { HANG_MS } from '#local/desktop/launch.ts'
@@ -88,7 +89,12 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
     nextAddress: reader(TO_OPEN),
     /** What was printed, except npm's own heading and the addresses above. */
     printed: () => lines().filter(line => line && ![/^> /, ENDPOINT, TO_OPEN].some(form => form.test(line))),
-    pressCtrlC: () => signal('SIGINT'),
+    /** Presses it twice, as people do when an app takes a moment to quit. */
+    async pressCtrlC() {
+      process.kill(-npm.pid!, 'SIGINT')
+      await pause(100)
+      await signal('SIGINT')
+    },
     [Symbol.asyncDispose]: () => signal('SIGKILL'),
   }
 }
