@@ -440,6 +440,10 @@ test('a right click shows a menu that fits the text, in the app’s language', a
   await choose('붙여넣기')
   await expect.poll(() => name.inputValue()).toBe('봄호')
 
+  const checked = await app.run(({ BrowserWindow }) =>
+    BrowserWindow.getAllWindows()[0]?.webContents.session.getSpellCheckerLanguages(),
+  )
+  expect(checked).toEqual(['ko', 'en-US'])
   await app.run(({ BrowserWindow }) => {
     const spelling = { misspelledWord: 'helo', dictionarySuggestions: ['hello'] }
     const elsewhere = {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { startChromium } from './chromium.ts'
+import { locale, startChromium } from './chromium.ts'
 import type { WebContents } from './web-contents.ts'
 
 type PermissionDetails = { requestingUrl?: string; isMainFrame?: boolean }
@@ -35,6 +35,7 @@ export class Session extends EventEmitter {
   #permissionCheck: PermissionCheck | null = null
   #prepared: Promise<void> | undefined
   readonly #persistent: boolean
+  #spellCheckerLanguages = [locale.name]
 
   constructor(partition: string) {
     super()
@@ -48,6 +49,14 @@ export class Session extends EventEmitter {
 
   setPermissionCheckHandler(check: PermissionCheck | null): void {
     this.#permissionCheck = check
+  }
+
+  /** Only recorded: Chromium's spelling checker can't be used from here. */
+  setSpellCheckerLanguages(languages: string[]): void {
+    this.#spellCheckerLanguages = languages
+  }
+  getSpellCheckerLanguages(): string[] {
+    return this.#spellCheckerLanguages
   }
 
   async clearStorageData(_options?: { storages?: string[] }): Promise<void> {

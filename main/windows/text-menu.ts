@@ -12,6 +12,8 @@ type Entry = MenuItemConstructorOptions
 
 /** Electron has no context menu of its own, not even for a misspelt word. */
 export function offerTextMenu(page: WebContents): void {
+  // By default, Electron on Windows checks spelling only in the system's language. On macOS, the system decides.
+  page.session.setSpellCheckerLanguages(['ko', 'en-US'])
   page.on('context-menu', (_event, clicked) => {
     const entries = textMenu(page, clicked)
     // On macOS a right click doesn't change the focus, and by default the focused window gets the menu.
