@@ -22,10 +22,13 @@ export interface StartOptions {
 
 export type Terminal = ReturnType<typeof npmStart>
 
-/** `await using` kills all processes that are still running. */
-export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOptions) {
+/** `await using` kills all processes that are still running. After Ctrl+C, npm itself gives no exit code. */
+export function npmStart(
+  { userData, cloudData, cloudPort, timeZone }: StartOptions,
+  [program, ...args] = ['npm', 'start'],
+) {
   assertInstalled()
-  const npm = spawn('npm', ['start'], {
+  const npm = spawn(program, args, {
     cwd: root,
     // In its own process group, as a shell starts each command: Ctrl+C is sent to all of it.
     detached: true,
@@ -56,8 +59,9 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
   }
   let hasEnded = false
   // The output closes when the last process that writes to it has ended.
-  const ended = once(npm, 'close').then(() => {
+  const ended = once(npm, 'close').then(([code]) => {
     hasEnded = true
+    return code as number | null
   })
   const lines = () => output.split('\n').slice(0, -1)
 
@@ -77,9 +81,9 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
   }
   const nextEndpoint = reader(ENDPOINT)
 
-  async function signal(name: NodeJS.Signals): Promise<void> {
+  async function signal(name: NodeJS.Signals): Promise<number | null> {
     if (!hasEnded) process.kill(-npm.pid!, name)
-    await ended
+    return ended
   }
 
   return {
@@ -89,13 +93,13 @@ export function npmStart({ userData, cloudData, cloudPort, timeZone }: StartOpti
     nextAddress: reader(TO_OPEN),
     /** What was printed, except npm's own heading and the addresses above. */
     printed: () => lines().filter(line => line && ![/^> /, ENDPOINT, TO_OPEN].some(form => form.test(line))),
-    /** Presses it twice, as people do when an app takes a moment to quit. */
+    /** Presses it twice, as people do when an app takes a moment to quit. Answers the exit code. */
     async pressCtrlC() {
       process.kill(-npm.pid!, 'SIGINT')
       await pause(100)
-      await signal('SIGINT')
+      return signal('SIGINT')
     },
-    [Symbol.asyncDispose]: () => signal('SIGKILL'),
+    [Symbol.asyncDispose]: async () => void (await signal('SIGKILL')),
   }
 }
 
