@@ -1,12 +1,8 @@
-/**
- * The system's usual limits for a double click. It doesn't count one across two windows, so this file does. macOS
- * doesn't tell its distance, so this one is generous.
- */
+/** The system's usual limits for a double click. It doesn't count one across two windows, so this file does. */
 const DOUBLE_CLICK_MS = 500
-const DOUBLE_CLICK_PX = 8
+const DOUBLE_CLICK_PX = 4
 
 type Press = Pick<MouseEvent, 'screenX' | 'screenY'>
-type SeenPress = Press & { at: number }
 
 /**
  * Ignores the second click of a double click, in the whole window: the first one may have put another button under the
@@ -18,32 +14,29 @@ export function ignoreSecondClicks(): void {
   let startedElsewhere = false
 
   // macOS doesn't send the page the click that brings its window forward, but counts it, so the next one is number 2.
-  // It continues a double click only if the window has seen a press there before.
-  let last: SeenPress | null = null
+  // A click is a second one only if the window has seen another since it came forward.
+  let pressedAt: number | null = null
   let isContinued = false
 
   // If the first click closes a small window, the second one hits the window below, which counts it as a first click.
-  let elsewhere: SeenPress | null = null
+  let elsewhere: (Press & { at: number }) | null = null
   const presses = new BroadcastChannel('presses')
   presses.onmessage = ({ data }: MessageEvent<Press>) => {
-    elsewhere = seen(data)
+    elsewhere = { ...data, at: performance.now() }
   }
+  const continues = ({ screenX, screenY }: Press) =>
+    elsewhere !== null &&
+    performance.now() - elsewhere.at < DOUBLE_CLICK_MS &&
+    Math.hypot(screenX - elsewhere.screenX, screenY - elsewhere.screenY) <= DOUBLE_CLICK_PX
 
   const isFirst = ({ detail }: MouseEvent) => detail === 1 || !isContinued
   /** Keys and assistive technology click with a count of 0. */
   const counts = (event: MouseEvent) => event.detail === 0 || (isFirst(event) && !startedElsewhere)
 
-  function onPointerDown(press: PointerEvent) {
-    isContinued = last !== null && isSamePlace(press, last)
-    last = seen(press)
-    // A button that the first click has disabled sends no `mousedown`, and would still take the focus.
-    if ((press.target as Element).closest('button:disabled')) press.preventDefault()
-  }
-
   function onMouseDown(press: MouseEvent) {
     if (isFirst(press)) {
       first = press.target
-      startedElsewhere = elsewhere !== null && isJustNow(elsewhere) && isSamePlace(press, elsewhere)
+      startedElsewhere = continues(press)
       presses.postMessage({ screenX: press.screenX, screenY: press.screenY })
     }
     if (counts(press)) return
@@ -60,9 +53,17 @@ export function ignoreSecondClicks(): void {
     click.stopImmediatePropagation()
   }
 
-  /** The user comes back from another app, unless the first click itself has moved the focus away and back. */
+  function onPointerDown(press: PointerEvent) {
+    isContinued = pressedAt !== null
+    pressedAt = performance.now()
+    // A button that the first click has disabled sends no `mousedown`, and would still take the focus.
+    if ((press.target as Element).closest('button:disabled')) press.preventDefault()
+  }
+
+  /** The window comes forward, unless the first click itself has moved the focus away and back. */
   function onFocus({ target }: FocusEvent) {
-    if (target === window && last && !isJustNow(last)) last = null
+    if (target === window && pressedAt !== null && performance.now() - pressedAt > DOUBLE_CLICK_MS)
+      pressedAt = null
   }
 
   // Capturing, to run before any other listener.
@@ -71,8 +72,3 @@ export function ignoreSecondClicks(): void {
   addEventListener('click', onClick, true)
   addEventListener('focus', onFocus)
 }
-
-const seen = ({ screenX, screenY }: Press): SeenPress => ({ screenX, screenY, at: performance.now() })
-const isJustNow = ({ at }: SeenPress) => performance.now() - at < DOUBLE_CLICK_MS
-const isSamePlace = (a: Press, b: Press) =>
-  Math.hypot(a.screenX - b.screenX, a.screenY - b.screenY) <= DOUBLE_CLICK_PX
