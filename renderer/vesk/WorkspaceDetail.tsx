@@ -117,7 +117,12 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
       await Promise.all(submitting.current)
       await rendered()
     }
-    return latestBlocked.current()
+    const reason = latestBlocked.current()
+    if (!reason) return null
+    // The settings open at their top.
+    await rendered()
+    settings.current?.querySelector('.cols :is(form, .field)')?.scrollIntoView({ block: 'nearest' })
+    return reason
   }
   const refusal = useRef<string | null>(null)
   useLeaveCheck(check, {
