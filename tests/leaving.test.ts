@@ -47,6 +47,32 @@ test('a plan’s form can be cancelled although the plan is no longer listed', a
   await page.locator('.plans .acts button').click()
   await page.locator('.plans li').first().waitFor({ state: 'detached' })
   await page.locator('.vset form').getByRole('button', { name: '취소' }).click()
+
+  // Leaving waits until a plan is saved, but not until the list is read again. If it can't be saved, the form is shown.
+  await page.setViewportSize({ width: 900, height: 600 })
+  await app.run(({ ipcMain }) => {
+    for (const channel of ['plan:rules', 'plan:create']) ipcMain.removeHandler(channel)
+    ipcMain.handle('plan:rules', () => new Promise(() => {}))
+    ipcMain.handle(
+      'plan:create',
+      () => new Promise((save, fail) => Object.assign(globalThis, { save, fail })),
+    )
+  })
+  await button(page, '+ 계획').click()
+  const add = page.locator('.vset form').getByRole('button', { name: '추가' })
+  for (const answer of ['fail', 'save']) {
+    await add.click()
+    await button(page, '작업').click()
+    await page.locator('main[inert]').waitFor()
+    await app.run(
+      (_, answer) => Reflect.get(globalThis, answer)(new Error('Google에 연결하지 못했습니다')),
+      answer,
+    )
+    if (answer === 'save') break
+    await page.locator('.vset').getByRole('alert').getByText('Google에 연결하지 못했습니다').waitFor()
+    await expect.poll(() => isInSight(add)).toBe(true)
+  }
+  await page.locator('.items').waitFor()
 })
 
 test('unsaved arguments of an app that is removed elsewhere do not block leaving', async () => {

@@ -19,6 +19,9 @@ import { useErrorLine } from './use-error-line.ts'
 import { VeskSettings } from './VeskSettings.tsx'
 import './vesk.css'
 
+/** How long a leave waits for a save before the page says so. A plan is saved at Google. */
+const SLOW_SAVE_MS = 1500
+
 type AddResource = typeof orvanel.workspaces.addResource
 type BindResource = typeof orvanel.workspaces.bindResource
 
@@ -78,6 +81,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     workspaceId: workspace.id,
     calendar: calendarStatus?.state,
     guarded,
+    awaited,
     onChanged: props.onPlanChanged,
   })
   const [stateReason, setStateReason] = useState<string | null>(null)
@@ -111,18 +115,25 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     if (reason && plans.form) plans.setExpanded(true)
     return reason
   }
-  const latestBlocked = useLatest(blocked)
+  const latest = useLatest({ blocked, error })
   async function check(): Promise<string | null> {
+    const before = latest.current.error
     if (submitting.current.size > 0) {
+      const saving = t('catalog.saving')
+      const slow = setTimeout(() => setError(saving), SLOW_SAVE_MS)
       await Promise.all(submitting.current)
+      clearTimeout(slow)
+      setError(error => (error === saving ? '' : error))
       await rendered()
     }
-    const reason = latestBlocked.current()
+    const { blocked, error } = latest.current
+    const reason = blocked()
     if (!reason) return null
     // The settings open at their top.
     await rendered()
     settings.current?.querySelector('.cols :is(form, .field)')?.scrollIntoView({ block: 'nearest' })
-    return reason
+    // If a save has just failed, its error is the reason.
+    return (error !== before && error) || reason
   }
   const refusal = useRef<string | null>(null)
   useLeaveCheck(check, {

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { PlanRule } from '#shared/records/calendar.ts'
 import { failureText } from '../ui/ipc-error.ts'
-import { NewestRead } from '../ui/reading.ts'
+import { NewestRead, repeatsLater } from '../ui/reading.ts'
 import type { Guarded } from './use-error-line.ts'
 
 /** The form for a rule. A new one has no id. */
@@ -18,11 +18,13 @@ interface PlanRulesInput {
   /** The state of the calendar connection. The rules are read again when it changes. */
   calendar: string | undefined
   guarded: Guarded
+  /** Makes leaving the page wait for a write. */
+  awaited: <Result>(write: Promise<Result>) => Promise<Result>
   onChanged: () => void
 }
 
 /** A vesk's weekly plan rules, with the form to add or edit one. */
-export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: PlanRulesInput) {
+export function usePlanRules({ workspaceId, calendar, guarded, awaited, onChanged }: PlanRulesInput) {
   const [rules, setRules] = useState<PlanRule[]>([])
   const [loading, setLoading] = useState(true)
   const [hint, setHint] = useState('')
@@ -36,11 +38,15 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   const [load] = useState(() => async ({ quiet = false } = {}) => {
     const isNewest = reads.begin()
     setLoading(true)
+    let isPostponed = false
     const outcome = await orvanel.plan.rules().then(
       list => ({ rules: list.filter(rule => rule.workspaceId === workspaceId), hint: '' }),
-      failure => ({ rules: [], hint: failureText(failure) }),
+      failure => {
+        isPostponed = repeatsLater(failure, () => isNewest() && load({ quiet }))
+        return { rules: [], hint: failureText(failure) }
+      },
     )
-    if (!isNewest()) return outcome
+    if (!isNewest() || isPostponed) return outcome
     setLoading(false)
     if (quiet && outcome.hint) return outcome
     setRules(outcome.rules)
@@ -57,15 +63,18 @@ export function usePlanRules({ workspaceId, calendar, guarded, onChanged }: Plan
   async function submit() {
     if (saving.current || !form) return
     saving.current = true
-    const saved = await guarded(async () => {
+    const save = guarded(async () => {
       const { id, days, start, end } = form
       const input = { workspaceId, weekdays: days, startTime: start, endTime: end }
       await (id ? orvanel.plan.update(id, input) : orvanel.plan.create(input))
       // Keep text typed during the save.
       setForm(now => (JSON.stringify(now) === JSON.stringify(form) ? null : now))
+    })
+    const saved = await awaited(save)
+    if (saved) {
       await load()
       onChanged()
-    })
+    }
     saving.current = false
     if (!saved) await afterFailedSave(form.id)
   }
