@@ -147,7 +147,42 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await clickToClose(button(again, '플로팅 닫기'))
   expect(await other.evaluate(id => orvanel.items.get(id), vesk.itemId)).toMatchObject({ title: '재고' })
   expect(await drafts()).not.toContain('재고')
-  expect(await app.quit()).toBe(0)
+
+  // Quitting waits for a session's log and a rhythm that are being saved.
+  await other.evaluate(() => orvanel.workspaces.create('가을호'))
+  await button(page, '베스크').click()
+  await button(page, '가을호').click()
+  await button(page, '시작').click()
+  await button(page, '종료').click()
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    const saved = new Promise(done => Object.assign(globalThis, { finishSaving: done }))
+    ipcMain.answer = async (...request) => {
+      const result = await answer(...request)
+      // Otherwise, reading the session would show that it has ended.
+      if (['sessions:stop', 'sessions:active', 'rhythm:save'].includes(request[0])) await saved
+      return result
+    }
+  })
+  await log.fill('표지 고름')
+  await log.press('Enter')
+  await button(page, '리듬 목록').click()
+  await page.getByRole('menuitem', { name: '새 리듬' }).click()
+  await page.getByLabel('리듬 이름').fill('짧게')
+  await page.getByLabel('리듬 이름').press('Enter')
+  const refused = page
+    .locator('.leave-notice')
+    .waitFor()
+    .then(
+      () => true,
+      () => false,
+    )
+  const left = app.quit()
+  await page.locator('main[inert]').waitFor()
+  // The window first writes its drafts, and then decides. This request is answered after those.
+  await page.evaluate(() => orvanel.drafts.save(crypto.randomUUID(), '리듬', null))
+  await app.run(() => Reflect.get(globalThis, 'finishSaving')())
+  expect([await refused, await left]).toEqual([false, 0])
 })
 
 test('the user can leave although a page hangs', async () => {

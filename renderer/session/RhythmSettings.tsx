@@ -15,6 +15,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { useLatest } from '../ui/use-latest.ts'
 import { useRead } from '../ui/use-read.ts'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
@@ -39,7 +40,7 @@ interface Editing {
 
 /** The settings for rhythms: the list of built-in and own ones, and the editor. */
 export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsProps) {
-  const { busy, error, write, fail, clearError } = useWrite()
+  const { busy, error, write, idle, fail, clearError } = useWrite()
   const {
     value,
     error: readError,
@@ -65,9 +66,10 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
     unsaved ? { draft: editing.draft, seen: editing.base } : null,
   )
 
-  const held = unsaved || busy
-  function check() {
-    if (!held) return null
+  const refuses = useLatest(unsaved)
+  async function check() {
+    await idle()
+    if (!refuses.current) return null
     const reason = t('rhythmSettings.saveTheRhythmOrCancelEditing')
     fail(reason)
     return reason
@@ -82,7 +84,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
   }
 
   function choose(base: Rhythm | null) {
-    if (held) fail(t('rhythmSettings.saveTheRhythmOrCancelEditing'))
+    if (unsaved || busy) fail(t('rhythmSettings.saveTheRhythmOrCancelEditing'))
     else edit({ base, draft: base ? restoreRhythm(displayRhythm(base)) : newRhythm() })
   }
 
