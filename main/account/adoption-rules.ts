@@ -2,6 +2,7 @@ import type { SqlValue } from '#main/database/queryable.ts'
 import { readTaskIntervals } from '#main/sessions/session-reader.ts'
 import { refusalText } from '#shared/language/refusal.ts'
 import { isNoteCategory, TASK_PRIORITIES } from '#shared/records/item.ts'
+import { isText, isUuid } from '#shared/records/reading.ts'
 import { readNoteViewConfig, readTaskViewConfig } from '#shared/records/saved-view.ts'
 import type { Session } from '#shared/records/session.ts'
 
@@ -241,13 +242,11 @@ export function validJsonList(value: unknown, kind: 'tags' | 'plain'): boolean {
 
 const isLive = (row: Row) => row.deleted_at === null
 const key = (name: SqlValue | undefined) => String(name).trim().toLowerCase()
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isFilled = (value: unknown) => isText(value) && value !== ''
 const isFlag = (value: unknown) => value === 0 || value === 1
 const isOneOf = (value: unknown, choices: readonly string[]) => isText(value) && choices.includes(value)
 const matches = (value: unknown, pattern: RegExp) => isText(value) && pattern.test(value)
 const isDate = (value: unknown) => matches(value, /^\d{4}-\d\d-\d\d$/)
-const isUuid = (value: unknown) => matches(value, /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i)
 const isName = (value: unknown) => hasLength(value, 40, text => [...text].length)
 
 function hasLength(value: unknown, most: number, count: (text: string) => number): boolean {

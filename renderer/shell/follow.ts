@@ -1,7 +1,8 @@
-import { dateKey, toDate } from '#shared/dates/date-key.ts'
+import { dateKey } from '#shared/dates/date-key.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { TableName } from '#shared/records/tables.ts'
+import { dayStart } from '#shared/schedule/days.ts'
 import type { DataChange } from '#window-api/api.ts'
 import { isReady } from '../account/ready.ts'
 import type { Lists } from './lists.ts'
@@ -22,7 +23,7 @@ export class Follower {
   readonly #lists: Lists
   #planTimer: ReturnType<typeof setTimeout> | undefined
   /** When the day of the last tick began. In another time zone, the same day begins at another instant. */
-  #dayStart = dayStart(Date.now())
+  #dayStart = dayStart(dateKey(new Date()))
   /** True from the start of a leave until the main process reports its end, whichever window refused it. */
   #leaving = false
 
@@ -74,8 +75,9 @@ export class Follower {
   readonly tick = (): void => {
     const now = Date.now()
     this.#store.set({ nowTs: now })
-    if (dayStart(now) === this.#dayStart) return
-    this.#dayStart = dayStart(now)
+    const start = dayStart(dateKey(new Date(now)))
+    if (start === this.#dayStart) return
+    this.#dayStart = start
     this.#unlessLeaving(this.#lists.refreshPlan)()
   }
 
@@ -162,8 +164,6 @@ function reportRunningSession({ get, subscribe }: WindowStore): () => void {
 export function quietly(...reads: (() => Promise<unknown>)[]): void {
   for (const read of reads) read().catch(logFailure('background read'))
 }
-
-const dayStart = (now: number): number => toDate(dateKey(new Date(now))).getTime()
 
 function every(period: number, act: () => void): () => void {
   const timer = setInterval(act, period)
