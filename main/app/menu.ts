@@ -25,8 +25,16 @@ export function setApplicationMenu(
   const appMenu: Entry = {
     role: 'appMenu',
     submenu: [
-      ...[standard('about'), separator, ...own, standard('services'), separator],
-      ...[standard('hide'), standard('hideOthers'), standard('unhide'), separator, standard('quit')],
+      standard('about'),
+      separator,
+      ...own,
+      standard('services'),
+      separator,
+      standard('hide'),
+      standard('hideOthers'),
+      standard('unhide'),
+      separator,
+      standard('quit'),
     ],
   }
   const menus = [
@@ -47,10 +55,16 @@ export function setApplicationMenu(
 }
 
 const editEntries = (onMac: boolean): Entry[] => [
-  ...[step('undo', 'CommandOrControl+Z'), step('redo', onMac ? 'Shift+Command+Z' : 'Control+Y'), separator],
-  ...[standard('cut'), standard('copy'), standard('paste')],
+  step('undo', 'CommandOrControl+Z'),
+  step('redo', onMac ? 'Shift+Command+Z' : 'Control+Y'),
+  separator,
+  standard('cut'),
+  standard('copy'),
+  standard('paste'),
   ...(onMac ? [standard('pasteAndMatchStyle')] : []),
-  ...[standard('delete'), separator, standard('selectAll')],
+  standard('delete'),
+  separator,
+  standard('selectAll'),
 ]
 
 /** Undo and Redo are sent to the page, since Chromium's own undo doesn't know what the editor has pasted. */
@@ -69,9 +83,12 @@ function viewEntries(): Entry[] {
     : [{ role: 'reload' }, { role: 'forceReload' }, { role: 'toggleDevTools' }, separator]
   return [
     ...forDevelopers,
-    ...[standard('resetZoom'), standard('zoomIn'), standard('zoomOut')],
+    standard('resetZoom'),
+    standard('zoomIn'),
+    standard('zoomOut'),
     // Zooming in needs Shift on many keyboards; this accelerator works without it.
     standard('zoomIn', { accelerator: 'CommandOrControl+=', visible: false }),
-    ...[separator, standard('togglefullscreen')],
+    separator,
+    standard('togglefullscreen'),
   ]
 }

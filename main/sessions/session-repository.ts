@@ -75,9 +75,18 @@ export class SqliteSessionRepo {
           origin_device_id, group_id, segments, task_intervals, discarded_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       [
-        ...[session.id, session.workspaceId, session.workspaceName, session.startedAt, session.stoppedAt],
-        ...[session.log, session.status, session.originDeviceId, session.groupId ?? null],
-        ...[json(session.segments), json(session.taskIntervals), session.discardedAt ?? null],
+        session.id,
+        session.workspaceId,
+        session.workspaceName,
+        session.startedAt,
+        session.stoppedAt,
+        session.log,
+        session.status,
+        session.originDeviceId,
+        session.groupId ?? null,
+        json(session.segments),
+        json(session.taskIntervals),
+        session.discardedAt ?? null,
       ],
     )
   }
@@ -90,8 +99,13 @@ export class SqliteSessionRepo {
             SET stopped_at = ?, log = ?, status = ?, segments = ?, task_intervals = ?, discarded_at = ?
           WHERE id = ?`,
         [
-          ...[session.stoppedAt, session.log, session.status, json(session.segments)],
-          ...[json(session.taskIntervals), session.discardedAt ?? null, session.id],
+          session.stoppedAt,
+          session.log,
+          session.status,
+          json(session.segments),
+          json(session.taskIntervals),
+          session.discardedAt ?? null,
+          session.id,
         ],
       )
       if (session.status === 'active' || session.originDeviceId !== this.deviceId) return
