@@ -239,7 +239,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     }
     if (vesk) {
       const { id } = vesk
-      const then =
+      const refreshingAfter =
         <Given extends unknown[]>(write: (workspaceId: string, ...given: Given) => Promise<unknown>) =>
         async (...given: Given) => {
           await write(id, ...given)
@@ -261,13 +261,13 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
               conflict={conflictOf(id)}
               onOpenConflicts={openers.openConflicts}
               backgroundButton={room.backgroundButton}
-              onRename={then(orvanel.workspaces.rename)}
+              onRename={refreshingAfter(orvanel.workspaces.rename)}
               onDelete={() => openers.deleteVesk(id)}
-              onAddResource={then(orvanel.workspaces.addResource)}
-              onRemoveResource={then(orvanel.workspaces.removeResource)}
-              onSetResourceArgs={then(orvanel.workspaces.setResourceArgs)}
-              onSetResourceOpenOnStart={then(orvanel.workspaces.setResourceOpenOnStart)}
-              onBindResource={then(orvanel.workspaces.bindResource)}
+              onAddResource={refreshingAfter(orvanel.workspaces.addResource)}
+              onRemoveResource={refreshingAfter(orvanel.workspaces.removeResource)}
+              onSetResourceArgs={refreshingAfter(orvanel.workspaces.setResourceArgs)}
+              onSetResourceOpenOnStart={refreshingAfter(orvanel.workspaces.setResourceOpenOnStart)}
+              onBindResource={refreshingAfter(orvanel.workspaces.bindResource)}
               onResourceOpened={sessions.onResourceOpened}
               onPlanChanged={lists.refreshPlan}
               onSettingsChanged={lists.refreshWorkspaces}
