@@ -5,8 +5,9 @@ import { type Cloud, startCloud } from '#local/cloud/cloud.ts'
 import { HANG_MS } from '#local/desktop/launch.ts'
 import { startApp } from './support/app.ts'
 import { secondClick } from './support/double-click.ts'
-import { rememberAccount, rememberSession } from './support/signed-in.ts'
-import { folderForFile } from './support/test-folder.ts'
+import { button, setTime, windowAt } from './support/items-page.ts'
+import { rememberAccount, rememberSession, startSignedIn } from './support/signed-in.ts'
+import { folderForFile, folderForTest } from './support/test-folder.ts'
 
 const folder = folderForFile()
 let cloud: Cloud | undefined
@@ -323,4 +324,20 @@ test('on a long board, the card in use stays in view', async () => {
     await card(page, '가').locator('[data-control=grip]:enabled:focus').waitFor()
   }
   await expect.poll(inSight(grip(page, '가'))).toBe(true)
+})
+
+test('a board’s "내일" becomes "오늘" at midnight', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  await (await app.window()).evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('봄호')
+    await orvanel.items.create({ title: '초고', dueDate: '2026-03-03', workspaceId: id })
+  })
+  // Restarts, so that no late change event of these writes makes the board read again.
+  await app.restart()
+  const page = await windowAt(app, '2026-03-02T23:50:00')
+  await button(page, '봄호').click()
+  const row = page.locator('.card .row')
+  await row.getByText('내일').waitFor()
+  await setTime(app, page, '2026-03-03T00:01:00')
+  await row.getByText('오늘').waitFor()
 })
