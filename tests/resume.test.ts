@@ -92,17 +92,54 @@ test('a record can be edited only from its latest log, and restored from the tra
   await button('기록 수정').click()
   await expect.poll(() => field.count()).toBe(2)
   await page.keyboard.press('Escape')
-  await elsewhere.evaluate(async () => {
+  const newest = await elsewhere.evaluate(async () => {
     const [vesk] = await orvanel.workspaces.list()
+    let id = ''
     for (const log of ['하나', '둘', '셋']) {
       const { session } = await orvanel.sessions.start(vesk!.id)
-      await orvanel.sessions.stop(session.id, log)
+      id = (await orvanel.sessions.stop(session.id, log)).id
     }
+    return id
   })
   await panel.getByText('하나').waitFor()
   expect(await field.inputValue()).toBe('결론')
   await field.press('Escape')
   await expect.poll(() => panel.getByRole('button', { name: '기록 수정' }).count()).toBe(3)
+
+  // A record that is deleted elsewhere no longer keeps the user on the page. What was typed stays as a draft.
+  await panel
+    .getByRole('listitem')
+    .filter({ hasText: '셋' })
+    .getByRole('button', { name: '기록 수정' })
+    .click()
+  await field.fill('맺음말')
+  await elsewhere.evaluate(id => orvanel.sessions.trash(id), newest)
+  await panel.getByRole('alert').getByText('휴지통에 있거나 더 이상 없습니다').waitFor()
+  await page.getByRole('button', { name: '휴지통', exact: true }).click()
+  await panel.waitFor({ state: 'detached' })
+  const drafts = () => elsewhere.evaluate(async () => JSON.stringify(await orvanel.drafts.list()))
+  await expect.poll(drafts).toContain('맺음말')
+
+  // A log that is being saved doesn't prevent leaving: that waits for it.
+  await page.getByRole('button', { name: '베스크', exact: true }).click()
+  await button('최근 기록과 자료').click()
+  await button('지난 기록과 자료 3개').click()
+  await button('기록 수정').click()
+  await field.fill('후기')
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    const saved = new Promise(done => Object.assign(globalThis, { finishSaving: done }))
+    ipcMain.answer = async (...request) => {
+      const result = await answer(...request)
+      if (request[0] === 'sessions:editLog') await saved
+      return result
+    }
+  })
+  await field.press('Enter')
+  await page.getByRole('button', { name: '휴지통', exact: true }).click()
+  await page.locator('main[inert]').waitFor()
+  await app.run(() => Reflect.get(globalThis, 'finishSaving')())
+  await panel.waitFor({ state: 'detached' })
 })
 
 test('an item opened from a long panel is visible beside the board', async () => {

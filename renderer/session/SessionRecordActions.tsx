@@ -1,11 +1,16 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import type { Session } from '#shared/records/session.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { rendered } from '../ui/rendered.ts'
+import { useLatest } from '../ui/use-latest.ts'
+import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
 
 export interface SessionRecordActionsProps {
@@ -46,14 +51,27 @@ export function SessionRecordActions({
     return () => tell(false)
   }, [isEditing])
 
-  function check(): string | null {
-    if (!unsaved) return null
+  const { value: exists } = useRead(
+    async () => (await orvanel.sessions.get(sessionId))?.status === 'completed',
+    [sessionId],
+    { tables: ['sessions'], enabled: isEditing, onError: logFailure('reading a session record') },
+  )
+  /** The record was deleted elsewhere. What was typed is kept as a draft. */
+  const gone = isEditing && exists === false
+  const refuses = useLatest(unsaved && !gone)
+  /** The save in progress. Resolves to its error, or to an empty text. */
+  const saving = useRef<Promise<string>>(null)
+  async function check(): Promise<string | null> {
+    const failure = await saving.current
+    await rendered()
+    if (!root.current || !refuses.current) return null
+    const reason = failure || t('sessionRecord.unsaved')
     flushSync(() => {
-      fail(t('sessionRecord.unsaved'))
+      fail(reason)
       onLeaveRefused?.()
     })
-    root.current?.scrollIntoView({ block: 'nearest' })
-    return t('sessionRecord.unsaved')
+    root.current.scrollIntoView({ block: 'nearest' })
+    return reason
   }
   useLeaveCheck(check, { place: 'page' })
 
@@ -65,19 +83,26 @@ export function SessionRecordActions({
       setEditing({ seen, value: seen })
     })
 
+  async function store({ seen, value }: { seen: string; value: string }): Promise<Session> {
+    const record = await orvanel.sessions.editLog(sessionId, value, seen).catch(async failure => {
+      // Show the stored log. The next attempt will then replace it.
+      const now = (await orvanel.sessions.get(sessionId))?.log ?? ''
+      if (now !== seen) setEditing({ value, seen: now, elsewhere: now })
+      throw failure
+    })
+    // Nothing is unsaved any more, so the page can be left.
+    setEditing({ seen: record.log ?? '', value: record.log ?? '' })
+    return record
+  }
+
   const save = () =>
     write(async () => {
       if (!editing) return
-      const record = await orvanel.sessions
-        .editLog(sessionId, editing.value, editing.seen)
-        .catch(async failure => {
-          // Show the stored log. The next attempt will then replace it.
-          const now = (await orvanel.sessions.get(sessionId))?.log ?? ''
-          if (now !== editing.seen) setEditing({ ...editing, seen: now, elsewhere: now })
-          throw failure
-        })
-      // Nothing is unsaved any more, so the page can be left.
-      setEditing({ seen: record.log ?? '', value: record.log ?? '' })
+      const stored = store(editing)
+      saving.current = stored.then(() => '', failureText)
+      const record = await stored.finally(() => {
+        saving.current = null
+      })
       await onEdited?.(record)
       setEditing(null)
       await clearDraft()
@@ -130,7 +155,7 @@ export function SessionRecordActions({
           </button>
         </>
       )}
-      {error && <Notice wrong>{error}</Notice>}
+      {(gone || error) && <Notice wrong>{gone ? t('sessionRecord.gone') : error}</Notice>}
     </div>
   )
 }
