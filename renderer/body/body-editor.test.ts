@@ -257,6 +257,17 @@ describe('pasted, dropped or changed content', () => {
     expect(await written()).toBe('- ab\n  - c\n  - d')
   })
 
+  it('keeps its empty lines if it continues after the list', async () => {
+    await open('- a')
+    await paste('<p>b</p><p>&nbsp;</p><h2>c</h2><p>&nbsp;</p><p>d</p>')
+    expect(await written()).toBe('- ab\n\n## c\n\nd')
+    await open('b\n\nc')
+    await press('ControlOrMeta+a', 'ControlOrMeta+c')
+    await open('- a')
+    await press('ControlOrMeta+v')
+    expect(await written()).toBe('- a\nb\n\nc')
+  })
+
   it('does not replace the selected text if it is a picture', async () => {
     await open('one')
     await press('ControlOrMeta+a')

@@ -49,7 +49,9 @@ export class PasteParser extends BodyParser {
     const slice = super.parseSlice(dom, options)
     if (!options?.context || options.context.depth <= 1) return slice
     const blocks = slice.content.content.filter(block => !block.isTextblock || block.childCount > 0)
-    return Slice.maxOpen(Fragment.from(blocks))
+    // These are inserted after the list, as lines. Only a copy from this editor preserves its white space.
+    const besideList = options.preserveWhitespace || blocks.some(({ type }) => type.name === 'heading')
+    return besideList ? slice : Slice.maxOpen(Fragment.from(blocks))
   }
 }
 
