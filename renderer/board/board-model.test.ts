@@ -272,6 +272,24 @@ test('a task field opens while the last task is being stored, and stays open if 
   expect(board.state.adding).toMatchObject({ sectionId: section.id, text: '' })
 })
 
+test('a task field that is opened while the board’s input is being saved is not part of that save', async () => {
+  const section = await app.items.createSection(workspaceId, '원고')
+  const board = await openBoard()
+  const { composer } = board
+  const storing = Promise.withResolvers<void>()
+  before.create = () => storing.promise
+  await composer.open('task')
+  composer.type('차례 정하기')
+  composer.enter()
+  const moving = board.moveBy('tasks:', 1)
+  await settle()
+  const opening = composer.open('task', section.id)
+  await settle()
+  storing.resolve()
+  await Promise.all([moving, opening])
+  expect(board.state.adding).toMatchObject({ sectionId: section.id, text: '' })
+})
+
 test('a text typed for a vesk that is deleted meanwhile is stored without a vesk', async () => {
   const board = await openBoard()
   await board.composer.open('task')

@@ -36,9 +36,9 @@ export class Composer {
   readonly open = async (kind: Draft['kind'], sectionId: string | null = null): Promise<void> => {
     const board = this.#board
     if (!(await board.othersSaved())) return
-    const { adding, addBusy } = board.state
-    // A task is stored while the next field is already open.
-    if (addBusy || (adding && adding.kind !== 'task')) {
+    const { adding } = board.state
+    // A task is stored while the next field is already open. A running `submit` would store what is typed there.
+    if (this.#running || (adding && adding.kind !== 'task')) {
       if (!(await this.submit())) return
     } else if (adding?.text.trim()) {
       this.#tasks.add(adding)
