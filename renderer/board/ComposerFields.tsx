@@ -92,7 +92,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
         </p>
       )}
       <div>
-        <button type="button" className="btn" disabled={busy || !text.trim()} onClick={composer.submit}>
+        <button type="button" className="btn" disabled={busy || !text.trim()} onClick={composer.add}>
           {t('common.add')}
         </button>
         <button type="button" className="btn bare" disabled={busy} onClick={composer.close}>

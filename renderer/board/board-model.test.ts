@@ -250,27 +250,34 @@ test('tasks can be typed while others are being stored, and a refused one return
   expect([tasks(board).length, board.state.adding, board.state.error]).toEqual([4, null, null])
 })
 
-test('a task field opens while the last task is being stored, and stays open if the user returns to it', async () => {
-  const section = await app.items.createSection(workspaceId, '원고')
-  const board = await openBoard()
-  const { composer } = board
-  const storing = Promise.withResolvers<void>()
-  before.create = () => storing.promise
-  await composer.open('task')
-  composer.type('차례 정하기')
-  const opening = composer.open('task', section.id)
-  await settle()
-  expect(board.state).toMatchObject({ adding: { sectionId: section.id, text: '' }, waiting: ['차례 정하기'] })
+test.each([false, true])(
+  'a task field opens while the last task is being stored, and stays open if the user returns to it (after “Add”: %s)',
+  async added => {
+    const section = await app.items.createSection(workspaceId, '원고')
+    const board = await openBoard()
+    const { composer } = board
+    const storing = Promise.withResolvers<void>()
+    before.create = () => storing.promise
+    await composer.open('task')
+    composer.type('차례 정하기')
+    if (added) composer.add()
+    const opening = composer.open('task', section.id)
+    await settle()
+    expect(board.state).toMatchObject({
+      adding: { sectionId: section.id, text: '' },
+      waiting: ['차례 정하기'],
+    })
 
-  composer.type('1교')
-  composer.enter()
-  const leaving = composer.leave()
-  board.deps.focused = () => ({ matches: () => true }) as unknown as Element
-  storing.resolve()
-  await Promise.all([opening, leaving])
-  expect([tasks(board), tasks(board, `section:${section.id}`)]).toEqual([['차례 정하기'], ['1교']])
-  expect(board.state.adding).toMatchObject({ sectionId: section.id, text: '' })
-})
+    composer.type('1교')
+    composer.enter()
+    const leaving = composer.leave()
+    board.deps.focused = () => ({ matches: () => true }) as unknown as Element
+    storing.resolve()
+    await Promise.all([opening, leaving])
+    expect([tasks(board), tasks(board, `section:${section.id}`)]).toEqual([['차례 정하기'], ['1교']])
+    expect(board.state.adding).toMatchObject({ sectionId: section.id, text: '' })
+  },
+)
 
 test('a task field that is opened while the board’s input is being saved is not part of that save', async () => {
   const section = await app.items.createSection(workspaceId, '원고')

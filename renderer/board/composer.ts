@@ -75,6 +75,13 @@ export class Composer {
     }
   }
 
+  /** Handles the “Add” button: like Enter, but also closes a task's field. */
+  readonly add = (): void => {
+    const isTask = this.#board.state.adding?.kind === 'task'
+    this.enter()
+    if (isTask) this.close()
+  }
+
   /**
    * Called when the field loses the focus: closes an empty task field, but not during a click, nor if the user has
    * returned to it meanwhile.
