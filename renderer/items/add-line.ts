@@ -87,13 +87,15 @@ export class AddLine {
     // A second Enter, or leaving the field after Enter, must not create another item.
     if (this.#lines.has(line) || (this.#lines.busy && !line.text.trim())) return this.#lines.idle()
     if (!line.text.trim()) return this.close()
-    if (!this.#lines.busy) this.#page.set({ error: null })
     if (!fold) this.#set({ at: line.at, text: '' })
     await this.#lines.add(line)
   }
 
   async #store(line: OpenLine): Promise<boolean> {
     const page = this.#page
+    // The press that left the field must not miss its target because the error line has gone.
+    await page.deps.released()
+    if (!this.#lines.refused) page.set({ error: null })
     const created =
       (await page.catalogReady()) &&
       (await page.attempt(async () => {

@@ -161,6 +161,22 @@ test('a refused task stays in its field, and blocks opening another field or vie
   expect(page.state).toMatchObject({ adding: null, error: null })
 })
 
+test('a refused task’s error stays until the press that leaves its field has ended', async () => {
+  const { page, type, titles, server } = openPage()
+  await type('우유')
+  server.create = () => Promise.reject(new Error('디스크가 가득 찼습니다'))
+  await page.add.submit(false)
+  server.create = async () => {}
+  const press = Promise.withResolvers<void>()
+  page.deps.released = () => press.promise
+  const leaving = page.add.leave()
+  await settle()
+  expect(page.state.error).toBe('디스크가 가득 찼습니다')
+  press.resolve()
+  await leaving
+  expect([page.state.error, page.state.adding, titles()]).toEqual([null, null, ['우유', '우유']])
+})
+
 test('a section’s refused name can be sent again as soon as the message is shown', async () => {
   const { page } = openPage({ workspaces: [vesk('v')] as ItemsHost['workspaces'] })
   const opened = { id: 's', workspaceId: 'v', name: '서론', sortOrder: 0 } as Section
