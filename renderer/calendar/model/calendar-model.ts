@@ -221,7 +221,7 @@ export class CalendarModel {
   /** Shows a refusal after the last error, since that may say why the draft in the way couldn't be saved. */
   refuse(refusal: string): void {
     const { error } = this.state
-    if (!error?.endsWith(refusal)) this.set({ error: error ? `${error} · ${refusal}` : refusal })
+    if (!error?.includes(refusal)) this.set({ error: error ? `${error} · ${refusal}` : refusal })
   }
 
   readonly switchDate = (date: string): void => {

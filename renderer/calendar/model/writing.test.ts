@@ -179,9 +179,14 @@ test('the reason of a failed save stays while the draft is updated, and when the
   expect([model.state.busy, model.state.error]).toEqual([true, changed])
   await answer()
   expect([model.state.busy, model.state.error]).toEqual([false, changed])
+  const refusals = `${changed} · 입력 중인 일정을 저장하거나 취소하세요`
   model.stepDate(1)
   model.stepDate(1)
-  expect(model.state.error).toBe(`${changed} · 입력 중인 일정을 저장하거나 취소하세요`)
+  expect(model.state.error).toBe(refusals)
+  model.set({ accountAction: 'connect' })
+  model.stepDate(1)
+  await model.editor.close()
+  expect(model.state.error).toBe(`${refusals} · Google 계정 연결 작업을 먼저 마치세요`)
 })
 
 test('actions during a save wait for it, and are dropped if it fails', async () => {
