@@ -31,10 +31,18 @@ export class Faults {
     return this.#add({ target, before: () => sleep(ms) })
   }
 
-  /** Holds the next call before it is handled. Resolves once it has arrived, with a function that lets it continue. */
-  hold(target: Target): Promise<() => void> {
+  /**
+   * Holds the next call before it is handled. Resolves once it has arrived, with a function that lets it continue, or
+   * gives it this answer.
+   */
+  hold(target: Target): Promise<(answer?: Answer) => void> {
     return new Promise(arrived => {
-      this.#waiting.push({ target, before: () => new Promise(goOn => arrived(goOn)) })
+      const fault: Fault = { target }
+      fault.before = async () => {
+        const answer = await new Promise<Answer | undefined>(goOn => arrived(goOn))
+        if (answer) fault.answer = answer
+      }
+      this.#waiting.push(fault)
     })
   }
 

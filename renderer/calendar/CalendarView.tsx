@@ -80,8 +80,7 @@ export function CalendarView(props: CalendarViewProps) {
     now,
     selected: editor?.entry ? key(editor.entry) : null,
     dragged,
-    // The next event keeps the outline that was drawn for it.
-    draft: useDraftTiming(state.editor, zone),
+    draft: useDraftTiming(editor, zone),
     highlight: state.highlight,
     focusedSlot: state.focusedSlot,
     canAdd: canCreate(state),

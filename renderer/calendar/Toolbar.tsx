@@ -3,7 +3,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { isSubmit } from '../ui/keys.ts'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { monthTitle } from './entries/labels.ts'
-import { canCreate } from './model/state.ts'
+import { canCreate, shownEditor } from './model/state.ts'
 import type { PageProps } from './page-props.ts'
 
 const VIEWS = {
@@ -13,7 +13,7 @@ const VIEWS = {
 } as const
 
 export function Toolbar({ model, state }: PageProps) {
-  const { view, date, searching, tasksOpen, editor, loading } = state
+  const { view, date, searching, tasksOpen, loading } = state
   return (
     <header className="head">
       <div className="cal-tools">
@@ -89,7 +89,7 @@ export function Toolbar({ model, state }: PageProps) {
           className="btn bare"
           data-tasks-toggle
           aria-pressed={tasksOpen}
-          onClick={() => (editor ? model.editor.close() : model.set({ tasksOpen: !tasksOpen }))}
+          onClick={() => (shownEditor(state) ? model.editor.close() : model.set({ tasksOpen: !tasksOpen }))}
         >
           <Icon name="task" />
           {t('calendarView.scheduleTasks')}

@@ -8,7 +8,6 @@ import { followChanges } from '../ui/reading.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import type { CalendarViewProps } from './CalendarView.tsx'
 import { type CalendarHost, CalendarModel } from './model/calendar-model.ts'
-import { shownEditor } from './model/state.ts'
 import type { CalendarVisit } from './model/visits.ts'
 
 const POLL_MS = 60_000
@@ -65,12 +64,12 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
   }, [model])
 
   useLeaveCheck(model.checkLeave, { place: 'board', flush: model.canLeave })
-  const shown = shownEditor(state)
-  const editor = shown?.dirty ? shown : null
+  const editor = state.editor?.dirty ? state.editor : null
+  const nextEditor = state.nextEditor?.dirty ? state.nextEditor : null
   const movements = state.moves
   const draft = useMemo(
-    () => (editor || movements.length > 0 ? { editor, movements } : null),
-    [editor, movements],
+    () => (editor || nextEditor || movements.length > 0 ? { editor, nextEditor, movements } : null),
+    [editor, nextEditor, movements],
   )
   useLocalDraft(t('drafts.calendar'), draft)
 

@@ -54,7 +54,12 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
             {busy ? t('calendarView.saving') : saveLabel}
           </button>
         )}
-        <button type="button" className="btn l" disabled={busy} onClick={() => model.editor.close(true)}>
+        <button
+          type="button"
+          className="btn l"
+          disabled={busy && editor !== state.nextEditor}
+          onClick={() => model.editor.close(true)}
+        >
           {t(readOnly ? 'common.close' : 'common.cancel')}
         </button>
         <span className="grow" />

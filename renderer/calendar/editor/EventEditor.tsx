@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { guestEmails } from '#shared/schedule/guests.ts'
@@ -22,7 +22,10 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const { entry, item, series } = editor
   const readOnly = isEditorReadOnly(state, editor)
   // The next event can be edited while another one is saved.
-  const disabled = readOnly || (state.busy && editor !== state.nextEditor)
+  const busy = state.busy && editor !== state.nextEditor
+  const disabled = readOnly || busy
+  // After a failed save, its draft opens while the user is typing the next event's title.
+  const [interrupts] = useState(state.nextEditor !== null && editor !== state.nextEditor)
   const answerable = canRespond(state, entry)
   const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
 
@@ -32,9 +35,9 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   useVisitScroll(scroller, 'calendar.editor')
   useKeptFocus(disabled)
   useEffect(() => {
-    const first = title.current?.matches(':disabled') ? heading : title
+    const first = title.current?.matches(':disabled') || interrupts ? heading : title
     first.current?.focus({ preventScroll: true })
-  }, [])
+  }, [interrupts])
 
   return (
     <form
@@ -57,7 +60,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
           type="button"
           className="icon-btn"
           aria-label={t('calendarView.closeDetails')}
-          disabled={state.busy}
+          disabled={busy}
           onClick={() => model.editor.close()}
         >
           <Icon name="close" />

@@ -78,6 +78,8 @@ export class CalendarModel {
   readonly focus = new TaskFocus(this)
   readonly visits = new Visits(this)
 
+  /** The number of actions that wait for a write to end. */
+  leaving = 0
   readonly #composition = new Composition()
   #started = false
   #followQueued = false
@@ -184,13 +186,7 @@ export class CalendarModel {
   /** Whether the page may be left. Waits for writes in progress. */
   readonly canLeave = async (): Promise<boolean> => {
     if (!isWriting(this.state)) return this.#canLeaveNow()
-    await this.writesEnd()
-    // The reason of a failed write stays as it is.
-    return this.state.error ? this.leaveRefusal() === null : this.#canLeaveNow()
-  }
-
-  /** Waits for writes in progress, and says so if they take long. */
-  async writesEnd(): Promise<void> {
+    this.leaving += 1
     // The end of the write replaces this message. The reason of a failed write stays while the draft is updated.
     const slow = setTimeout(() => {
       if (!this.state.error) this.set({ error: t('calendarView.savingTheEvent') })
@@ -203,6 +199,9 @@ export class CalendarModel {
       })
     })
     clearTimeout(slow)
+    this.leaving -= 1
+    // The reason of a failed write stays as it is.
+    return this.state.error ? this.leaveRefusal() === null : this.#canLeaveNow()
   }
 
   /** Calls `step` if the open editor may be left. Synchronously, unless a write is in progress. */

@@ -31,8 +31,11 @@ export class Editor {
     span?: NewSpan,
   ): Promise<boolean> {
     const model = this.#model
-    const isNew = !chosen && !chosenTask
-    if (isNew && isWriting(model.state) && !shownEditor(model.state)) return this.#openNext(span)
+    if (!chosen && !chosenTask && this.#canBeginNext()) {
+      model.host.noteFocus()
+      model.set({ nextEditor: this.#draftOf(null, null, span) })
+      return true
+    }
     this.isOpening = true
     try {
       if (!(await model.canLeave())) return false
@@ -48,16 +51,10 @@ export class Editor {
     }
   }
 
-  /** Shows a new event's editor while a write runs, so that its title takes the letters typed meanwhile. */
-  async #openNext(span?: NewSpan): Promise<boolean> {
-    const model = this.#model
-    model.host.noteFocus()
-    model.set({ nextEditor: this.#draftOf(null, null, span) })
-    await model.writesEnd()
-    // Once the user has typed, leaving is refused, and `follow` keeps the text in place of this.
-    const opened = !model.leaveRefusal() && (await this.open(null, null, span))
-    if (!model.state.nextEditor?.dirty) model.set({ nextEditor: null })
-    return opened
+  /** Whether a new event opens during a write. Not if "next week" waits for that, since it changes the event's day. */
+  #canBeginNext(): boolean {
+    const { state, leaving } = this.#model
+    return isWriting(state) && leaving === 0 && !state.editor && !state.nextEditor?.dirty
   }
 
   /** The entry as it is shown now. One that was chosen while it was being created has a new id. */
@@ -98,9 +95,7 @@ export class Editor {
     const zone = zoneOfEntry(entry, zoneOf(state))
     const form = entry ? editForm(entry, zone) : newForm(item, span, zone)
     const calendarId = entry?.calendarId ?? (item ? TASK_CALENDAR : defaultCalendar(state))
-    // The same id as during the write, so that the title keeps the focus.
-    const requestId = (!entry && !item && state.nextEditor?.requestId) || crypto.randomUUID()
-    return { entry, item, form, dirty: false, requestId, calendarId }
+    return { entry, item, form, dirty: false, requestId: crypto.randomUUID(), calendarId }
   }
 
   readonly selectEntry = (entry: CalendarEntry): void => {
@@ -121,10 +116,12 @@ export class Editor {
   /** Closes the editor, unless it has unsaved changes and `discard` is false. */
   async close(discard = false): Promise<void> {
     const model = this.#model
-    if (model.state.busy) return
-    if (model.state.editor?.dirty && !discard) {
+    const { busy, editor } = model.state
+    if (busy && editor) return
+    if (shownEditor(model.state)?.dirty && !discard) {
       return model.refuse(t('calendarView.saveOrCancelTheEventDraft'))
     }
+    if (busy) return model.set({ error: null, nextEditor: null })
     model.set({ error: null, ...(discard && { editor: null }) })
     // What waited for this editor is written or opened now, and the window would refuse to navigate meanwhile.
     const { moves, nextEditor } = model.state
@@ -171,8 +168,10 @@ export class Editor {
   /** Opens the next event. Reads the series of a repeating entry, and reads it again whenever the entry changes. */
   follow(): void {
     const { state } = this.#model
-    if (state.nextEditor?.dirty && !state.editor && !isWriting(state)) {
-      this.#model.set({ editor: state.nextEditor, nextEditor: null })
+    if (state.nextEditor && !isWriting(state)) {
+      // The draft of a failed write comes first.
+      if (!state.editor) this.#model.set({ editor: state.nextEditor, nextEditor: null })
+      else if (!state.nextEditor.dirty) this.#model.set({ nextEditor: null })
     }
     const { editor } = this.#model.state
     const entry = editor?.entry

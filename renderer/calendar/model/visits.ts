@@ -3,7 +3,7 @@ import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { key } from '../entries/entry.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { calendarFailed, currentRead } from './state.ts'
+import { calendarFailed, currentRead, shownEditor } from './state.ts'
 import { readVisitState, writeVisitState } from './visit-state.ts'
 
 /** The current visit of the window's history. */
@@ -61,7 +61,7 @@ export class Visits {
     if (taskLayer.isCurrent) this.#model.set({ settled: true })
 
     const wanted = this.#awaitingEntry && this.#visit?.entry
-    if (!wanted || state.editor) return
+    if (!wanted || shownEditor(state)) return
     const waiting = onTaskLayer(wanted) ? !taskLayer.isCurrent : read.restored || state.readError !== null
     if (!waiting) this.#reopen(wanted)
   }

@@ -255,6 +255,31 @@ test('a new event can be typed while another one is saved; if that fails, its dr
   expect(typed()).toEqual(['Tea', null])
 })
 
+test('a new event begun during a save gives way to the user’s next action', async () => {
+  const { model, hold, drag, edit } = await opened({ events: [event('a'), event('b')] })
+  let hour = 10
+  async function during(...actions: (() => unknown)[]) {
+    const answer = hold('update')
+    await drag('a', hour++)
+    for (const act of actions) act()
+    await answer()
+    return model.state.editor
+  }
+  const begin = () => model.editor.openNew(TODAY, 600)
+  const beginLater = () => model.editor.openNew(TODAY, 780)
+  expect(await during(begin, beginLater)).toMatchObject({ form: { start: `${TODAY}T13:00` } })
+  expect(await during(begin, () => edit('b'))).toMatchObject({ entry: { id: 'b' } })
+  expect(await during(begin, () => model.editor.close())).toBeNull()
+
+  const type = () => model.editor.edit({ title: 'Lunch' })
+  const openedNextWeek = await during(
+    () => model.stepDate(1),
+    () => model.editor.open(null),
+    type,
+  )
+  expect(openedNextWeek).toMatchObject({ form: { start: '2026-03-19T09:00' } })
+})
+
 test.each([
   ['a moved event', { events: [event('a')] }, 'update'],
   ['a moved task', { tasks: [task({ title: 'a', dueDate: TODAY, startTime: '09:00' })] }, 'scheduleTask'],
