@@ -193,6 +193,8 @@ export function knownCalendars(state: CalendarState, days: DayRange): string[] {
 export function isKnown(state: CalendarState, days: DayRange): boolean {
   const read = currentRead(state)
   if (!read || !covers(read, days)) return false
+  // Saving a new series shows its calendar if that was hidden. It is read only after the save.
+  if (state.seriesWriting) return true
   const shown = shownCalendars(state)
   const isListed = (account: string) => state.sources.some(source => accountOf(source) === account)
   return (

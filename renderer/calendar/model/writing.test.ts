@@ -8,7 +8,7 @@ import { moveEntry } from '../entries/entry.ts'
 import { placeTask } from '../gestures/placement.ts'
 import { isEditorReadOnly } from './editor.ts'
 import { canMove } from './move-queue.ts'
-import { canCreate } from './state.ts'
+import { canCreate, isKnown } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 async function opened(contents?: Parameters<typeof calendarWorld>[0]) {
@@ -476,16 +476,28 @@ test('finishing an unfinished split keeps unsaved changes', async () => {
   expect(model.state.editor?.form.title).toBe('mine')
 })
 
-test('saving a new event shows its calendar if that was hidden', async () => {
-  const { model, titles } = await opened({ sources: [source('own'), source('other')] })
-  model.showCalendar('other', false)
-  await model.editor.openNew(TODAY, 600)
-  model.editor.change({ calendarId: 'other' })
-  model.editor.edit({ title: 'a' })
-  await model.writer.save()
-  await settle()
-  expect([titles(), model.state.selected]).toEqual([['a'], ['own', 'other']])
-})
+test.each([
+  ['event', null],
+  ['series', { frequency: 'WEEKLY', interval: 1 }],
+] as const)(
+  'saving a new %s shows its calendar if that was hidden, and doesn’t say that the month wasn’t read',
+  async (_, repeat) => {
+    const { model, titles, hold } = await opened({ sources: [source('own'), source('other')] })
+    model.showCalendar('other', false)
+    await settle()
+    await model.editor.openNew(TODAY, 600)
+    model.editor.change({ calendarId: 'other' })
+    model.editor.edit({ title: 'a', repeat })
+    const answer = hold('create')
+    const saving = model.writer.save()
+    await vi.waitUntil(() => model.state.pending, 60_000)
+    await settle()
+    expect([titles()[0], isKnown(model.state, { first: TODAY, end: TODAY })]).toEqual(['a', true])
+    await answer()
+    await saving
+    expect([titles(), model.state.selected]).toEqual([['a'], ['own', 'other']])
+  },
+)
 
 test('after dragging an occurrence, the user chooses the scope; then the whole series moves at once, without reads meanwhile', async () => {
   const events = weekly()
