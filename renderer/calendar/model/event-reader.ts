@@ -8,7 +8,7 @@ import { key, locked, rangeEntries, replaceEntry } from '../entries/entry.ts'
 import { accountOf, withShownTitle } from '../entries/labels.ts'
 import { searchEntries } from '../search/search-entries.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { chooseCalendars, type Listing, listCalendars } from './listing.ts'
+import { chooseCalendars, googleCalendarOf, type Listing, listCalendars } from './listing.ts'
 import { LocalWrites } from './local-writes.ts'
 import { MonthMemory } from './month-memory.ts'
 import { ReadRun } from './read-run.ts'
@@ -299,18 +299,23 @@ export class EventReader {
 
     const fresh = this.writes.layOver(read.entries, run.writeRevision)
     if (complete) this.writes.confirm(run.writeRevision, failed)
-    const unread = new Set(read.chosen.map(({ id }) => id).filter(id => failed.has(id)))
-    // Also of failed calendars that are hidden: the user may show them again before they can be read.
-    const isKept = (id: string) => failed.has(id) && (unread.has(id) || !read.ticked.includes(id))
+    const answered = new Set(read.chosen.filter(({ id }) => !failed.has(id)).map(googleCalendarOf))
+    // Failed calendars keep their events, unless another account has answered for them. Hidden ones do as well: the
+    // user may show them again before they can be read.
+    const kept = new Set(
+      read.sources
+        .filter(source => failed.has(source.id) && !answered.has(googleCalendarOf(source)))
+        .map(({ id }) => id),
+    )
     const lastSeen = currentEntries(state)
-      .filter(({ calendarId }) => isKept(calendarId))
+      .filter(({ calendarId }) => kept.has(calendarId))
       .map(locked)
 
-    if (!state.searching && unread.size > 0 && unread.size === read.chosen.length) {
+    if (!state.searching && read.chosen.length > 0 && answered.size === 0) {
       // All reads failed, as when offline. Don't store a snapshot, so that the old one keeps its age.
       const before = currentRead(state)
       const days = before?.days ?? { first: state.date, end: state.date }
-      const calendars = before?.calendars.filter(isKept) ?? []
+      const calendars = before?.calendars.filter(id => kept.has(id)) ?? []
       this.#model.set({
         shown: { context: readContext(state), entries: lastSeen, days, calendars, restored: true },
       })
@@ -318,9 +323,9 @@ export class EventReader {
       const working = fresh.filter(({ calendarId }) => !failed.has(calendarId))
       const entries = [...new Map([...working, ...lastSeen].map(entry => [key(entry), entry])).values()]
       // A single calendar that fails has its own message, and must not make every month look unread.
-      const answered = read.ticked.filter(id => !unread.has(id) || id in read.calendarErrors)
-      const kept = knownCalendars(state, monthRange(state.date)).filter(isKept)
-      this.acceptSnapshot(entries, [...new Set([...answered, ...kept])])
+      const current = read.ticked.filter(id => !kept.has(id) || id in read.calendarErrors)
+      const before = knownCalendars(state, monthRange(state.date)).filter(id => kept.has(id))
+      this.acceptSnapshot(entries, [...new Set([...current, ...before])])
     }
   }
 

@@ -34,12 +34,15 @@ export async function listCalendars(
   return { accounts, sources: [...sources, ...kept.map(source => ({ ...source, writable: false }))], errors }
 }
 
+/** Google's id of a calendar, which is the same in each account that has it. */
+export const googleCalendarOf = ({ providerId, id }: CalendarSource): string => providerId ?? id
+
 /** One source for each Google calendar in `ids`, preferably from an account without errors, and writable. */
 export function chooseCalendars({ sources, errors }: Listing, ids: string[]): CalendarSource[] {
   const score = (source: CalendarSource) => (accountOf(source) in errors ? 0 : 2) + (source.writable ? 1 : 0)
   const chosen = new Map<string, CalendarSource>()
   for (const source of sources.filter(({ id }) => ids.includes(id))) {
-    const calendar = source.providerId ?? source.id
+    const calendar = googleCalendarOf(source)
     const rival = chosen.get(calendar)
     if (!rival || score(source) > score(rival)) chosen.set(calendar, source)
   }

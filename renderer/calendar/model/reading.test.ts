@@ -280,17 +280,22 @@ test('going back does not show calendars and tasks that were hidden since', asyn
   expect(model.state).toMatchObject({ selected: ['own'], showTasks: false })
 })
 
-test('a calendar in two accounts is read once, from the account that can write to it', async () => {
+test('a calendar in two accounts is read once, from the account that can write to it, and stays offline', async () => {
   const shared = { providerId: 'family' }
-  const { open, asked } = calendarWorld({
+  const { open, asked, refuse } = calendarWorld({
     accounts: [account('primary'), account('work')],
     sources: [
       source('seen', { ...shared, writable: false }),
       source('owned', { ...shared, accountId: 'work' }),
     ],
+    events: [event('a', { calendarId: 'owned' })],
   })
-  await open()
+  const { model, titles } = await open()
   expect(asked('events').map(([id]) => id)).toEqual(['owned'])
+  for (const id of ['primary', 'work']) refuse('calendars', 'offline', id)
+  model.poll()
+  await settle()
+  expect([titles(), isKnown(model.state, today)]).toEqual([['a'], true])
 })
 
 test('before the first answer, the stored snapshot is shown, read-only and without the copies of tasks', async () => {
