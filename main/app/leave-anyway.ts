@@ -25,8 +25,9 @@ export async function leaveAnyway(
     return (await dialog.showMessageBox(question)).response === 0
   }
   windows.bringForward(parent)
-  // If the window closes meanwhile, the question may never be answered, and the app could no longer quit.
+  // If the window closes meanwhile, the question may never be answered. The user still wants to quit, so ask again.
   const closed = new Promise<null>(done => parent.once('closed', () => done(null)))
   const answer = await Promise.race([dialog.showMessageBox(parent, question), closed])
-  return answer?.response === 0
+  if (answer) return answer.response === 0
+  return window ? false : leaveAnyway(windows, reason)
 }
