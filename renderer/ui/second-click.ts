@@ -1,8 +1,11 @@
 /** The system's usual limits for a double click. It doesn't count one across two windows, so this file does. */
 const DOUBLE_CLICK_MS = 500
 const DOUBLE_CLICK_PX = 4
+/** More than any system allows between the clicks of a double click. macOS doesn't tell its limit. */
+const FAR_PX = 20
 
 type Press = Pick<MouseEvent, 'screenX' | 'screenY'>
+type SeenPress = Press & { at: number }
 
 /**
  * Ignores the second click of a double click, in the whole window: the first one may have put another button under the
@@ -13,21 +16,21 @@ export function ignoreSecondClicks(): void {
   let first: EventTarget | null = null
   let startedElsewhere = false
 
-  // macOS doesn't send the page the click that brings its window forward, but counts it, so the next one is number 2.
-  // A click is a second one only if the window has seen another since it came forward.
-  let pressedAt: number | null = null
+  // macOS doesn't send the page the click that brings its window forward or closes a menu, but counts it, so the next
+  // one is number 2. A click is a second one only if the window has seen another there since it came forward.
+  let last: SeenPress | null = null
   let isContinued = false
 
   // If the first click closes a small window, the second one hits the window below, which counts it as a first click.
-  let elsewhere: (Press & { at: number }) | null = null
+  let elsewhere: SeenPress | null = null
   const presses = new BroadcastChannel('presses')
   presses.onmessage = ({ data }: MessageEvent<Press>) => {
     elsewhere = { ...data, at: performance.now() }
   }
-  const continues = ({ screenX, screenY }: Press) =>
+  const continues = (press: Press) =>
     elsewhere !== null &&
     performance.now() - elsewhere.at < DOUBLE_CLICK_MS &&
-    Math.hypot(screenX - elsewhere.screenX, screenY - elsewhere.screenY) <= DOUBLE_CLICK_PX
+    distance(press, elsewhere) <= DOUBLE_CLICK_PX
 
   const isFirst = ({ detail }: MouseEvent) => detail === 1 || !isContinued
   /** Keys and assistive technology click with a count of 0. */
@@ -54,16 +57,15 @@ export function ignoreSecondClicks(): void {
   }
 
   function onPointerDown(press: PointerEvent) {
-    isContinued = pressedAt !== null
-    pressedAt = performance.now()
+    isContinued = last !== null && distance(press, last) < FAR_PX
+    last = { screenX: press.screenX, screenY: press.screenY, at: performance.now() }
     // A button that the first click has disabled sends no `mousedown`, and would still take the focus.
     if ((press.target as Element).closest('button:disabled')) press.preventDefault()
   }
 
   /** The window comes forward, unless the first click itself has moved the focus away and back. */
   function onFocus({ target }: FocusEvent) {
-    if (target === window && pressedAt !== null && performance.now() - pressedAt > DOUBLE_CLICK_MS)
-      pressedAt = null
+    if (target === window && last && performance.now() - last.at > DOUBLE_CLICK_MS) last = null
   }
 
   // Capturing, to run before any other listener.
@@ -72,3 +74,5 @@ export function ignoreSecondClicks(): void {
   addEventListener('click', onClick, true)
   addEventListener('focus', onFocus)
 }
+
+const distance = (a: Press, b: Press) => Math.hypot(a.screenX - b.screenX, a.screenY - b.screenY)
