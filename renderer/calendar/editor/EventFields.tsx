@@ -119,12 +119,12 @@ function Times({ model, state, editor }: EditorProps) {
         <Tick
           label={t('common.allDay')}
           checked={form.allDay}
-          onChange={allDay => model.editor.edit(withAllDay(editor, allDay, zoneOf(state)))}
+          onChange={allDay => model.editor.edit(withAllDay(form, allDay))}
         />
         <span className="count cut">
           <output aria-label={t('calendarView.duration')}>{duration}</output>
           {duration && ' · '}
-          {form.allDay ? zoneOf(state) : zoneOfEditor(editor, zoneOf(state))}
+          {zoneOfEditor(editor, zoneOf(state))}
         </span>
       </div>
       {!item && (

@@ -61,14 +61,14 @@ test('an all-day event’s form shows its last day but sends the day after; type
   expect(formInput(editing(day), 'UTC')).not.toHaveProperty('guests')
 })
 
-test('on a journey, a day and a time given to an event are those of the device', () => {
+test('on a journey, a day gets a time of the device, and an event with a time keeps its day', () => {
   const [page, timeZone] = ['America/New_York', 'Asia/Seoul']
   const day = event('a', { timeZone, allDay: true, start: '2026-12-31', end: '2027-01-01' })
   const morning = { start: '2026-12-31T09:00:00+09:00', end: '2026-12-31T10:00:00+09:00' }
   const timed = event('a', { timeZone, ...morning })
   const tick = (editor: EditorState, allDay: boolean): EditorState => ({
     ...editor,
-    form: { ...editor.form, ...withAllDay(editor, allDay, page) },
+    form: { ...editor.form, ...withAllDay(editor.form, allDay) },
   })
 
   const atNine = { allDay: false, start: '2026-12-31T14:00:00.000Z', end: '2026-12-31T14:30:00.000Z' }
@@ -78,10 +78,9 @@ test('on a journey, a day and a time given to an event are those of the device',
   // Meanwhile, it was given a time elsewhere.
   expect(formInput(updatedDraft(given, { entry: timed, item: null }, page), page)).toMatchObject(atNine)
 
-  // In New York, it is on the evening before.
   const wholeDay = tick(editing(timed), true)
-  expect(formInput(wholeDay, page)).toMatchObject({ allDay: true, start: '2026-12-30', end: '2026-12-31' })
-  expect(formInput(tick(wholeDay, false), page).start).toBe('2026-12-30T14:00:00.000Z')
+  expect(formInput(wholeDay, page)).toMatchObject({ allDay: true, start: '2026-12-31', end: '2027-01-01' })
+  expect(formInput(tick(wholeDay, false), page)).toMatchObject({ start: morning.start, timeZone })
 })
 
 test.each([

@@ -78,14 +78,13 @@ export function newForm(item: CalendarTask | null, { day, minute, end }: NewSpan
   return editForm({ ...text, allDay: false, start, end: last }, zone)
 }
 
-/** Days are those of the page, where the grid shows the event, even if the event's times are in another zone. */
-export function withAllDay(editor: EditorState, allDay: boolean, pageZone: string): Partial<EventForm> {
-  const { form } = editor
-  const zone = zoneOfEditor(editor, pageZone)
-  const day = (edge: 'start' | 'end') => shownIn(pageZone, form[edge], zone).slice(0, 10)
-  if (allDay) return { allDay, start: day('start'), end: day('end') }
-  const at = (time: string) => shownIn(zone, time, pageZone)
-  return { allDay, start: at(`${form.start}T09:00`), end: at(`${form.end}T09:30`) }
+/**
+ * Keeps the days that the fields show, even where the page's zone has others: a series on Mondays would otherwise move
+ * to Sundays.
+ */
+export function withAllDay(form: EventForm, allDay: boolean): Partial<EventForm> {
+  const [start, end] = [form.start.slice(0, 10), form.end.slice(0, 10)]
+  return allDay ? { allDay, start, end } : { allDay, start: `${start}T09:00`, end: `${end}T09:30` }
 }
 
 /** What a clock in `zone` shows at a local time of another zone. Days and incomplete times are returned unchanged. */
