@@ -248,6 +248,14 @@ test.each([0, 1, 2])(
   },
 )
 
+test('a new rule for "all", given on a moved occurrence, doesn’t write that one again, which would mail its guests', async () => {
+  const { me, seriesChange, starts, march, writes } = await withSeries()
+  me.patch(ME, (await march())[1]!.id, googleHour(10, 14))
+  await (await seriesChange(10, 'all', { repeat: { frequency: 'WEEKLY', interval: 1, count: 3 } })).save()
+  expect(starts()).toEqual(['02 09', '10 14', '16 09'])
+  expect(writes()).toHaveLength(1)
+})
+
 test.each([
   ['another day', hourOn(4, 14), ['03 14', '04 09', '05 09', '06 09']],
   ['another hour', hourOn(3, 15), ['02 10', '03 10', '04 10', '05 10']],

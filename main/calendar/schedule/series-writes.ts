@@ -114,10 +114,16 @@ async function editChangedAlone(
   if (etag === masterEtag) return
   try {
     const occurrence = await calendar.editable(id, etag)
-    const { allDay, start, end } = occurrence.entry
+    const { entry } = occurrence
+    const { allDay, start, end } = entry
     // A new start has moved the whole series. What is left at this place is another occurrence, and keeps its time.
     const hasMoved = edit.allDay === allDay && Date.parse(edit.start) !== Date.parse(start)
-    await writeEdit(calendar, occurrence, hasMoved ? { ...edit, start, end } : edit)
+    const input = hasMoved ? { ...edit, start, end } : edit
+    const isSame = (text: 'title' | 'description' | 'location') => input[text] === entry[text]
+    // A new rule, for example, changes nothing here, and needs no second mail to the guests.
+    const isUnchanged = !input.guests && sameTiming(input, entry)
+    if (isUnchanged && isSame('title') && isSame('description') && isSame('location')) return
+    await writeEdit(calendar, occurrence, input)
   } catch (error) {
     // Its series has reset it, or an earlier attempt has changed it.
     if (!hasStatus(error, 412)) throw error
