@@ -60,10 +60,23 @@ test('a plan’s form can be cancelled although the plan is no longer listed', a
   })
   await button(page, '+ 계획').click()
   const add = page.locator('.vset form').getByRole('button', { name: '추가' })
+  const url = page.getByLabel('추가할 URL')
+  await page.clock.install()
   for (const answer of ['fail', 'save']) {
     await add.click()
+    if (answer === 'fail') {
+      await button(page, '+ URL').click()
+      await url.fill('example.com/tiles')
+    }
     await button(page, '작업').click()
     await page.locator('main[inert]').waitFor()
+    if (answer === 'fail') {
+      // The message about a slow save doesn't replace an error.
+      const refused = page.getByRole('alert').getByText('URL은 https:// 로 시작해야 합니다')
+      await refused.waitFor()
+      await page.clock.runFor(2000)
+      expect(await refused.count()).toBe(1)
+    }
     await app.run(
       (_, answer) => Reflect.get(globalThis, answer)(new Error('Google에 연결하지 못했습니다')),
       answer,
@@ -71,6 +84,7 @@ test('a plan’s form can be cancelled although the plan is no longer listed', a
     if (answer === 'save') break
     await page.locator('.vset').getByRole('alert').getByText('Google에 연결하지 못했습니다').waitFor()
     await expect.poll(() => isInSight(add)).toBe(true)
+    await url.press('Escape')
   }
   await page.locator('.items').waitFor()
 })

@@ -120,7 +120,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     const before = latest.current.error
     if (submitting.current.size > 0) {
       const saving = t('catalog.saving')
-      const slow = setTimeout(() => setError(saving), SLOW_SAVE_MS)
+      const slow = setTimeout(() => setError(error => error || saving), SLOW_SAVE_MS)
       await Promise.all(submitting.current)
       clearTimeout(slow)
       setError(error => (error === saving ? '' : error))
