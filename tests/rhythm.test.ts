@@ -157,9 +157,21 @@ test('a rhythm that changed elsewhere is overwritten only after the user has see
   const own = () => page.evaluate(async () => (await orvanel.rhythm.list()).slice(3))
   const [seen] = await own()
   await page.evaluate(seen => orvanel.rhythm.save(seen.id, { ...seen, name: 'Theirs' }, seen), seen!)
+  await app.run(({ ipcMain }) => {
+    const answer = ipcMain.answer.bind(ipcMain)
+    const saved = new Promise(done => Object.assign(globalThis, { finishSaving: done }))
+    ipcMain.answer = async (...request) => {
+      if (request[0] === 'rhythm:save') await saved
+      return answer(...request)
+    }
+  })
   await button(page, 'Save').click()
+  // Closing the dialog waits for the save, and leaves its error in view.
+  await page.keyboard.press('Escape')
+  await app.run(() => Reflect.get(globalThis, 'finishSaving')())
   await page.getByText('Current: Theirs').waitFor()
   expect(await own()).toMatchObject([{ name: 'Theirs' }])
+  expect(await page.getByRole('alert').innerText()).toContain('changed on another device')
   await button(page, 'Use current version as base · keep my draft').click()
   await button(page, 'Save').click()
   await expect.poll(own).toMatchObject([{ id: seen!.id, name: 'Mine' }])

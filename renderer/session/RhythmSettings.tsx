@@ -68,9 +68,9 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
 
   const refuses = useLatest(unsaved)
   async function check() {
-    await idle()
+    const failure = await idle()
     if (!refuses.current) return null
-    const reason = t('rhythmSettings.saveTheRhythmOrCancelEditing')
+    const reason = failure || t('rhythmSettings.saveTheRhythmOrCancelEditing')
     fail(reason)
     return reason
   }

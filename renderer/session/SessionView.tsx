@@ -91,9 +91,9 @@ export function SessionView({
     [refuses],
   )
   useLeaveCheck(async () => {
-    await idle()
+    const failure = await idle()
     if (!refuses.current) return null
-    const reason = t('sessionView.youHaveASessionLogDraftSaveItFrom')
+    const reason = failure || t('sessionView.youHaveASessionLogDraftSaveItFrom')
     fail(reason)
     return reason
   })

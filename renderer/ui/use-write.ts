@@ -5,11 +5,11 @@ import { useKeptFocus } from './use-kept-focus.ts'
 
 /** Runs one write at a time and tracks `busy` and `error`. A second call while one runs is ignored. */
 export function useWrite() {
-  const running = useRef<Promise<boolean> | null>(null)
+  const running = useRef<Promise<string> | null>(null)
   const [state, setState] = useState({ busy: false, error: '' })
   useKeptFocus(state.busy)
 
-  async function run(work: () => Promise<unknown>): Promise<boolean> {
+  async function run(work: () => Promise<unknown>): Promise<string> {
     setState({ busy: true, error: '' })
     const error = await work().then(
       () => '',
@@ -17,21 +17,22 @@ export function useWrite() {
     )
     running.current = null
     setState({ busy: false, error })
-    return !error
+    return error
   }
 
   /** True once the work has succeeded; its failure shows as `error`. */
   async function write(work: () => Promise<unknown>): Promise<boolean> {
     if (running.current) return false
     running.current = run(work)
-    return running.current
+    return !(await running.current)
   }
 
-  /** Resolves once no write is running and the result of the last one is rendered. */
-  const idle = useCallback(async (): Promise<void> => {
-    if (!running.current) return
-    await running.current
+  /** Waits until a running write has ended and its result is rendered. Resolves to its error, or to an empty text. */
+  const idle = useCallback(async (): Promise<string> => {
+    if (!running.current) return ''
+    const error = await running.current
     await rendered()
+    return error
   }, [])
 
   /** Sets the error message directly, as for a validation. */
