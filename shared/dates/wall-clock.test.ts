@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { inputInstant, localInput } from './wall-clock.ts'
 
 const NEW_YORK = 'America/New_York'
@@ -20,6 +20,11 @@ test('a time that the clocks skip exists only when it may move on', () => {
   )
   expect(inputInstant('2025-03-09T02:30', NEW_YORK, true)).toBe('2025-03-09T07:30:00.000Z')
   expect(() => inputInstant('', NEW_YORK, true)).toThrow('이 시간대에 존재하지 않는 날짜 또는 시간입니다')
+})
+
+test('a device with an unknown time zone uses UTC, as `Date` does', () => {
+  vi.stubEnv('TZ', 'Etc/Unknown')
+  expect(localInput('2026-03-12T05:00:00Z')).toBe('2026-03-12T05:00')
 })
 
 test('seconds are cut off', () => {

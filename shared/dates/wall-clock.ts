@@ -8,7 +8,9 @@ export function deviceZone(): string {
   const now = Date.now()
   // The clock may have been set back.
   if (Math.abs(now - zoneReadAt) >= 1000) {
-    zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
+    // Chromium's name for a zone that it doesn't recognise, as on some Windows devices. `Intl` refuses it.
+    zone = timeZone === 'Etc/Unknown' ? 'UTC' : timeZone
     zoneReadAt = now
   }
   return zone
