@@ -212,9 +212,9 @@ test('an item opens over the board, beside it, as a page or in its card, and ret
   const placement = page.getByRole('combobox', { name: '편집기 보기' })
   const focused = () => opener.evaluate(element => element === document.activeElement)
 
+  await page.mouse.click(5, 400)
   await opener.press('Enter')
   await placement.waitFor()
-  await page.mouse.move(5, 400)
   await secondClick(page)
   await detail.click({ position: { x: 200, y: 20 } })
   await page.mouse.click(5, 400)
