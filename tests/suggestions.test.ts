@@ -243,7 +243,8 @@ test('a line in the quick-add window is stored in the suggested vesk once the us
   const CAPTURE = '/ai/capture-classification'
   const capture = elsewhere
   const panel = capture.getByRole('region', { name: '베스크 추천' })
-  const agree = () => button(panel, '동의하고 추천받기 · 1크레딧').click()
+  const consent = button(panel, '동의하고 추천받기 · 1크레딧')
+  const agree = () => consent.click()
   const addSection = (name: string) =>
     page.evaluate(([vesk, name]) => orvanel.items.createSection(vesk, name), [vesk, name] as const)
   const section = await addSection('교정')
@@ -266,10 +267,11 @@ test('a line in the quick-add window is stored in the suggested vesk once the us
   account.cloud.faults.dropAnswer(CAPTURE)
   await agree()
   await alert(panel, LOST)
-  await agree()
-  await panel.locator('button:focus', { hasText: '이 위치 적용' }).waitFor()
-  // This button replaces the agree button: a double click must not confirm the suggestion unread.
-  await button(panel, '이 위치 적용').hover()
+  // A narrower button replaces this one at its right end: a double click there must not confirm the suggestion unread.
+  const nearEnd = async (control: Locator) => ({ x: (await control.boundingBox())!.width - 20, y: 10 })
+  await consent.click({ position: await nearEnd(consent) })
+  const apply = panel.locator('button:focus', { hasText: '이 위치 적용' })
+  await apply.hover({ position: await nearEnd(apply) })
   await secondClick(capture)
   await expect.poll(() => panel.count()).toBe(1)
   await capture.keyboard.press('Enter')
