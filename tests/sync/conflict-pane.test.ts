@@ -79,9 +79,17 @@ test('two devices edit the same notes offline: the losing text can be read, and 
   await pane.getByRole('alert').getByText('저장 실패').waitFor()
 
   // The second click of a double click is on the next conflict, and must not resolve it.
-  await entry('여는 글').getByRole('button', { name: '확인' }).click()
+  const first = entry('여는 글').getByRole('button', { name: '확인' })
+  const next = entry('필자 목록').getByRole('button', { name: '확인' })
+  const place = (await first.boundingBox())!
+  await first.click()
   await expect.poll(() => focused(page)).toBe('「필자 목록」')
-  await entry('필자 목록').getByRole('button', { name: '확인' }).hover()
+  // The conflicts differ in height, but both clicks have to be at one place.
+  await next.evaluate((button, { x, y }) => {
+    const now = button.getBoundingClientRect()
+    button.style.translate = `${x - now.x}px ${y - now.y}px`
+  }, place)
+  await next.hover()
   await secondClick(page)
   await expect.poll(() => page.evaluate(() => orvanel.conflicts.list())).toHaveLength(1)
 
