@@ -170,6 +170,8 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await page.getByRole('menuitem', { name: '새 리듬' }).click()
   await page.getByLabel('리듬 이름').fill('짧게')
   await page.getByLabel('리듬 이름').press('Enter')
+  // Requests arrive in order: once this one is answered, the rhythm's has arrived, so that quitting waits for it.
+  await page.evaluate(() => orvanel.account.status())
   const refused = page
     .locator('.leave-notice')
     .waitFor()
