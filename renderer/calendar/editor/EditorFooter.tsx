@@ -1,5 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import { Notice } from '../../ui/Notice.tsx'
+import { isSaving } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
 
 /** The bottom of the editor: notices, the error, the scope for a repeating event, and the buttons. */
@@ -8,6 +9,7 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
   const { entry, item, form, series, seriesLoading, calendarId, guestInput, scope = 'single' } = editor
   const choosesScope = !readOnly && entry?.recurring
   const notifies = !readOnly && Boolean(entry?.hasGuests || form.guests?.length || guestInput?.trim())
+  const saving = isSaving(state, editor)
   const saveLabel = t(item ? 'calendarView.scheduleTime' : 'common.save')
 
   return (
@@ -49,9 +51,9 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
           <button
             type="submit"
             className="btn main l"
-            disabled={busy || !calendarId || series?.master.pendingSplit}
+            disabled={saving || !calendarId || series?.master.pendingSplit}
           >
-            {busy ? t('calendarView.saving') : saveLabel}
+            {saving ? t('calendarView.saving') : saveLabel}
           </button>
         )}
         <button

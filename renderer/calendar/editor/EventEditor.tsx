@@ -8,6 +8,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { Notice } from '../../ui/Notice.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { canRespond, isEditorReadOnly } from '../model/editor.ts'
+import { isSaving } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
 import { CalendarGuests } from './CalendarGuests.tsx'
 import { CalendarSection } from './CalendarSection.tsx'
@@ -21,8 +22,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const { model, state, editor } = props
   const { entry, item, series } = editor
   const readOnly = isEditorReadOnly(state, editor)
-  // The next event can be edited while another one is saved.
-  const busy = state.busy && editor !== state.nextEditor
+  const busy = isSaving(state, editor)
   const disabled = readOnly || busy
   // After a failed save, its draft opens while the user is typing the next event's title.
   const [interrupts] = useState(state.nextEditor !== null && editor !== state.nextEditor)

@@ -168,10 +168,12 @@ export class Editor {
   /** Opens the next event. Reads the series of a repeating entry, and reads it again whenever the entry changes. */
   follow(): void {
     const { state } = this.#model
-    if (state.nextEditor && !isWriting(state)) {
+    if (state.nextEditor && !isWriting({ ...state, nextEditor: null })) {
       // The draft of a failed write comes first.
-      if (!state.editor) this.#model.set({ editor: state.nextEditor, nextEditor: null })
-      else if (!state.nextEditor.dirty) this.#model.set({ nextEditor: null })
+      if (!state.editor) {
+        this.#model.set({ editor: state.nextEditor, nextEditor: null })
+        if (state.nextEditor.savesNext) this.#model.writer.save()
+      } else if (!state.nextEditor.dirty) this.#model.set({ nextEditor: null })
     }
     const { editor } = this.#model.state
     const entry = editor?.entry

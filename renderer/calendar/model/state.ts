@@ -243,8 +243,12 @@ export const offersConnection = ({ status, accounts, accountAction }: CalendarSt
 export const anyWritable = ({ sources }: CalendarState): boolean => sources.some(({ writable }) => writable)
 
 /** Whether a write is in progress or queued. Moves don't count while they wait for an editor with unsaved changes. */
-export const isWriting = ({ busy, moves, editor }: CalendarState): boolean =>
-  busy || (moves.length > 0 && !editor?.dirty)
+export const isWriting = ({ busy, moves, editor, nextEditor }: CalendarState): boolean =>
+  busy || (moves.length > 0 && !editor?.dirty) || (editor ?? nextEditor)?.savesNext === true
+
+/** Whether the editor's fields are locked by a write. The next event can be edited until the user saves it. */
+export const isSaving = ({ busy, nextEditor }: CalendarState, editor: EditorState): boolean =>
+  busy && (editor !== nextEditor || editor.savesNext === true)
 
 /** The editor that the user sees. */
 export const shownEditor = ({ editor, nextEditor }: CalendarState): EditorState | null => editor ?? nextEditor

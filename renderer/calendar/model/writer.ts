@@ -43,8 +43,11 @@ export class Writer {
     }
   }
 
-  readonly save = (): Promise<void> =>
-    this.#writeEditor(editor => formInput(editor, zoneOf(this.#model.state)))
+  readonly save = async (): Promise<void> => {
+    const { editor, nextEditor } = this.#model.state
+    if (editor) await this.#writeEditor(() => formInput(editor, zoneOf(this.#model.state)))
+    else if (nextEditor) this.#model.set({ nextEditor: { ...nextEditor, savesNext: true } })
+  }
 
   /** Deletes the open event, or removes the open task's date. */
   readonly remove = (): Promise<void> => this.#writeEditor(() => null)
@@ -107,7 +110,11 @@ export class Writer {
     const { editor } = state
     if (!editor || isEditorReadOnly(state, editor)) return
     const { entry, item, calendarId, requestId } = editor
-    await this.mutate(() => this.write({ entry, item, calendarId, requestId, input: inputOf(editor) }))
+    await this.mutate(async () => {
+      // Not before `busy` is set, so that what waits for the previous write also waits for this one.
+      if (editor.savesNext) this.#model.set({ editor: { ...editor, savesNext: false } })
+      await this.write({ entry, item, calendarId, requestId, input: inputOf(editor) })
+    })
   }
 
   /** After a conflict, bases the draft on the current version, so that saving it again succeeds. */

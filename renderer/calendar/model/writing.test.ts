@@ -8,7 +8,7 @@ import { moveEntry } from '../entries/entry.ts'
 import { placeTask } from '../gestures/placement.ts'
 import { isEditorReadOnly } from './editor.ts'
 import { canMove } from './move-queue.ts'
-import { canCreate, isKnown } from './state.ts'
+import { canCreate, isKnown, isWriting } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 async function opened(contents?: Parameters<typeof calendarWorld>[0]) {
@@ -253,6 +253,27 @@ test('a new event can be typed while another one is saved; if that fails, its dr
   await model.editor.close(true)
   await settle()
   expect(typed()).toEqual(['Tea', null])
+})
+
+test.each([
+  ['is saved before the page moves on', {}, false, ['a', 'b'], undefined, '2026-03-19'],
+  ['stays open if it is incomplete', { end: '' }, false, ['a'], 'b', TODAY],
+  ['stays open if it is refused', {}, true, ['a'], 'b', TODAY],
+])('a new event that the user saves during another save %s', async (_, edit, fails, saved, open, date) => {
+  const { model, hold, refuse, titles } = await opened()
+  await model.editor.openNew(TODAY, 600)
+  model.editor.edit({ title: 'a' })
+  const answer = hold('create')
+  model.writer.save()
+  model.editor.openNew(TODAY, 660)
+  model.editor.edit({ title: 'b', ...edit })
+  model.writer.save()
+  if (fails) refuse('create', 'no answer')
+  model.stepDate(1)
+  await answer()
+  await settle()
+  expect([titles(), model.state.editor?.form.title, model.state.date]).toEqual([saved, open, date])
+  expect(isWriting(model.state)).toBe(false)
 })
 
 test('a new event begun during a save gives way to the user’s next action', async () => {
