@@ -18,18 +18,21 @@ export function timeHM(iso: string): string {
 const numericDate = dateFormat({})
 const dayAndTime = dateFormat({ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
 const dayAndWeekday = dateFormat({ month: 'short', day: 'numeric', weekday: 'short' })
+const dayOfYear = dateFormat({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
 const shortWeekday = dateFormat({ weekday: 'short' })
 
 export const localDate = (iso: string): string => numericDate(new Date(iso))
 
 export const when = (iso: string): string => dayAndTime(new Date(iso))
 
-/** "Today", "Tomorrow", "In 2 days", or the date. */
+/** "Today", "Tomorrow", "In 2 days", or the date, with its year unless that is this one. */
 export function dayLabel(key: string, now = new Date()): string {
   const days = daysUntil(key, now)
   if (days === 0) return t('common.today')
   if (days === 1) return t('format.tomorrow2')
-  return days === 2 ? t('format.in2Days') : dayAndWeekday(toDate(key))
+  if (days === 2) return t('format.in2Days')
+  const day = toDate(key)
+  return (day.getFullYear() === now.getFullYear() ? dayAndWeekday : dayOfYear)(day)
 }
 
 /** Weekday numbers as they are shown, Monday first; 0 is Sunday. */

@@ -8,12 +8,13 @@ import {
 } from './clock.ts'
 import type { Rung } from './horizon.ts'
 import { parseRecur, WEEKDAY, WEEKDAY_LETTERS, WEEKDAY_LIST, weekdayNamed } from './recur.ts'
+import { belongsToMore, DAY, endsInPreposition, MONTH, spaced } from './unread-dates.ts'
 
 /** A day as a phrase names it, not yet resolved to a date. Weekdays run from 0 for Sunday to 6. */
 export type DateSpec =
   | { kind: 'offset'; days: number }
   | { kind: 'weekday'; weekday: number; week: 'upcoming' | 'this' | 'next' }
-  | { kind: 'monthDay'; month: number; day: number }
+  | { kind: 'monthDay'; month: number; day: number; year?: number }
   | { kind: 'day'; day: number }
 
 /** The values that phrases give, by the field that each fills. */
@@ -48,7 +49,7 @@ export function token<F extends Field>(
   read: (phrase: string, ...groups: string[]) => QuickAddPiece[F] | null,
   unbounded = false,
 ): QuickAddToken {
-  const pattern = phrase.replaceAll(' ', '\\s+').replaceAll('_', '\\s*')
+  const pattern = spaced(phrase)
   return {
     field,
     head: atHead(pattern),
@@ -58,13 +59,15 @@ export function token<F extends Field>(
     read([text, ...groups], before, after) {
       if (field !== 'recur' && endsInUnreadRepeat(before)) return null
       if (field === 'time' && (opensRange.test(before) || continuesRange.test(after))) return null
+      if (field === 'time' && endsInPreposition.test(before.slice(-40))) return null
+      if ((field === 'date' || field === 'horizon') && belongsToMore(text, before, after)) return null
       const piece = read(text, ...groups)
       return piece && { [field]: piece }
     },
   }
 }
 
-const atHead = (pattern: string) => new RegExp(`^(?:${pattern})(?!\\S)`, 'i')
+const atHead = (pattern: string) => new RegExp(`^(?:${pattern})(?=,?(?:\\s|$))`, 'i')
 const atTail = (pattern: string) => new RegExp(`(?<!\\S)(?=\\S)(?:${pattern})$`, 'gi')
 
 // A time at the end of "every weekday at 9am" belongs to a repeat that we can't read, so the title keeps it.
@@ -79,9 +82,10 @@ const repeatBegins = new RegExp(
   'iu',
 )
 
-// One end of a range is never read as a time of its own.
-const opensRange = /(?:(?<![\p{L}\p{N}])\d{1,2}(?::\d{2})?(?:\s*[ap]m)?|\bnoon)\s*(?:[~\-–—]|\bto\b)\s*$/iu
-const continuesRange = /^\s*(?:[~\-–—]|to\b)/i
+// One end of a range is never read as a time of its own, nor is one time of a list, or the hour of 5시 30분까지.
+const opensRange =
+  /(?:(?<![\p{L}\p{N}])\d{1,2}(?::\d{2})?(?:\s*[ap]m)?|\bnoon)\s*(?:[~\-–—]|\b(?:to|and|or)\b)\s*$/iu
+const continuesRange = /^\s*(?:[~\-–—]|to\b|(?:,|and\b|or\b)\s*\d|\d{1,2}\s*분)/i
 
 const recur = (phrase: string, unbounded?: boolean) =>
   token('recur', phrase, text => (parseRecur(text) ? text : null), unbounded)
@@ -89,21 +93,23 @@ const recur = (phrase: string, unbounded?: boolean) =>
 const inDays = (phrase: string, days?: number) =>
   token('date', phrase, (_, written) => ({ kind: 'offset', days: days ?? Number(written) }))
 
-const monthDay = (month: number, day: number): DateSpec | null =>
-  month >= 1 && month <= 12 && day >= 1 && day <= 31 ? { kind: 'monthDay', month, day } : null
+const monthDay = (month: number, day: number, year?: string): DateSpec | null =>
+  month >= 1 && month <= 12 && day >= 1 && day <= 31
+    ? { kind: 'monthDay', month, day, ...(year && { year: Number(year) }) }
+    : null
 
 const dayOfMonth = (_: string, day?: string): DateSpec | null =>
   Number(day) >= 1 && Number(day) <= 31 ? { kind: 'day', day: Number(day) } : null
 
 const ahead = (which?: string) => (which === '다음' || which?.toLowerCase() === 'next' ? 1 : 0)
 
-const MONTH =
-  '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)'
 const monthNamed = (name = '') =>
   'janfebmaraprmayjunjulaugsepoctnovdec'.indexOf(name.slice(0, 3).toLowerCase()) / 3 + 1
 
 const LETTER = `[${WEEKDAY_LETTERS}]`
-const DAY = '(\\d{1,2})(?:st|nd|rd|th)?'
+const ON_WEEKDAY = `(?:_\\(${LETTER}(?:요일)?\\)|_${LETTER}요일)?`
+const DAY_NAMED = `(?:on )?(?:${WEEKDAY},? )?`
+const YEAR = '(?:,? (20\\d{2}))?'
 const DASH = '[~\\-–—]'
 const SPOKEN_CLOCK = '\\d{1,2}(?::\\d{2})?_[ap]m|noon'
 const CLOCK = `${SPOKEN_CLOCK}|\\d{1,2}:\\d{2}`
@@ -121,6 +127,7 @@ export const TOKENS: readonly QuickAddToken[] = [
   recur('\\d{1,4} days? after completion'),
 
   inDays('오늘', 0),
+  inDays('내일_모레', 2),
   inDays('내일', 1),
   inDays('모레', 2),
   token('date', `(이번|다음)_주_(${LETTER})요일`, (_, which, letter) => ({
@@ -138,8 +145,12 @@ export const TOKENS: readonly QuickAddToken[] = [
     week: 'upcoming',
   })),
   inDays('(\\d{1,3})일_[뒤후]'),
-  token('date', '(\\d{1,2})월_(\\d{1,2})일', (_, month, day) => monthDay(Number(month), Number(day))),
-  token('date', '(\\d{1,2})/(\\d{1,2})', (_, month, day) => monthDay(Number(month), Number(day))),
+  token('date', `(?:(20\\d{2})년_)?(\\d{1,2})월_(\\d{1,2})일${ON_WEEKDAY}`, (_, year, month, day) =>
+    monthDay(Number(month), Number(day), year),
+  ),
+  token('date', `(\\d{1,2})/(\\d{1,2})${ON_WEEKDAY}`, (_, month, day) =>
+    monthDay(Number(month), Number(day)),
+  ),
   token('date', '(\\d{1,2})일', dayOfMonth),
 
   inDays('(?:the )?day after tomorrow', 2),
@@ -150,15 +161,23 @@ export const TOKENS: readonly QuickAddToken[] = [
     week: which ? (ahead(which) ? 'next' : 'this') : 'upcoming',
   })),
   inDays('in (\\d{1,3}) days?'),
-  token('date', `(?:on )?${MONTH} ${DAY}`, (_, month, day) => monthDay(monthNamed(month), Number(day))),
-  token('date', `(?:on )?${DAY} ${MONTH}`, (_, day, month) => monthDay(monthNamed(month), Number(day))),
+  token('date', `${DAY_NAMED}${MONTH} ${DAY}${YEAR}`, (_, month, day, year) =>
+    monthDay(monthNamed(month), Number(day), year),
+  ),
+  token('date', `${DAY_NAMED}${DAY} ${MONTH}${YEAR}`, (_, day, month, year) =>
+    monthDay(monthNamed(month), Number(day), year),
+  ),
   token('date', `on the ${DAY}`, dayOfMonth),
   token('horizon', '(this|next) (week|month|year)', (_, which, rung) => ({
     rung: rung.toLowerCase() as Rung,
     ahead: ahead(which),
   })),
 
-  token('time', `(?:at )?(${CLOCK}|\\d{1,2})_(?:${DASH}|\\bto\\b)_(${CLOCK}|\\d{1,2})`, readEnglishRange),
+  token(
+    'time',
+    `(?:(?:at|from) )?(${CLOCK}|\\d{1,2})_(?:${DASH}|\\bto\\b)_(${CLOCK}|\\d{1,2})`,
+    readEnglishRange,
+  ),
   // The 3:30 of 오후 3:30 is left to the next token, which reads both.
   token('time', `(?:at )?(${SPOKEN_CLOCK}|(?<!(?:${HALF_OF_DAY}) )\\d{1,2}:\\d{2})`, (_, clock) => {
     const start = readEnglishClock(clock, false)

@@ -40,6 +40,13 @@ describe('a line gives its title and', () => {
     ['9 september Dentist', 'Dentist', on('2026-09-09')],
     ['보고서 5일', '보고서', on('2026-10-05')],
     ['report on the 31st', 'report', on('2026-09-30')],
+    ['내일 모레 여행', '여행', on('2026-09-11')],
+    ['보험 갱신 2028년 3월 2일', '보험 갱신', on('2028-03-02')],
+    ['Jan 5, 2028 renewal', 'renewal', on('2028-01-05')],
+    ['회의 12/30(수)', '회의', on('2026-12-30')],
+    ['치과 1월 5일 화요일', '치과', on('2027-01-05')],
+    ['Tuesday Jan 5 Dentist', 'Dentist', on('2027-01-05')],
+    ['Tomorrow, call mom', 'call mom', on('2026-09-10')],
 
     // horizons
     ['다음 주 회의', '회의', { horizon: '2026-W38' }],
@@ -64,6 +71,7 @@ describe('a line gives its title and', () => {
     ['Call mom at 10am', 'Call mom', on('2026-09-10', '10:00')],
     ['noon call', 'call', on('2026-09-09', '12:00')],
     ['call 12am', 'call', on('2026-09-10', '00:00')],
+    ['Dentist Jan 5, 3pm', 'Dentist', on('2027-01-05', '15:00')],
 
     // ranges, whose ends share AM or PM or run past midnight
     ['보고서 내일 오후 3시~5시', '보고서', on('2026-09-10', '15:00', '17:00')],
@@ -114,7 +122,8 @@ describe('a line gives its title and', () => {
   test.each<[line: string, title: string, schedule: Schedule]>([
     ['오늘 보고서 내일', '보고서 내일', on('2026-09-09')],
     ['다음 주 회의 3시', '회의 3시', { horizon: '2026-W38' }],
-    ['회의 다음 주 3시', '회의 다음 주', on('2026-09-10', '03:00')],
+    ['Send report by 3pm tomorrow', 'Send report by 3pm', on('2026-09-10')],
+    ['내일 월요일 회의', '월요일 회의', on('2026-09-10')],
     ['13/1 보고서 9/20', '13/1 보고서', on('2026-09-20')],
     ['주간 회의 내일 오후 3시 매주', '주간 회의 내일 오후 3시 매주', {}],
     ['보고서 13/1 내일', '보고서 13/1', on('2026-09-10')],
@@ -138,7 +147,28 @@ describe('a line gives its title and', () => {
     '회의 9시 60분',
     '회의 9시~25시',
     '정산 매월 32일마다',
+    '5시 30분까지 도착',
+    '3pm, 4pm calls',
     '',
+
+    // one end of a range, one day of a list, or a day that the words around it change
+    '여행 1월 5일 ~ 1월 7일',
+    '1월 5일 ~ 7일 여행',
+    'Trip Jan 5 to Jan 7',
+    'Monday to Friday course at 3pm',
+    '운동 월요일, 수요일',
+    '전화 월요일이나 화요일',
+    'Send report by Friday',
+    '회의록 지난 금요일',
+    '월세 다음 달 5일',
+
+    // a date that isn't understood, beside a time
+    '치과 2027.1.5 14:00',
+    '회의 다음 주 3시',
+    '금요일까지 보고서 오후 6시',
+
+    // a date in the past
+    '회의록 2025년 3월 2일 오후 3시',
   ])('nothing else: %s', line => expectLine(line, line, {}))
 
   test('a repeat in an earlier sentence stays in the title', () => {
@@ -182,6 +212,8 @@ test.each([
   ['a broken list', `every ${'mon '.repeat(25_000)}x`],
   ['repeats', `${'every mon '.repeat(10_000)}3시`],
   ['ends of ranges', `${'3 - '.repeat(25_000)}3시`],
+  ['a gap before a date', `회의,${' '.repeat(100_000)}내일`],
+  ['days', `${'1월 5일 ~ '.repeat(15_000)}내일 3시`],
 ])('a pasted line of 100,000 characters is read at once: %s', (_, line) => {
   const started = performance.now()
   parseQuickAdd(line, NOW)

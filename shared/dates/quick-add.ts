@@ -11,6 +11,7 @@ import {
   TOKENS,
 } from './quick-add-tokens.ts'
 import { firstDue, parseRecur } from './recur.ts'
+import { namesDate } from './unread-dates.ts'
 
 /**
  * The result of a typed line: a title, and when. A horizon excludes a date; an end at or before the start is
@@ -25,7 +26,10 @@ export interface QuickAddResult {
   recur: string | null
 }
 
-/** Removes the schedule from both ends of a line; a line with nothing but a schedule stays a title. */
+/**
+ * Removes the schedule from both ends of a line. One with nothing but a schedule stays a title, and so does one
+ * whose date isn't understood: its task would be due on another day.
+ */
 export function parseQuickAdd(line: string, now: Date): QuickAddResult {
   const source = line.trim()
   const piece: QuickAddPiece = {}
@@ -37,9 +41,10 @@ export function parseQuickAdd(line: string, now: Date): QuickAddResult {
     title = stripped.rest
   }
 
-  if (title === '')
+  const { date, horizon, time, recur } = piece
+  const isOnlyTimed = time && !date && !recur
+  if (title === '' || (isOnlyTimed && namesDate(title)) || isPast(date, now))
     return { title: source, dueDate: null, horizon: null, startTime: null, endTime: null, recur: null }
-  const { horizon, time, recur } = piece
   return {
     title,
     dueDate: dueDate(piece, now),
@@ -49,6 +54,10 @@ export function parseQuickAdd(line: string, now: Date): QuickAddResult {
     recur: recur ?? null,
   }
 }
+
+/** A date in a past year, such as that of some minutes, is what the task is about. */
+const isPast = (date: DateSpec | undefined, now: Date) =>
+  date?.kind === 'monthDay' && date.year !== undefined && resolveDate(date, now) < dateKey(now)
 
 /** The fields that can't be filled any more once one is: nothing joins a horizon, and no field is filled twice. */
 const closedBy: Record<Field, readonly Field[]> = {
@@ -79,7 +88,7 @@ export function strip(token: QuickAddToken, line: string, ends = phraseEnds(line
   if (head) {
     const after = line.slice(head[0].length)
     const piece = token.read(head, '', after)
-    if (piece) return { piece, rest: after.trim() }
+    if (piece) return { piece, rest: withoutCommas(after) }
   }
   if (!ends.tail && !token.unbounded) return null
   token.tail.lastIndex = token.unbounded ? 0 : ends.tailFrom
@@ -87,7 +96,13 @@ export function strip(token: QuickAddToken, line: string, ends = phraseEnds(line
   if (!tail) return null
   const before = line.slice(0, tail.index)
   const piece = token.read(tail, before, '')
-  return piece && { piece, rest: before.trim() }
+  return piece && { piece, rest: withoutCommas(before) }
+}
+
+/** A comma stands between a title and its schedule, or between a date and a time. */
+function withoutCommas(rest: string): string {
+  const text = rest.trim()
+  return text.slice(text.startsWith(',') ? 1 : 0, text.endsWith(',') ? -1 : undefined).trim()
 }
 
 /** The ends of a line that have a phrase, and where to start looking for one at its end. */
@@ -136,6 +151,7 @@ export function resolveDate(spec: DateSpec, now: Date): string {
       return addDays(monday, (spec.weekday + 6) % 7)
     }
     case 'monthDay': {
+      if (spec.year) return clampToMonth(spec.year, spec.month - 1, spec.day)
       const thisYear = clampToMonth(now.getFullYear(), spec.month - 1, spec.day)
       return thisYear >= today ? thisYear : clampToMonth(now.getFullYear() + 1, spec.month - 1, spec.day)
     }

@@ -1,0 +1,61 @@
+import { WEEKDAY, WEEKDAY_LETTERS } from './recur.ts'
+
+/** Patterns of an English month and of a day in it. */
+export const MONTH =
+  '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)'
+export const DAY = '(\\d{1,2})(?:st|nd|rd|th)?'
+
+/** A phrase in which a space stands for white space and `_` for white space that may be missing. */
+export const spaced = (phrase: string): string => phrase.replaceAll(' ', '\\s+').replaceAll('_', '\\s*')
+
+/**
+ * Whether a date is only a part of what the text around it says: one end of a range, one day of a list, "by
+ * Friday", "last Friday" or 다음 달 5일.
+ */
+export function belongsToMore(phrase: string, before: string, after: string): boolean {
+  const [ahead, behind] = [before.slice(-NEAR), after.slice(0, NEAR)]
+  if (changesDate.test(ahead) || joinsBefore.test(ahead) || joinsAfter.test(behind)) return true
+  // The Friday of 1월 5일 금요일 is that day's, not the coming one.
+  if (phrase.endsWith('요일') && /\d(?:일|\/\d{1,2})\s*$/.test(ahead)) return true
+  return /\d/.test(phrase) && (/\d\s*[~\-–—]\s*$/.test(ahead) || /^\s*[~\-–—]\s*\d/.test(behind))
+}
+
+/** Whether a line that was read without a date still names one, in a form that quick add doesn't know. */
+export const namesDate = (title: string): boolean =>
+  beginsWithDate.test(title.slice(0, NEAR)) || endsInDate.test(title.slice(-NEAR))
+
+/** As many characters as any of these phrases needs, so that the cost doesn't grow with the line. */
+const NEAR = 60
+
+const PREPOSITION = 'by|before|until|till|after|since|from|for|of'
+/** "Send report by 3pm" names no time to begin at. */
+export const endsInPreposition = new RegExp(`(?<!\\S)(?:${PREPOSITION})\\s*$`, 'i')
+
+const KOREAN_DATE = `오늘|내일|낼|모레|글피|올해|내년|(?:(?:이번|다음|다다음|담)_)?주말|(?:이번|다음|다다음|담)_(?:주(?: [${WEEKDAY_LETTERS}])?|달)|[${WEEKDAY_LETTERS}](?:요일|욜)|(?:\\d{2,4}년_)?(?:\\d{1,2}월_)?\\d{1,2}일`
+const ENGLISH_DATE = `(?:today|tomorrow|(?:this|next) (?:week|month|year)|weekend|${WEEKDAY}|${MONTH} ${DAY}(?:[-–]\\d{1,2})?|${DAY} ${MONTH})(?![a-z])`
+const DATE = `(?:${KOREAN_DATE}|${ENGLISH_DATE}|\\d{4}[./-]_\\d{1,2}[./-]_\\d{1,2}\\.?)`
+const [IN_YEAR, IN_MONTH] = ['(?:0?[1-9]|1[0-2])', '(?:0?[1-9]|[12]\\d|3[01])']
+/** Digits that are a date only where one is expected: 12/30, 30/12/2026, 12. 30. and "the 5th". */
+const DIGITS = `(?:${IN_YEAR}[/.]_${IN_MONTH}|${IN_MONTH}[/.]${IN_YEAR})(?:[/.]\\d{2,4}|\\.)?|the ${DAY}`
+const PARTICLE = `까지|부터|에|날|,|_\\([${WEEKDAY_LETTERS}](?:요일)?\\)`
+
+const changesDate = new RegExp(
+  spaced(
+    `(?<!\\S)(?:${PREPOSITION}|last|past|지난|저번|다다음_주|(?:이번|다음|다다음|지난)_달|올해|내년|\\d{2,4}년|\\d{1,2}월)_$`,
+  ),
+  'i',
+)
+const joinsBefore = new RegExp(
+  spaced(
+    `(?<!\\S)(?:${DATE}|${DIGITS})(?:_[~\\-–—,·&]| (?:to|and|or|through)|부터|에서|이?나|과|와|이?랑|하고)_$`,
+  ),
+  'i',
+)
+const joinsAfter = new RegExp(
+  spaced(
+    `^(?:_[~\\-–—,·&]_| (?:to|and|or|through) )${DATE}|^ (?:${MONTH} ${DAY}|${DAY} ${MONTH})(?!\\S)|^ (?:까지|부터|이후|이전)(?!\\S)`,
+  ),
+  'i',
+)
+const beginsWithDate = new RegExp(spaced(`^${DATE}(?:${PARTICLE})?(?!\\S)`), 'i')
+const endsInDate = new RegExp(spaced(`(?<!\\S)(?:${DATE}|${DIGITS})(?:${PARTICLE})?$`), 'i')
