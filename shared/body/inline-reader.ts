@@ -37,6 +37,7 @@ export const parseInlineLine = (line: string): readonly TextNode[] => new Inline
 export class InlineReader {
   #known = new Map<string, readonly TextNode[]>()
   #unparsed = new Set<string>()
+  #refusing = new Set<string>()
   readonly #budget: BodyBudget
 
   constructor(body?: { hasEnvelope: boolean }) {
@@ -52,6 +53,11 @@ export class InlineReader {
   /** Whether a line that was read became plain text because of a budget. */
   skipped(line: string): boolean {
     return this.#unparsed.has(line)
+  }
+
+  /** Whether a line that was read has a link whose address was refused. */
+  refusedLink(line: string): boolean {
+    return this.#refusing.has(line)
   }
 
   /** Reads lines that will be needed together, which takes less time than one by one. */
@@ -78,8 +84,10 @@ export class InlineReader {
 
   #parse(lines: readonly string[], cost: number): void {
     this.#budget.spend(cost)
-    for (const [index, runs] of readPieces(lines).map(toNodes).entries()) {
+    for (const [index, pieces] of readPieces(lines).entries()) {
+      const runs = toNodes(pieces)
       this.#known.set(lines[index]!, runs)
+      if (pieces.some(piece => piece.isRefused)) this.#refusing.add(lines[index]!)
       this.#budget.earn(lines[index]!, runs)
     }
   }
@@ -103,6 +111,8 @@ interface Piece {
   readonly text: string
   /** The "==" of a highlight, as long as it has no partner. */
   readonly isMarker?: boolean
+  /** The brackets or the address of a link whose address was refused: it stays as it was written. */
+  isRefused?: boolean
   marks: readonly Mark[]
   readonly at: number
   from: number
@@ -181,10 +191,17 @@ class MarkedLine {
     } else if (node.type === 'inlineCode') {
       this.#pushCode(node.value, start)
     } else if ('children' in node) {
-      const inside = [...marks, ...this.#markOf(node)]
-      for (const child of node.children) this.#walk(child, inside)
+      const added = this.#markOf(node)
+      const isRefused = node.type === 'link' && !added.length
+      let at = start
+      for (const child of node.children) {
+        if (isRefused) this.#pushSource(at, startOf(child) - this.#base, marks, isRefused)
+        this.#walk(child, [...marks, ...added])
+        at = endOf(child) - this.#base
+      }
+      if (isRefused) this.#pushSource(at, end, marks, isRefused)
     } else {
-      for (let index = start; index < end; index++) this.#push(this.text[index]!, marks, index)
+      this.#pushSource(start, end, marks)
     }
     if (this.#pieces.length === first) return
     // Delimiters belong to the first and the last character between them.
@@ -198,6 +215,13 @@ class MarkedLine {
     if (node.type === 'emphasis') return [{ type: 'italic' }]
     const href = node.type === 'link' ? safeHref(node.url.replaceAll(this.#placeholder, '==')) : null
     return href === null ? [] : [{ type: 'link', attrs: { href } }]
+  }
+
+  #pushSource(start: number, end: number, marks: readonly Mark[], isRefused = false): void {
+    for (let index = start; index < end; index++) {
+      this.#push(this.text[index]!, marks, index)
+      this.#pieces.at(-1)!.isRefused = isRefused
+    }
   }
 
   #pushText(value: string, start: number, end: number, marks: readonly Mark[]): void {

@@ -69,7 +69,8 @@ function inlineLine(nodes: readonly TextNode[], reader: InlineReader): string {
   const read = reader.read(minimal)
   // The reader takes this line as plain text, so escapes would show as backslashes.
   if (reader.skipped(minimal)) return minimal
-  const same = sameNodes(read, nodes) || looseKey(read) === looseKey(nodes)
+  // Earlier versions lose the brackets and the address of a refused link, so these are escaped.
+  const same = !reader.refusedLink(minimal) && (sameNodes(read, nodes) || looseKey(read) === looseKey(nodes))
   return same ? minimal : inlineMarkdown(nodes, 1)
 }
 

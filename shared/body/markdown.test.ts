@@ -78,6 +78,7 @@ describe('writing a line', () => {
     ['*a*', '\\*a\\*'],
     ['a*b', 'a*b'],
     ['www.a.com/x_y', 'www.a.com/x\\_y'],
+    ['[a](b)', '\\[a\\](b)'],
   ])('keeps the text %s from being read as markup', (words, written) => {
     expect(line(text(words))).toBe(written)
   })
@@ -117,7 +118,8 @@ describe('reading lines', () => {
     ['==a **b**==', [text('a ', highlight('yellow')), text('b', bold, highlight('yellow'))]],
     ['== a== b === c \\==d==', [text('== a== b === c ==d==')]],
     ['`==a` ==b==', [text('==a', code), text(' '), text('b', highlight('yellow'))]],
-    ['[a](ftp://x) &amp; <b> c\\', [text('a &amp; <b> c\\')]],
+    ['[a](ftp://x) &amp; <b> c\\', [text('[a](ftp://x) &amp; <b> c\\')]],
+    ['[**공지**](필독) [](x) <ftp:y>', [text('['), text('공지', bold), text('](필독) [](x) <ftp:y>')]],
     ['![a](https://b.com/x)', [text('![a](https://b.com/x)')]],
     ['www\\.a.com me\\@b.com', [text('www.a.com me@b.com')]],
     ['a [b c](https://d.com "e f") g', [text('a '), text('b c', link('https://d.com')), text(' g')]],
