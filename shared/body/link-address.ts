@@ -2,7 +2,7 @@
 declare const URL: { parse(text: string): { readonly protocol: string; readonly host: string } | null }
 
 const LINK_PROTOCOLS = ['http:', 'https:', 'mailto:']
-const LONGEST_ADDRESS = 2048
+export const LONGEST_ADDRESS = 2048
 
 /** The address unchanged when a body may link to it, else null. */
 export function safeHref(value: unknown): string | null {
