@@ -31,7 +31,7 @@ export interface VeskCardDeps {
   legacy(workspaceId: string): Promise<BoardLayout | null>
 }
 
-export type CardNoteInput = Pick<ItemInput, 'title' | 'body' | 'noteCategory'>
+export type CardNoteInput = Pick<ItemInput, 'title' | 'body' | 'doc' | 'noteCategory'>
 
 /** Set once the cards of the user's other devices have first been downloaded to this profile. */
 export const CARDS_SNAPSHOT_KEY = 'sync:vesk-cards:v1'
@@ -122,11 +122,11 @@ export class VeskCardService {
   createNote(workspaceId: string, input: CardNoteInput): Promise<{ item: Item; cards: VeskCard[] }> {
     return this.deps.db.transaction(async () => {
       await this.prepare(workspaceId)
-      const { title, body = null, noteCategory } = input ?? {}
+      const { title, body = null, doc, noteCategory } = input ?? {}
       if (typeof title !== 'string' || (body !== null && typeof body !== 'string')) {
         throw refusal('checkTheNoteContent')
       }
-      const item = await this.deps.items.create({ title, body, noteCategory, workspaceId, kind: 'note' })
+      const item = await this.deps.items.create({ title, body, doc, noteCategory, workspaceId, kind: 'note' })
       await this.append(workspaceId, 'note', item.id)
       return { item, cards: (await this.board(workspaceId)).cards }
     })

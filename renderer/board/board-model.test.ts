@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
 import { NoteViewService, TaskViewService } from '#main/views/saved-view-service.ts'
+import { plainBody } from '#shared/body/plain-text.ts'
 import { settle } from '#tests/support/items-model.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import type { Catalog } from '../catalog/catalog.ts'
@@ -202,11 +203,12 @@ test('only one add field is open at a time: opening another one saves its text',
   composer.type('차례 정하기')
   await composer.open('note')
   expect([board.state.adding?.kind, tasks(board)]).toEqual(['note', ['차례 정하기']])
-  composer.type('별색은 쪽빛')
+  composer.type('별색은 *쪽빛*\n3. 9. 인쇄')
   const [first, second] = await Promise.all([composer.submit(), composer.submit()])
   expect([first, second, board.state.adding]).toEqual([true, true, null])
   const [, note] = cards(board)
   expect([cards(board).length, board.state.reveal]).toEqual([2, note])
+  expect(board.state.items.map(plainBody)).toContain('별색은 *쪽빛*\n3. 9. 인쇄')
 
   await composer.open('section')
   composer.type('교정')

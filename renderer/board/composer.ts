@@ -1,3 +1,5 @@
+import { docKey } from '#shared/body/document.ts'
+import { typedDoc } from '#shared/body/typed-text.ts'
 import { t } from '#shared/language/translate.ts'
 import { cardKey } from '#shared/records/vesk-card.ts'
 import { LineQueue } from '../ui/line-queue.ts'
@@ -141,18 +143,19 @@ export class Composer {
     const board = this.#board
     const { workspaceId, deleted } = board.host
     const { items, veskCards } = board.deps.api
+    const note = () => ({ title: '', doc: docKey(typedDoc(text)) })
     if (kind === 'section') {
       if (deleted) throw new Error(t('veskBoard.veskUnavailable'))
       const section = await items.createSection(workspaceId, text)
       board.reveal(cardKey('section', section.id))
     } else if (kind === 'note' && !deleted) {
-      const { item, cards } = await veskCards.createNote(workspaceId, { title: '', body: text })
+      const { item, cards } = await veskCards.createNote(workspaceId, note())
       board.acceptCards(cards, { items: [...board.state.items.filter(({ id }) => id !== item.id), item] })
       board.reveal(cardKey('note', item.id))
     } else {
       // If the vesk was deleted, the new item has none.
       const place = { workspaceId: deleted ? null : workspaceId, kind }
-      if (kind === 'note') await items.create({ ...place, title: '', body: text })
+      if (kind === 'note') await items.create({ ...place, ...note() })
       else await items.create({ ...place, title: text, body: null, sectionId: deleted ? null : sectionId })
     }
   }

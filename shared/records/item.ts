@@ -132,6 +132,8 @@ export interface ItemInput {
   kind?: ItemKind
   /** Markdown. */
   body?: string | null
+  /** The body as a doc key, in place of markdown. */
+  doc?: string
   noteCategory?: NoteCategory | null
   workspaceId?: string | null
   sectionId?: string | null
