@@ -6,6 +6,7 @@ import { BodyToolbar } from './BodyToolbar.tsx'
 import {
   editorKey,
   linkAt,
+  linkBefore,
   type SelectedPassage,
   selectionInCopy,
   showContent,
@@ -112,7 +113,7 @@ export function BodyEditor({
   )
 
   function openLinkField() {
-    setLink(editor.getAttributes('link').href ?? '')
+    setLink(editor.getAttributes('link').href ?? linkBefore(editor) ?? '')
     setLinkOpenings(linkOpenings + 1)
   }
 

@@ -3,6 +3,7 @@ import { useEditorState } from '@tiptap/react'
 import { type ReactNode, type RefObject, useState } from 'react'
 import { HIGHLIGHT_COLORS, type HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
+import { linkBefore } from './content.ts'
 import { LinkField } from './LinkField.tsx'
 
 export const COLOR_LABEL = {
@@ -40,7 +41,7 @@ export function BodyToolbar({
       bold: editor.isActive('bold'),
       italic: editor.isActive('italic'),
       code: editor.isActive('code'),
-      link: editor.isActive('link'),
+      link: editor.isActive('link') || linkBefore(editor) !== undefined,
       highlight: editor.isActive('highlight'),
       color: HIGHLIGHT_COLORS.find(color => editor.isActive('highlight', { color })),
     }),

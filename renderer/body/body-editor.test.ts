@@ -151,6 +151,38 @@ describe('typing', () => {
     await open()
     await type('www.a.com ftp://b.com me@c.com ')
     expect(await written()).toBe('[www.a.com](https://www.a.com) ftp://b.com me@c.com')
+    await open()
+    await type('README.md와 자료.zip it.So ')
+    expect(await written()).toBe('README.md와 자료.zip it.So')
+  })
+
+  it('links neither the particle behind an address nor what is typed behind a link', async () => {
+    await open()
+    await type('https://a.com/b를 보기')
+    expect(await written()).toBe('[https://a.com/b](https://a.com/b)를 보기')
+    await open()
+    await type('https://a.com을')
+    await press('Enter')
+    await paste('https://b.com/c', 'text/plain')
+    await compose('ㄹ', '르', '를')
+    await type(' 보기')
+    expect(await written()).toBe(
+      '[https://a.com](https://a.com)을\n[https://b.com/c](https://b.com/c)를 보기',
+    )
+  })
+
+  it('completes the link of an address that is continued', async () => {
+    await open()
+    await type('see https://a.com/b ')
+    await press('Backspace')
+    await type('/c, ')
+    expect(await written()).toBe('see https://a.com/b/c,')
+  })
+
+  it('links no address because the text behind it is deleted', async () => {
+    await open('b.com x')
+    await press('Backspace')
+    expect(await written()).toBe('b.com')
   })
 
   it('refuses a ninth list level, and shows so until the next change', async () => {
@@ -279,6 +311,12 @@ describe('pasted, dropped or changed content', () => {
     ['with its empty lines', 'a', 'b\n\nc www.d.com', 'ab\n\nc [www.d.com](https://www.d.com)'],
     ['with all its signs', '', '2 * 3 * 4 == a == b', '2 * 3 * 4 == a == b'],
     ['with its initials', '', 'J. Kim', 'J. Kim'],
+    [
+      'with its file names',
+      '',
+      'README.md, https://d.com/e로',
+      'README.md, [https://d.com/e](https://d.com/e)로',
+    ],
     ['as items of the list it lands in', '- a', 'b\n\nc\n', '- ab\n- c'],
   ])('from plain text is inserted %s', async (_, before, text, after) => {
     await open(before)

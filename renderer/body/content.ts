@@ -115,7 +115,14 @@ export function located(editor: Editor, position: number): { path: number[]; off
 
 /** The address of the link at, or right after, a position. */
 export const linkAt = (view: EditorView, position: number): string | undefined =>
-  view.state.doc.nodeAt(position)?.marks.find(mark => mark.type.name === 'link')?.attrs.href
+  hrefOf(view.state.doc.nodeAt(position))
+
+/** The address of a link that ends at the caret. What is typed there isn't part of it. */
+export const linkBefore = ({ state: { selection } }: Editor): string | undefined =>
+  selection.empty ? hrefOf(selection.$from.nodeBefore) : undefined
+
+const hrefOf = (node: Node | null): string | undefined =>
+  node?.marks.find(mark => mark.type.name === 'link')?.attrs.href
 
 /** The complete address for a typed one, or null if it is invalid. */
 export function linkAddress(typed: string): string | null {

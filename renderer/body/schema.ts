@@ -1,13 +1,15 @@
-import { type Extensions, wrappingInputRule } from '@tiptap/core'
+import { type Extensions, markPasteRule, wrappingInputRule } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Link } from '@tiptap/extension-link'
 import { ListItem, OrderedList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
 import { colorOf } from '#shared/body/document.ts'
+import { findAddresses } from '#shared/body/find-addresses.ts'
 import { safeHref } from '#shared/body/link-address.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
+import { linkTyped } from './link-typed.ts'
 
 /** The editor's schema: exactly the blocks and marks of a body. */
 export const bodyExtensions = ({
@@ -45,13 +47,23 @@ const BodyLink = Link.extend({
   parseHTML: () => [
     { tag: 'a[href]', getAttrs: link => (safeHref(link.getAttribute('href')) ? null : false) },
   ],
+  addPasteRules() {
+    const find = (text: string) =>
+      findAddresses(text).map(({ start, text, href }) => ({ index: start, text, data: { href } }))
+    return [markPasteRule({ find, type: this.type, getAttributes: ({ data }) => data })]
+  },
+  addProseMirrorPlugins() {
+    return [linkTyped(this.type), ...(this.parent?.() ?? [])]
+  },
 }).configure({
   HTMLAttributes: { rel: 'noopener noreferrer', target: null },
   openOnClick: false,
+  // Its rule would take in Korean particles, and link file names. Without it, text typed behind a link isn't linked.
+  autolink: false,
   defaultProtocol: 'https',
   isAllowedUri: mayLink,
-  // The only check for an address pasted over a selection.
-  shouldAutoLink: address => mayLink(address) && Link.options.shouldAutoLink(address),
+  // Asked for an address pasted over a selection.
+  shouldAutoLink: address => findAddresses(address)[0]?.text === address,
 })
 
 /** A typed number starts a list, unless it is the year of a Korean date such as 2026. 3. 9. */
