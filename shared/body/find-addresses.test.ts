@@ -32,7 +32,7 @@ it.each([
   '‹https://medium.com/@kim/a-b_c~d› ‹https://user@bitbucket.org/a.git›',
   '‹www.naver.com›에 있음, 사이트‹www.a.kr›',
   '‹naver.com›에서 찾기, ‹Naver.com/a›로',
-  '예약: ‹booking.example.co.kr/room/3›',
+  '예약: ‹booking.example.co.kr/room/3›, ‹abc.net.au›',
   '‹naver.me/xYz12›, ‹youtu.be/abc›로 공유',
   '메일:‹me.too+a@example.co.kr›로 보내기',
   '김철수‹kim@naver.com›',

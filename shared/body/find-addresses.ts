@@ -18,11 +18,11 @@ export function findAddresses(text: string): FoundAddress[] {
   })
 }
 
-/** A Korean particle right behind a host such as `naver.com` is none of its letters, but `sk텔레콤.com` is a host. */
+/** Hangul right behind the last part of a host isn't its own, as in `naver.com을`. Further in front it may be. */
 const HOST = String.raw`(?:[\p{L}\p{N}_-]+\.)*(?:한국|(?:(?![가-힣])[\p{L}\p{N}-])+)`
 const REST = String.raw`(?::\d+)?(?:[/?#][^\s<>"]*)?`
 /** Without a scheme or “www.”, only these endings make a host: others are also files (`README.md`) or words (`it.So`). */
-const PLAIN_HOST = String.raw`(?:[A-Za-z\d-]+\.)+(?:(?:com|net|org|edu|gov|kr|jp|uk|de|fr|eu)(?![\w@-]|\.\w)|(?:io|me|so|ly|be|gl|gle|to|co|do)(?=/\w))`
+const PLAIN_HOST = String.raw`(?:[A-Za-z\d-]+\.)+(?:(?:com|net|org|edu|gov|kr|jp|cn|tw|uk|au|nz|ca|de|fr|eu)(?![\w@-]|\.\w)|(?:io|me|so|ly|be|gl|gle|to|co|do)(?=/\w))`
 const ADDRESS = new RegExp(
   [
     String.raw`(?<scheme>[Hh][Tt][Tt][Pp][Ss]?://)(?:[\w.%:~-]+@)?${HOST}${REST}`,
