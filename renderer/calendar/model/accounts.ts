@@ -26,10 +26,7 @@ export class Accounts {
         await model.host.onCalendarChanged()
         return
       }
-      const account = await schedule.connectAccount(id)
-      const added = (await schedule.calendars(account.id)).filter(source => source.selected)
-      const { selected } = model.state
-      if (selected) model.set({ selected: [...new Set([...selected, ...added.map(source => source.id)])] })
+      await schedule.connectAccount(id)
     })
   }
 

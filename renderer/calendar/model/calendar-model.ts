@@ -249,20 +249,21 @@ export class CalendarModel {
 
   /** Shows or hides a calendar. During a search, only for the search. */
   showCalendar(id: string, shown: boolean): void {
+    const { searching, selected } = this.state
     const others = shownCalendars(this.state).filter(other => other !== id)
-    const calendars = shown ? [...others, id] : others
-    this.set(this.state.searching ? { searchCalendars: calendars } : { selected: calendars })
+    if (searching) this.set({ searchCalendars: shown ? [...others, id] : others })
+    else this.set({ selected: { ...selected, [id]: shown } })
   }
 
   /** Shows the calendar of a new entry, which would otherwise seem lost. */
   revealCalendar(id: string): void {
-    const { tasksOnly, showTasks } = this.state
+    const { tasksOnly, showTasks, selected } = this.state
     if (id === TASK_CALENDAR) {
       this.set({ showTasks: showTasks || !tasksOnly })
       return
     }
     const shown = shownCalendars({ ...this.state, searching: false })
-    this.set({ tasksOnly: false, ...(!shown.includes(id) && { selected: [...shown, id] }) })
+    this.set({ tasksOnly: false, ...(!shown.includes(id) && { selected: { ...selected, [id]: true } }) })
   }
 
   /** Resets the vesk filter if its vesk was deleted. */

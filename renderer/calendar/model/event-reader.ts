@@ -24,6 +24,7 @@ import {
   covers,
   currentEntries,
   currentRead,
+  hasEventsAccess,
   knownCalendars,
   modeOf,
   type Paging,
@@ -33,6 +34,7 @@ import {
   sourceOf,
   zoneOf,
 } from './state.ts'
+import { withoutUnlisted } from './visit-state.ts'
 
 /** The result of a run so far. */
 export interface ReadResult extends Listing {
@@ -200,6 +202,9 @@ export class EventReader {
     try {
       const listing = await this.#list(run)
       if (!listing) return
+      if (isEmpty(listing.errors) && hasEventsAccess(listing.accounts)) {
+        this.#model.set({ selected: withoutUnlisted(this.#model.state.selected, listing.sources) })
+      }
       const ticked = shownCalendars(state, listing.sources)
       const chosen = chooseCalendars(listing, ticked)
       const paging = { context: readContext(state), tokens: {}, counts: {} }

@@ -5,7 +5,15 @@ import { UNTITLED_EVENT } from '#shared/records/calendar.ts'
 import { account, calendarWorld, event, march, settle, source, TODAY } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
 import { CACHE_KEY } from './snapshot.ts'
-import { calendarWritable, canCreate, covers, currentRead, isKnown, offersConnection } from './state.ts'
+import {
+  calendarWritable,
+  canCreate,
+  covers,
+  currentRead,
+  isKnown,
+  offersConnection,
+  shownCalendars,
+} from './state.ts'
 
 const mayTimes = { start: '2026-05-12T09:00:00Z', end: '2026-05-12T10:00:00Z' }
 const inMay = event('may', mayTimes)
@@ -277,7 +285,8 @@ test('going back does not show calendars and tasks that were hidden since', asyn
   model.showCalendar('team', false)
   model.set({ showTasks: false, date: '2026-04-01' })
   await goBackTo({ ...before, memory: new Map(before.memory) })
-  expect(model.state).toMatchObject({ selected: ['own'], showTasks: false })
+  expect(model.state.showTasks).toBe(false)
+  expect(shownCalendars(model.state)).toEqual(['own'])
 })
 
 test('a calendar in two accounts is read once, from the account that can write to it, and stays offline', async () => {
@@ -344,20 +353,44 @@ test('connecting is offered to a user without a connection, not to one who is of
   expect(offersConnection(model.state)).toBe(true)
 })
 
-test('the selection of calendars is stored only once the user changes it; those of a new account are added', async () => {
-  const { open, stored, world } = calendarWorld({
-    sources: [source('own'), source('sport', { selected: false })],
+test.each([
+  ['just now', null],
+  // Earlier versions stored the shown calendars.
+  ['in an earlier version', '["own","sport"]'],
+])(
+  'calendars that the user showed or hid %s stay so; a later one is shown if Google shows it',
+  async (_, list) => {
+    const { open, stored, world } = calendarWorld({
+      sources: [source('own'), source('sport', { selected: false }), source('hidden')],
+    })
+    if (list) stored.set('orvanel.calendarSelection', list)
+    const { model } = await open()
+    if (!list) {
+      expect(stored.has('orvanel.calendarSelection')).toBe(false)
+      model.showCalendar('sport', true)
+      model.showCalendar('hidden', false)
+    }
+    world.sources.push(source('later', { kind: 'ledger' }), source('foreign', { selected: false }))
+    world.accounts.push(account('work'))
+    world.sources.push(source('office', { accountId: 'work' }))
+    await model.accounts.connect()
+    await settle()
+    expect(shownCalendars(model.state)).toEqual(['own', 'sport', 'later', 'office'])
+    expect(shownCalendars((await open()).model.state)).toEqual(['own', 'sport', 'later', 'office'])
+  },
+)
+
+test('calendars hidden in an earlier version stay hidden when their account can be read only later', async () => {
+  const { open, stored, refuse } = calendarWorld({
+    accounts: [account('primary'), account('work')],
+    sources: [source('own'), source('office', { accountId: 'work' })],
   })
+  stored.set('orvanel.calendarSelection', '["own"]')
+  refuse('calendars', 'offline', 'work')
   const { model } = await open()
-  expect(stored.has('orvanel.calendarSelection')).toBe(false)
-  model.showCalendar('sport', true)
-  world.accounts.push(account('work'))
-  world.sources.push(
-    source('office', { accountId: 'work' }),
-    source('team', { accountId: 'work', selected: false }),
-  )
-  await model.accounts.connect()
-  expect((await open()).model.state.selected).toEqual(['own', 'sport', 'office'])
+  model.refresh()
+  await settle()
+  expect([model.state.sources.length, shownCalendars(model.state)]).toEqual([2, ['own']])
 })
 
 test('while an account is removed, no read runs and the page can’t be left; then its events disappear at once', async () => {

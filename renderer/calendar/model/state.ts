@@ -14,7 +14,7 @@ import type { DayRange } from '../entries/days.ts'
 import { accountOf } from '../entries/labels.ts'
 import type { EditorState } from './editor-form.ts'
 import type { CalendarSnapshot } from './snapshot.ts'
-import type { VisitState } from './visit-state.ts'
+import { isSelected, type VisitState } from './visit-state.ts'
 
 /** The displayed events, and the context for which they were read. */
 export interface ShownRead {
@@ -213,8 +213,8 @@ export function searchInput(state: CalendarState): ScheduleSearchInput | null {
 }
 
 export function shownCalendars(state: CalendarState, sources = state.sources): string[] {
-  const chosen = (state.searching ? state.searchCalendars : null) ?? state.selected
-  return chosen ?? sources.filter(({ selected }) => selected).map(({ id }) => id)
+  const searched = state.searching ? state.searchCalendars : null
+  return searched ?? sources.filter(source => isSelected(state.selected, source)).map(({ id }) => id)
 }
 
 export const sourceOf = (sources: CalendarSource[], calendarId: string): CalendarSource | undefined =>

@@ -1,4 +1,5 @@
-import { parseJson } from '#shared/records/reading.ts'
+import type { CalendarSource } from '#shared/records/calendar.ts'
+import { isRecord, isText, parseJson } from '#shared/records/reading.ts'
 import { remember, remembered } from '../../view/window-storage.ts'
 import type { View } from '../entries/days.ts'
 
@@ -21,14 +22,16 @@ export interface SearchRequest {
   end?: string
 }
 
+/** The calendars that the user has shown or hidden, by their ids. All others follow Google's own selection. */
+export type Selection = Record<string, boolean>
+
 /** The page's state that going back restores, except for which calendars and tasks are hidden. */
 export interface VisitState {
   date: string
   view: View
   /** The grid cell in the tab order: `day:half hour` in the time grid, a day in the month grid. */
   focusedSlot: string | null
-  /** The calendars chosen for display; null follows Google's own selection. */
-  selected: string[] | null
+  selected: Selection
 
   showTasks: boolean
   tasksOpen: boolean
@@ -52,6 +55,8 @@ export interface VisitState {
 }
 
 const SELECTION_KEY = 'orvanel.calendarSelection'
+/** Stands for the calendars missing from a stored list, which named the shown ones. No calendar has this id. */
+const UNLISTED = ''
 const PREFIX = 'calendar.'
 const WEEK_WIDTH = 1000
 
@@ -105,9 +110,22 @@ export function writeVisitState(
   Object.assign(memory, { date, view, showTasks, tasksOpen, taskWhere, tasksOnly })
 }
 
-export const storeSelection = (selected: string[]): void => remember(SELECTION_KEY, JSON.stringify(selected))
+export const storeSelection = (selected: Selection): void => remember(SELECTION_KEY, JSON.stringify(selected))
 
-function readSelection(): string[] | null {
+/** Earlier versions stored a list of the shown calendars. */
+function readSelection(): Selection {
   const stored = parseJson(remembered(SELECTION_KEY) ?? '')
-  return Array.isArray(stored) && stored.every(id => typeof id === 'string') ? stored : null
+  if (Array.isArray(stored) && stored.every(isText)) {
+    return { ...Object.fromEntries(stored.map(id => [id, true])), [UNLISTED]: false }
+  }
+  return isRecord(stored) ? (stored as Selection) : {}
+}
+
+export const isSelected = (selected: Selection, source: CalendarSource): boolean =>
+  selected[source.id] ?? selected[UNLISTED] ?? source.selected
+
+/** Keeps the calendars hidden that an earlier version's list didn't name, but not those that are added from now on. */
+export function withoutUnlisted(selected: Selection, sources: CalendarSource[]): Selection {
+  if (!(UNLISTED in selected)) return selected
+  return Object.fromEntries(sources.map(source => [source.id, isSelected(selected, source)]))
 }

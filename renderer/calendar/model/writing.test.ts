@@ -8,7 +8,7 @@ import { moveEntry } from '../entries/entry.ts'
 import { placeTask } from '../gestures/placement.ts'
 import { isEditorReadOnly } from './editor.ts'
 import { canMove } from './move-queue.ts'
-import { canCreate, isKnown, isWriting } from './state.ts'
+import { canCreate, isKnown, isWriting, shownCalendars } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 async function opened(contents?: Parameters<typeof calendarWorld>[0]) {
@@ -516,7 +516,7 @@ test.each([
     expect([titles()[0], isKnown(model.state, { first: TODAY, end: TODAY })]).toEqual(['a', true])
     await answer()
     await saving
-    expect([titles(), model.state.selected]).toEqual([['a'], ['own', 'other']])
+    expect([titles(), shownCalendars(model.state)]).toEqual([['a'], ['own', 'other']])
   },
 )
 
