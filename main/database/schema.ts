@@ -130,7 +130,7 @@ CREATE TABLE IF NOT EXISTS calendar_sync (
 );
 CREATE INDEX IF NOT EXISTS calendar_sync_status ON calendar_sync (status);
 
--- Sessions that another device deleted while this device still had a calendar event for them; never uploaded.
+-- Deleted sessions that may still have a calendar event, written by this device or by another one; never uploaded.
 CREATE TABLE IF NOT EXISTS stray_events (
   session_id TEXT PRIMARY KEY,
   calendar_event_id TEXT

@@ -73,11 +73,18 @@ export class SqliteSyncRepo {
     )
   }
 
-  /** Events of sessions that another device has deleted for good. Without an event id, there may still be an event. */
+  /** Events of sessions that were deleted for good. Without an event id, there may still be an event. */
   listStray(): Promise<Pick<CalendarSyncState, 'sessionId' | 'calendarEventId'>[]> {
     return this.db.getAll(
       'SELECT session_id AS sessionId, calendar_event_id AS calendarEventId FROM stray_events',
     )
+  }
+
+  /** Marks a session whose event, if there is one, isn't known to this device. */
+  addStray(sessionId: string): Promise<void> {
+    return this.db.execute('INSERT INTO stray_events (session_id) VALUES (?) ON CONFLICT DO NOTHING', [
+      sessionId,
+    ])
   }
 
   dropStray(sessionId: string): Promise<void> {

@@ -8,6 +8,7 @@ import { mustGetRecord, owedEvent } from './session-record.ts'
 import type { SqliteSessionRepo } from './session-repository.ts'
 
 interface TrashDeps {
+  here: { deviceId: string }
   sessions: SqliteSessionRepo
   sync: SqliteSyncRepo
   clock: Clock
@@ -53,12 +54,12 @@ export function restore(deps: TrashDeps, sessionId: string): Promise<Session> {
 export function purge(deps: TrashDeps, sessionId: string): Promise<void> {
   const { sessions, sync, transaction } = deps
   return transaction(async () => {
-    await mustGetRecord(sessions, sessionId, 'discarded')
+    const session = await mustGetRecord(sessions, sessionId, 'discarded')
     // The ledger row is deleted with the session, and it alone knows which event is still to be deleted.
     if ((await sync.get(sessionId))?.deleteOwed) {
       throw refusal('sessionEventLeaving')
     }
-    await sessions.remove(sessionId)
+    await erase(deps, session)
   })
 }
 
@@ -70,9 +71,15 @@ export function purgeExpired(deps: TrashDeps, start: TrashStart, now: Date): Pro
     for (const session of await sessions.listTrashed()) {
       if (!isExpired(start(session.id, binnedAt(session)), now)) continue
       if ((await sync.get(session.id))?.deleteOwed) continue
-      await sessions.remove(session.id)
+      await erase(deps, session)
       purged += 1
     }
     return purged
   })
+}
+
+async function erase({ here, sessions, sync }: TrashDeps, { id, originDeviceId }: Session): Promise<void> {
+  // The device that wrote the event deletes it, but may have been off since before the session was in the trash.
+  if (originDeviceId !== here.deviceId) await sync.addStray(id)
+  await sessions.remove(id)
 }

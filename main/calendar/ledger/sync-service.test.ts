@@ -92,6 +92,36 @@ test('the event of a session that another device deleted for good is deleted', a
   expect(await app.rows('stray_events')).toEqual([])
 })
 
+test('the event of a session that this device deletes for good is deleted, although a device that is off wrote it', async () => {
+  const here = await openTestCalendar()
+  const { app, sync } = here
+  const ids: string[] = []
+  for (let i = 0; i < 30; i++) ids.push(await here.work())
+  const own = ids.pop()!
+  await sync.syncAllUnsynced()
+  await app.db.execute('DELETE FROM calendar_sync WHERE session_id <> ?', [own])
+  await app.db.execute("UPDATE sessions SET origin_device_id = 'laptop' WHERE id <> ?", [own])
+  for (const id of ids) {
+    await app.sessions.trash(id)
+    await app.sessions.purge(id)
+  }
+  // Emptying the trash delays no other change, and never takes more requests at once than other changes do.
+  await here.editLog(own, '고침')
+  here.sent()
+  expect(await sync.sweepEdits()).toBe(25)
+  expect(here.sent()).toEqual(['PATCH', ...Array(24).fill(['GET', 'DELETE']).flat()])
+  await sync.sweepEdits()
+  expect([texts(here), await app.rows('stray_events')]).toEqual([[['논문', '고침']], []])
+
+  // This device has deleted its own event before the session.
+  await app.sessions.trash(own)
+  await sync.sweepEdits()
+  await app.sessions.purge(own)
+  here.sent()
+  await sync.sweepEdits()
+  expect(here.sent()).toEqual([])
+})
+
 test('a sweep changes at most 25 events, deletions first', async () => {
   const here = await openTestCalendar()
   const ids: string[] = []

@@ -57,16 +57,17 @@ export class SyncService implements CalendarLedger {
     return states
   }
 
-  /** Answers how many events it changed. The next sweep does the rest. */
+  /** Answers how many events it changed or looked for. The next sweep does the rest. */
   sweepEdits(limit = EDITS_PER_SWEEP): Promise<number> {
     const { sync, turn = runAtOnce } = this.deps
     return this.queue.run(async () => {
       let spent = 0
       // Reads all rows, not only as many as may be changed: Google may refuse the first ones every time.
       const owed = [
-        ...(await sync.listStray()).map(event => () => this.takeDownStray(event)),
         ...(await sync.listDeleteOwed()).map(row => () => this.takeDown(row)),
         ...(await sync.listTextDirty()).map(row => () => this.rewrite(row)),
+        // Last, since emptying the trash may add hundreds.
+        ...(await sync.listStray()).map(event => () => this.takeDownStray(event)),
       ]
       for (const work of owed) {
         if (spent >= limit) break
@@ -167,13 +168,15 @@ export class SyncService implements CalendarLedger {
     })
   }
 
+  /** Counts even if there is no event any more, since that takes a request as well. */
   private async takeDownStray(event: LedgerEvent): Promise<number> {
     const { sessions, sync } = this.deps
     // The session may have been restored meanwhile.
     const session = await sessions.get(event.sessionId)
-    const eventId = session?.status === 'completed' ? null : await this.deleteEvent(event)
+    const isRestored = session?.status === 'completed'
+    if (!isRestored) await this.deleteEvent(event)
     await sync.dropStray(event.sessionId)
-    return eventId ? 1 : 0
+    return isRestored ? 0 : 1
   }
 
   /** Answers the event's id, or null when there was none. */
