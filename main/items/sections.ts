@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { nextOrder } from '#main/database/next-order.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Item, ItemKind, SectionChange } from '#shared/records/item.ts'
 import type { Section } from '#shared/records/section.ts'
@@ -14,15 +15,13 @@ export async function listSections(core: ItemCore): Promise<Section[]> {
 export async function createSection(core: ItemCore, workspaceId: string, name: string): Promise<Section> {
   const clean = sectionName(name)
   await core.mustHaveVesk(workspaceId)
-  const orders = (await core.items.listSections())
-    .filter(section => section.workspaceId === workspaceId)
-    .map(section => section.sortOrder)
+  const others = (await core.items.listSections()).filter(section => section.workspaceId === workspaceId)
   const at = core.stamp()
   const section: Section = {
     id: randomUUID(),
     workspaceId,
     name: clean,
-    sortOrder: Math.max(-1, ...orders) + 1,
+    sortOrder: nextOrder(others),
     createdAt: at,
     updatedAt: at,
   }

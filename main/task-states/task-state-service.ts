@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
+import { nextOrder } from '#main/database/next-order.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { SqliteWorkspaceRepo } from '#main/vesks/workspace-repository.ts'
@@ -55,7 +56,7 @@ export class TaskStateService {
         id: randomUUID(),
         workspaceId,
         name: clean,
-        sortOrder: Math.max(-1, ...others.map(({ sortOrder }) => sortOrder)) + 1,
+        sortOrder: nextOrder(others),
         createdAt: at,
         updatedAt: at,
         deletedAt: null,

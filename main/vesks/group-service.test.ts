@@ -34,6 +34,36 @@ test('vesks are put into a group and stay when it is deleted', async () => {
   await expect(here.groups.delete(group as never)).rejects.toThrow('그룹을 확인하세요')
 })
 
+test('a new vesk, group or resource comes last, also after others were deleted', async () => {
+  const { workspaces, groups } = here
+  const vesk = await workspaces.create('논문')
+  const lists = {
+    vesks: {
+      add: (name: string) => workspaces.create(name),
+      remove: (id: string) => workspaces.delete(id),
+      names: async () => (await workspaces.list()).slice(1).map(({ name }) => name),
+    },
+    groups: {
+      add: (name: string) => groups.create(name),
+      remove: (id: string) => groups.delete(id),
+      names: async () => (await groups.list()).map(({ name }) => name),
+    },
+    resources: {
+      add: async (name: string) =>
+        (await workspaces.addResource(vesk.id, 'url', 'https://example.com', name)).resources.at(-1)!,
+      remove: (id: string) => workspaces.removeResource(vesk.id, id),
+      names: async () => (await workspaces.get(vesk.id)).resources.map(({ label }) => label),
+    },
+  }
+  for (const { add, remove, names } of Object.values(lists)) {
+    const old = [await add('하나'), await add('둘'), await add('셋')]
+    for (const { id } of old.slice(0, 2)) await remove(id)
+    here.pass(1)
+    for (const name of ['넷', '다섯', '여섯']) await add(name)
+    expect(await names()).toEqual(['셋', '넷', '다섯', '여섯'])
+  }
+})
+
 test('names have 1 to 120 characters', async () => {
   const longest = '가'.repeat(120)
   expect(await here.groups.create(` ${longest} `)).toMatchObject({ name: longest })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
+import { nextOrder } from '#main/database/next-order.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Group } from '#shared/records/group.ts'
@@ -33,7 +34,7 @@ export class GroupService {
       const group: Group = {
         id: randomUUID(),
         name: groupName(name),
-        sortOrder: (await groups.list()).length,
+        sortOrder: nextOrder(await groups.list()),
         createdAt: at,
         updatedAt: at,
       }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/clock.ts'
+import { nextOrder } from '#main/database/next-order.ts'
 import type { Transaction } from '#main/database/queryable.ts'
 import type { ResourceOpener } from '#main/openers/desktop.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
@@ -67,7 +68,7 @@ export class WorkspaceService {
       const workspace: Workspace = {
         id: randomUUID(),
         name: workspaceName(name),
-        sortOrder: (await workspaces.list()).length,
+        sortOrder: nextOrder(await workspaces.list()),
         todoLabel: null,
         doneLabel: null,
         hiddenFields: null,
@@ -120,7 +121,7 @@ export class WorkspaceService {
         kind,
         target: address,
         label: label.trim() || address,
-        sortOrder: resources.length,
+        sortOrder: nextOrder(resources),
         openOnStart: true,
         originOs: here.os,
         originDeviceId: here.deviceId,
