@@ -5,6 +5,9 @@ import { isUiLanguage, setUiLocale } from '#shared/language/locale.ts'
 import { deviceLanguage } from './device/settings.ts'
 import { currentOs } from './openers/current-os.ts'
 
+// The terminal that started the app may be closed before it. Logging then fails, which must not end the app.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
 currentOs()
 // Electron accepts only the absolute path of an existing folder.
 const userData = resolve(process.env.ORVANEL_USER_DATA || join(app.getPath('appData'), 'orvanel'))

@@ -159,6 +159,12 @@ export class App {
     return this.ended()
   }
 
+  /** Closes the terminal in which the app was started. */
+  closeTerminal(): void {
+    this.#child?.stdout?.destroy()
+    this.#child?.stderr?.destroy()
+  }
+
   /** Kills the app. */
   async kill(): Promise<void> {
     this.#child?.kill('SIGKILL')
