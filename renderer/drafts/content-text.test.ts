@@ -3,6 +3,9 @@ import { contentText } from './content-text.ts'
 
 test('the readable text of a draft, without ids and other internal fields', () => {
   const draft = {
+    kind: 'task',
+    where: 'all',
+    adding: { at: 'head', text: '우유' },
     itemId: '1f',
     title: '주간 회의',
     pinned: true,
@@ -10,6 +13,6 @@ test('the readable text of a draft, without ids and other internal fields', () =
     seen: '예전',
     updatedAt: '2026',
   }
-  expect(contentText(draft)).toBe('주간 회의\n\n자료\n\n3')
+  expect(contentText(draft)).toBe('우유\n\n주간 회의\n\n자료\n\n3')
   expect(contentText(null)).toBe('')
 })

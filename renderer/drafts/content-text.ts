@@ -1,5 +1,5 @@
-// Keys that hold bookkeeping and not the user's text: `seen` values and record ids.
-const notWords = new Set(['seen', 'theirs', 'doc', 'id', 'requestId', 'etag', 'dirty'])
+// Keys that hold bookkeeping and not the user's text: `seen` values, record ids, and where an item was to be added.
+const notWords = new Set(['seen', 'theirs', 'doc', 'id', 'etag', 'dirty', 'kind', 'where', 'at', 'view'])
 
 /** The readable text of a draft's content. */
 export function contentText(value: unknown): string {
