@@ -36,6 +36,8 @@ export interface CalendarViewProps {
   workspaces: WorkspaceView[]
   /** Increases with each change of items. The tasks are then read again. */
   itemRev: number
+  /** The running session. Its event is read once it has ended. */
+  sessionId: string | null
   /** The element into which the page renders its part of the sidebar. */
   navigationTarget: HTMLElement | null
   focus: CalendarFocus | null

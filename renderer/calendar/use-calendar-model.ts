@@ -14,7 +14,7 @@ const POLL_MS = 60_000
 
 /** Creates the page's model and connects it to the window: props, history, leave checks, draft and timers. */
 export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () => void) {
-  const { status, itemRev, workspaces, focus } = props
+  const { status, itemRev, sessionId, workspaces, focus } = props
   const navigation = useNavigation()!
   const latest = useLatest({ props, navigation, beforeNavigation })
 
@@ -62,6 +62,8 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
       unsubscribe()
     }
   }, [model])
+
+  useEffect(() => (sessionId === null ? undefined : () => model.sessionEnded(sessionId)), [model, sessionId])
 
   useLeaveCheck(model.checkLeave, { place: 'board', flush: model.canLeave })
   const editor = state.editor?.dirty ? state.editor : null

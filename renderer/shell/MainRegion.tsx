@@ -155,6 +155,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           status={state.calendarStatus}
           workspaces={workspaces}
           itemRev={itemRev}
+          sessionId={session?.id ?? null}
           navigationTarget={sidebarSlot}
           focus={state.calendarFocus}
           onFocusDone={id => {

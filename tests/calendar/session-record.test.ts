@@ -2,21 +2,27 @@ import { expect, test } from 'vitest'
 import { startWithCalendar } from '../support/account.ts'
 import { button } from '../support/items-page.ts'
 
-test('a session’s record is edited, moved to the trash and restored from its event', async () => {
+test('a session that ends beside the calendar appears there; its record is edited, moved to the trash and restored from its event', async () => {
   await using calendar = await startWithCalendar('device')
   const { app, me } = calendar
   const page = await app.window()
   const elsewhere = await app.window('capture')
-  const id = await elsewhere.evaluate(async () => {
-    const { session } = await orvanel.sessions.start((await orvanel.workspaces.create('논문')).id)
-    return (await orvanel.sessions.stop(session.id, '서론')).id
-  })
-  const logs = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).map(event => event.description)
-  await expect.poll(logs).toEqual(['서론'])
-
-  await page.bringToFront()
+  await page.evaluate(() => orvanel.workspaces.create('논문'))
+  await button(page, '논문').click()
+  await button(page, '시작').click()
+  await page.getByRole('timer').waitFor()
+  await page.keyboard.press('Meta+\\')
   await button(page, '캘린더').click()
+  const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
+  await button(page, '종료').click()
+  await page.getByRole('textbox', { name: '세션 기록' }).fill('서론')
+  await page.keyboard.press('Enter')
   const event = page.locator('.cal-week').getByRole('button', { name: /논문/ }).first()
+  // Before the page reads everything again, as it does each minute.
+  await event.waitFor({ timeout: 30_000 })
+  const logs = () => me.events(me.calendarNamed('오르바넬')?.id ?? me.email).map(event => event.description)
+  expect(logs()).toEqual(['서론'])
+
   await event.click()
   const record = page.getByRole('region', { name: '기록', exact: true })
   await record.getByText('서론').waitFor()

@@ -55,6 +55,9 @@ export interface CalendarHost {
 /** How long after restoring a session its event is back in Google. */
 const SESSION_RESTORE_MS = 1500
 
+/** When to look for the event of a session that has ended. Later, the page reads everything again anyway. */
+const SESSION_EVENT_MS = [1500, 5000, 15_000]
+
 /** How long the user waits for a write before a message says so. */
 const SLOW_WRITE_MS = 1500
 
@@ -285,6 +288,13 @@ export class CalendarModel {
       this.set({ view, date, searching: false, focusedSlot: null, arrival: {} })
       this.editor.dismiss()
     })
+  }
+
+  sessionEnded(id: string): void {
+    const look = () => {
+      if (this.#started && !this.entries.some(({ sessionId }) => sessionId === id)) this.poll()
+    }
+    for (const delay of SESSION_EVENT_MS) setTimeout(look, delay)
   }
 
   sessionUndoEnded(id: string, restored: boolean): void {

@@ -484,6 +484,24 @@ test('a day that the user selects while a task is being looked up stays selected
   expect(model.state.date).toBe('2026-03-20')
 })
 
+test('the event of a session that ends beside the page is read as soon as Google has it, and only until then', async () => {
+  const { open, asked, world } = calendarWorld()
+  const { model, titles } = await open()
+  model.sessionEnded('session')
+  const seen = []
+  for (const ms of [1500, 3500, 10_000]) {
+    vi.advanceTimersByTime(ms)
+    await settle()
+    seen.push([titles(), asked('events').length])
+    world.events = [event('work', { sessionId: 'session' })]
+  }
+  expect(seen).toEqual([
+    [[], 2],
+    [['work'], 3],
+    [['work'], 3],
+  ])
+})
+
 test('the event of a deleted session disappears at once, and is read again after an undo', async () => {
   const { open, asked } = calendarWorld({ events: [event('work', { sessionId: 'session', readOnly: true })] })
   const { model, shown, titles } = await open()
