@@ -24,7 +24,7 @@ async function open() {
     session,
     context: () => ai.resume.context(ai.vesk),
     /** Half an hour in each of two vesks. */
-    groupSession: (id: string, from: number, vesks: [string, string]) =>
+    groupSession: (id: string, from: number, vesks: [string | null, string | null]) =>
       session(id, from, {
         workspaceId: null,
         groupId: 'group',
@@ -95,6 +95,16 @@ test('the last three records include the vesk’s part of group sessions', async
     's:shared',
     'a:this-vesk',
   ])
+})
+
+test('a group session without a vesk is listed by the vesks of its group', async () => {
+  const { db, vesk, groupSession, context } = await open()
+  const listed = async () => (await context()).sessions.map(({ id, log }) => [id, log])
+  await groupSession('of the group', 100, [null, null])
+  await groupSession('of another vesk', 200, [null, 'other'])
+  expect(await listed()).toEqual([])
+  await db.execute("UPDATE workspaces SET group_id = 'group' WHERE id = ?", [vesk])
+  expect(await listed()).toEqual([['of the group', 'of the group']])
 })
 
 test('records that come back from the server with six decimals read the same', async () => {
@@ -175,7 +185,7 @@ test('sessions and items are read through indexes, however many there are', asyn
     getAll: (sql: string, params: string[]) => db.getAll(`EXPLAIN QUERY PLAN ${sql}`, params),
   } as Queryable
   const plans = JSON.stringify([
-    await recentSessions(explaining, vesk, 3),
+    await recentSessions(explaining, { id: vesk, groupId: 'group' }, 3),
     await recentItems(explaining, vesk, 11),
   ])
   expect(new Set(plans.match(/(?<=USING INDEX )\w+|SCAN (sessions|items)/g))).toEqual(

@@ -52,16 +52,19 @@ const COMPLETED = `
     FROM sessions
    WHERE status = 'completed' AND stopped_at IS NOT NULL`
 
-/** The vesk's own completed sessions and the group sessions with time in it, latest stop first. */
+/**
+ * The vesk's own completed sessions, the group sessions with time in it, and those of its group for which no vesk was
+ * chosen, latest stop first.
+ */
 export async function recentSessions(
   db: Queryable,
-  workspaceId: string,
+  vesk: { id: string; groupId: string | null },
   limit: number,
 ): Promise<RecentSession[]> {
   // If there are enough own sessions, older group sessions can't be among the latest. `instr` avoids parsing
   // the others.
   const rows = await db.getAll<RecentSession>(
-    `WITH asked (vesk) AS (VALUES (?)),
+    `WITH asked (vesk, team) AS (VALUES (?, ?)),
      own AS (
        ${COMPLETED} AND workspace_id = (SELECT vesk FROM asked)
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
@@ -69,13 +72,18 @@ export async function recentSessions(
      grouped AS (
        ${COMPLETED} AND group_id IS NOT NULL
           AND stopped_at >= (SELECT iif(count(*) = ${limit}, min(stoppedAt), '') FROM own)
-          AND CASE WHEN instr(segments, (SELECT vesk FROM asked)) AND json_valid(segments) THEN EXISTS (
-                SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
-              ) END
+          AND CASE
+                WHEN instr(segments, (SELECT vesk FROM asked)) AND json_valid(segments) THEN EXISTS (
+                  SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
+                )
+                WHEN group_id = (SELECT team FROM asked) AND json_valid(segments) THEN NOT EXISTS (
+                  SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom IS NOT NULL
+                )
+              END
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
      )
      SELECT * FROM own UNION SELECT * FROM grouped ORDER BY stoppedAt DESC, id DESC LIMIT ${limit}`,
-    [workspaceId],
+    [vesk.id, vesk.groupId],
   )
   return rows.map(row => ({
     ...row,
