@@ -149,9 +149,7 @@ export class AppWindows {
   /** Brings the main window forward, or creates one. */
   showMain(): BrowserWindow {
     if (!this.main) return this.createWindow()
-    if (this.main.isMinimized()) this.main.restore()
-    this.main.show()
-    this.main.focus()
+    this.bringForward(this.main)
     return this.main
   }
 

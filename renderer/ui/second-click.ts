@@ -19,7 +19,7 @@ export function ignoreSecondClicks(): void {
   // macOS doesn't send the page the click that brings its window forward or closes a menu, but counts it, so the next
   // one is number 2. A click is a second one only if the window has seen another there since it came forward.
   let last: SeenPress | null = null
-  let isContinued = false
+  let hasSeenFirst = false
 
   // If the first click closes a small window, the second one hits the window below, which counts it as a first click.
   let elsewhere: SeenPress | null = null
@@ -27,19 +27,19 @@ export function ignoreSecondClicks(): void {
   presses.onmessage = ({ data }: MessageEvent<Press>) => {
     elsewhere = { ...data, at: performance.now() }
   }
-  const continues = (press: Press) =>
+  const followsPressElsewhere = (press: Press) =>
     elsewhere !== null &&
     performance.now() - elsewhere.at < DOUBLE_CLICK_MS &&
     distance(press, elsewhere) <= DOUBLE_CLICK_PX
 
-  const isFirst = ({ detail }: MouseEvent) => detail === 1 || !isContinued
+  const isFirst = ({ detail }: MouseEvent) => detail === 1 || !hasSeenFirst
   /** Keys and assistive technology click with a count of 0. */
   const counts = (event: MouseEvent) => event.detail === 0 || (isFirst(event) && !startedElsewhere)
 
   function onMouseDown(press: MouseEvent) {
     if (isFirst(press)) {
       first = press.target
-      startedElsewhere = continues(press)
+      startedElsewhere = followsPressElsewhere(press)
       presses.postMessage({ screenX: press.screenX, screenY: press.screenY })
     }
     if (counts(press)) return
@@ -57,7 +57,7 @@ export function ignoreSecondClicks(): void {
   }
 
   function onPointerDown(press: PointerEvent) {
-    isContinued = last !== null && distance(press, last) < FAR_PX
+    hasSeenFirst = last !== null && distance(press, last) < FAR_PX
     last = { screenX: press.screenX, screenY: press.screenY, at: performance.now() }
     // A button that the first click has disabled sends no `mousedown`, and would still take the focus.
     if ((press.target as Element).closest('button:disabled')) press.preventDefault()

@@ -17,6 +17,7 @@ export interface SplitMarker {
   request: string
   /** The new series as it was created, as `markedContent` or, from earlier versions, as its fingerprint. */
   content: string
+  /** `content` includes the guests. Always true now, but markers of earlier versions may lack it. */
   guests: boolean
   /** The previous master's `timesKey` when the split began; earlier versions didn't write one. */
   previous?: string
