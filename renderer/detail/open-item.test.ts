@@ -5,8 +5,9 @@ import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
+import { SLOW_SAVE_MS } from '../ui/say-if-slow.ts'
 import { FIELDS, type Field, type ItemText, itemText, sameText } from './item-text.ts'
-import { DEBOUNCE_MS, OpenItem, type OpenItemHost, SLOW_SAVE_MS, unsavedInput } from './open-item.ts'
+import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
 
 let app: TestItems
 beforeEach(async () => {

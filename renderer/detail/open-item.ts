@@ -7,6 +7,7 @@ import type { Timebox } from '#shared/records/timebox.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { repeatsLater } from '../ui/reading.ts'
+import { SLOW_SAVE_MS, sayIfSlow } from '../ui/say-if-slow.ts'
 import { Store } from '../ui/store.ts'
 import { daysUntil, todayKey } from '../view/days.ts'
 import {
@@ -21,9 +22,6 @@ import {
 
 /** The delay between the last key press and saving. */
 export const DEBOUNCE_MS = 600
-
-/** How long a leave waits for a save before the detail says so. */
-export const SLOW_SAVE_MS = 500
 
 export interface OpenItemState {
   /** The item as last read or written; null before the first read. */
@@ -324,11 +322,11 @@ export class OpenItem {
 
   /** Runs `leave`, and shows meanwhile that it waits for a save, if that takes long. */
   async #awaitSaves<Result>(leave: () => Promise<Result>): Promise<Result> {
-    const slow = setTimeout(() => this.#set({ awaitingSave: true }), SLOW_SAVE_MS)
+    const done = sayIfSlow(() => this.#set({ awaitingSave: true }), SLOW_SAVE_MS)
     try {
       return await leave()
     } finally {
-      clearTimeout(slow)
+      done()
       if (this.state.get().awaitingSave) this.#set({ awaitingSave: false })
     }
   }

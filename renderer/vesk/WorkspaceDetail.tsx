@@ -11,6 +11,7 @@ import { SessionStrip } from '../session/SessionStrip.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { rendered } from '../ui/rendered.ts'
+import { SLOW_GOOGLE_SAVE_MS, sayIfSlow } from '../ui/say-if-slow.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import { useRead } from '../ui/use-read.ts'
 import { usePlanRules } from './plan-rules.ts'
@@ -18,9 +19,6 @@ import { useResourceInputs } from './resource-inputs.ts'
 import { useErrorLine } from './use-error-line.ts'
 import { VeskSettings } from './VeskSettings.tsx'
 import './vesk.css'
-
-/** How long a leave waits for a save before the page says so. A plan is saved at Google. */
-const SLOW_SAVE_MS = 1500
 
 type AddResource = typeof orvanel.workspaces.addResource
 type BindResource = typeof orvanel.workspaces.bindResource
@@ -120,9 +118,10 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     const before = latest.current.error
     if (submitting.current.size > 0) {
       const saving = t('catalog.saving')
-      const slow = setTimeout(() => setError(error => error || saving), SLOW_SAVE_MS)
+      // A plan is saved at Google.
+      const done = sayIfSlow(() => setError(error => error || saving), SLOW_GOOGLE_SAVE_MS)
       await Promise.all(submitting.current)
-      clearTimeout(slow)
+      done()
       setError(error => (error === saving ? '' : error))
       await rendered()
     }
