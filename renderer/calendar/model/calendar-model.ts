@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import type { TaskLayer as Layer, TaskLayerRequest } from '../../item-lists/item-lists.ts'
+import { SLOW_GOOGLE_SAVE_MS, sayIfSlow } from '../../ui/say-if-slow.ts'
 import { Store } from '../../ui/store.ts'
 import { isUsableDay, shiftMonth, type View } from '../entries/days.ts'
 import { TASK_CALENDAR } from '../entries/task-entry.ts'
@@ -58,9 +59,6 @@ const SESSION_RESTORE_MS = 1500
 /** When to look for the event of a session that has ended. Later, the page reads everything again anyway. */
 const SESSION_EVENT_MS = [1500, 5000, 15_000]
 
-/** How long the user waits for a write before a message says so. */
-const SLOW_WRITE_MS = 1500
-
 /**
  * The model of the calendar page: one state, and the parts that read and write it. Each part's `follow` runs once after
  * every batch of changes, and starts what the new state requires.
@@ -82,7 +80,7 @@ export class CalendarModel {
   readonly visits = new Visits(this)
 
   /** The number of actions that wait for a write to end. */
-  leaving = 0
+  waiting = 0
   readonly #composition = new Composition()
   #started = false
   #followQueued = false
@@ -189,20 +187,20 @@ export class CalendarModel {
   /** Whether the page may be left. Waits for writes in progress. */
   readonly canLeave = async (): Promise<boolean> => {
     if (!isWriting(this.state)) return this.#canLeaveNow()
-    this.leaving += 1
+    this.waiting += 1
     // The end of the write replaces this message. The reason of a failed write stays while the draft is updated.
-    const slow = setTimeout(() => {
+    const done = sayIfSlow(() => {
       if (!this.state.error) this.set({ error: t('calendarView.savingTheEvent') })
-    }, SLOW_WRITE_MS)
-    await new Promise<void>(done => {
+    }, SLOW_GOOGLE_SAVE_MS)
+    await new Promise<void>(resolve => {
       const unsubscribe = this.store.subscribe(() => {
         if (isWriting(this.state)) return
         unsubscribe()
-        done()
+        resolve()
       })
     })
-    clearTimeout(slow)
-    this.leaving -= 1
+    done()
+    this.waiting -= 1
     // The reason of a failed write stays as it is.
     return this.state.error ? this.leaveRefusal() === null : this.#canLeaveNow()
   }

@@ -53,8 +53,8 @@ export class Editor {
 
   /** Whether a new event opens during a write. Not if "next week" waits for that, since it changes the event's day. */
   #canBeginNext(): boolean {
-    const { state, leaving } = this.#model
-    return isWriting(state) && leaving === 0 && !state.editor && !state.nextEditor?.dirty
+    const { state, waiting } = this.#model
+    return isWriting(state) && waiting === 0 && !state.editor && !state.nextEditor?.dirty
   }
 
   /** The entry as it is shown now. One that was chosen while it was being created has a new id. */
