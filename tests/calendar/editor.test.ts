@@ -36,8 +36,16 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await outline.getByText('10:00 – 12:00').waitFor()
   await editor(page).getByLabel('제목').fill('편집 회의')
 
-  await editor(page).locator('summary', { hasText: '참석자 추가' }).press('Enter')
-  await editor(page).getByLabel('참석자 이메일').fill('seoyun@example.com, doyun@example.com')
+  // Typed letters go into the section that was opened. Elsewhere, M shows the month.
+  for (const [section, field, text] of [
+    ['장소 추가', '장소', 'Meeting room'],
+    ['메모', '메모', 'with minutes'],
+    ['참석자 추가', '참석자 이메일', 'seoyun@example.com, doyun@example.com'],
+  ] as const) {
+    await editor(page).locator('summary', { hasText: section }).click()
+    await focusIsOn(field)
+    await page.keyboard.type(text)
+  }
   await button(page, '추가').press('Enter')
   await focusIsOn('참석자 이메일')
   await button(page, 'doyun@example.com 참석자 삭제').press('Enter')
@@ -50,6 +58,10 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await button(page, '저장').press('Enter')
   await editor(page).getByText('시작 날짜의 요일을 반복 요일에 포함하세요').waitFor()
   await focusIsOn('저장')
+  const end = editor(page).getByLabel('종료', { exact: true })
+  await end.press('Enter')
+  await button(page, '저장').and(page.locator(':enabled')).waitFor()
+  await expect.poll(() => end.evaluate(field => field === document.activeElement)).toBe(true)
 
   await editor(page).getByLabel('목', { exact: true }).press('Space')
   await button(page, '저장').press('Enter')
@@ -57,7 +69,14 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   const me = google.account()
   await expect
     .poll(() => me.events(me.email))
-    .toMatchObject([{ summary: '편집 회의', attendees: [{ email: 'seoyun@example.com' }] }])
+    .toMatchObject([
+      {
+        summary: '편집 회의',
+        location: 'Meeting room',
+        description: 'with minutes',
+        attendees: [{ email: 'seoyun@example.com' }],
+      },
+    ])
 })
 
 test('a draft survives an expired grant and a change on another device; the links in its notes open', async () => {

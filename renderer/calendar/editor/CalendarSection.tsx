@@ -16,6 +16,7 @@ export function CalendarSection({ icon, label, expanded = false, children }: Cal
     <details
       className="cal-section"
       open={startsOpen}
+      onToggle={focusText}
       onInvalidCapture={({ currentTarget }) => {
         currentTarget.open = true
       }}
@@ -30,4 +31,10 @@ export function CalendarSection({ icon, label, expanded = false, children }: Cal
       <div className="cal-section-body">{children}</div>
     </details>
   )
+}
+
+/** Letters typed after opening a section are meant for its text field. On the summary, they would be shortcuts. */
+function focusText({ currentTarget: section }: { currentTarget: HTMLDetailsElement }): void {
+  if (!section.open || document.activeElement?.parentElement !== section) return
+  section.querySelector<HTMLElement>(':is(input:not([type]), textarea):enabled')?.focus()
 }

@@ -110,10 +110,11 @@ export class Writer {
     const { editor } = state
     if (!editor || isEditorReadOnly(state, editor)) return
     const { entry, item, calendarId, requestId } = editor
-    await this.mutate(async () => {
+    // Not async: an invalid form is refused before the fields are rendered disabled, which would blur them.
+    await this.mutate(() => {
       // Not before `busy` is set, so that what waits for the previous write also waits for this one.
       if (editor.savesNext) this.#model.set({ editor: { ...editor, savesNext: false } })
-      await this.write({ entry, item, calendarId, requestId, input: inputOf(editor) })
+      return this.write({ entry, item, calendarId, requestId, input: inputOf(editor) })
     })
   }
 
