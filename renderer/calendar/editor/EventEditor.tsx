@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { guestEmails } from '#shared/schedule/guests.ts'
-import { useVisitScroll } from '../../navigation/navigation.ts'
+import { useNavigation, useVisitScroll } from '../../navigation/navigation.ts'
 import { SessionRecordSection } from '../../session/SessionRecordSection.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { Notice } from '../../ui/Notice.tsx'
@@ -26,6 +26,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const disabled = readOnly || busy
   // After a failed save, its draft opens while the user is typing the next event's title.
   const [interrupts] = useState(state.nextEditor !== null && editor !== state.nextEditor)
+  const [restored] = useState(useNavigation()?.restoring && entry !== null)
   const answerable = canRespond(state, entry)
   const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
 
@@ -35,9 +36,11 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   useVisitScroll(scroller, 'calendar.editor')
   useKeptFocus(disabled)
   useEffect(() => {
+    // The visit remembers where the last event was scrolled to.
+    if (!restored) scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
     const first = title.current?.matches(':disabled') || interrupts ? heading : title
     first.current?.focus({ preventScroll: true })
-  }, [interrupts])
+  }, [interrupts, restored])
 
   return (
     <form
