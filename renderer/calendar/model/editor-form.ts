@@ -209,3 +209,27 @@ function readableTimes(editor: EditorState, pageZone: string) {
     return null
   }
 }
+
+/** The input to send on saving; undefined if it would change nothing, but still send a mail to the event's guests. */
+export function changedInput(editor: EditorState, pageZone: string): EventInput | undefined {
+  const { entry, dirty, scope, series } = editor
+  if (entry && !dirty) return undefined
+  const input = formInput(editor, pageZone)
+  const { guests, repeat } = input
+  // The following occurrences don't have what this one was given alone, nor its etag.
+  const isLikeFollowing = scope !== 'following' || entry?.etag === series?.master.etag
+  const isSame =
+    entry &&
+    isLikeFollowing &&
+    sameTiming(entry, input) &&
+    (['title', 'description', 'location'] as const).every(field => input[field] === entry[field]) &&
+    (!guests || guests.toSorted().join() === guestEmails(entry).toSorted().join()) &&
+    (repeat === undefined || JSON.stringify(repeat) === JSON.stringify(ruleBefore(editor, pageZone)))
+  return isSame ? undefined : input
+}
+
+/** The rule that would be saved without the user's changes to it. */
+function ruleBefore(editor: EditorState, pageZone: string): RepeatSpec | null {
+  const { repeat: _, ...form } = editor.form
+  return shownRule({ ...editor, form }, pageZone)
+}

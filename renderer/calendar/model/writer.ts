@@ -7,7 +7,7 @@ import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { CHANGED, draftAnew, isConflict, isDeleted, readCurrent, updatedDraft } from './draft-update.ts'
 import { isEditorReadOnly } from './editor.ts'
-import { type EditorState, editForm, formInput } from './editor-form.ts'
+import { changedInput, type EditorState, editForm } from './editor-form.ts'
 import { type Write, type WritePreview, zoneOf } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
@@ -25,7 +25,7 @@ export class Writer {
   }
 
   /** Runs an operation as the page's only write. Does nothing while another one runs. */
-  async mutate(operation: () => Promise<void>): Promise<void> {
+  async mutate(operation: () => Promise<void> | void): Promise<void> {
     const model = this.#model
     if (model.state.busy) return
     model.set({ busy: true, error: null })
@@ -45,7 +45,7 @@ export class Writer {
 
   readonly save = async (): Promise<void> => {
     const { editor, nextEditor } = this.#model.state
-    if (editor) await this.#writeEditor(() => formInput(editor, zoneOf(this.#model.state)))
+    if (editor) await this.#writeEditor(() => changedInput(editor, zoneOf(this.#model.state)))
     else if (nextEditor) this.#model.set({ nextEditor: { ...nextEditor, savesNext: true } })
   }
 
@@ -105,7 +105,8 @@ export class Writer {
     reader.applyEntry(id, entry)
   }
 
-  async #writeEditor(inputOf: (editor: EditorState) => Write['input']): Promise<void> {
+  /** Without an input, there is nothing to write, and the editor only closes. */
+  async #writeEditor(inputOf: () => Write['input'] | undefined): Promise<void> {
     const { state } = this.#model
     const { editor } = state
     if (!editor || isEditorReadOnly(state, editor)) return
@@ -114,7 +115,9 @@ export class Writer {
     await this.mutate(() => {
       // Not before `busy` is set, so that what waits for the previous write also waits for this one.
       if (editor.savesNext) this.#model.set({ editor: { ...editor, savesNext: false } })
-      return this.write({ entry, item, calendarId, requestId, input: inputOf(editor) })
+      const input = inputOf()
+      if (input === undefined) return this.#model.editor.dismiss()
+      return this.write({ entry, item, calendarId, requestId, input })
     })
   }
 

@@ -7,6 +7,7 @@ import { task } from '#tests/support/records.ts'
 import { moveEntry } from '../entries/entry.ts'
 import { placeTask } from '../gestures/placement.ts'
 import { isEditorReadOnly } from './editor.ts'
+import type { EventForm } from './editor-form.ts'
 import { canMove } from './move-queue.ts'
 import { canCreate, isKnown, isWriting, shownCalendars } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
@@ -139,6 +140,33 @@ test('a task dropped into the repeated hour when clocks go back lasts half an ho
   const input = placeTask(item, { kind: 'column', day: '2026-11-01', minute: 90 }, zone)
   const { taskChange } = prepareWrite({ entry: null, item, input, calendarId: '', requestId: '' }, zone)
   expect(taskChange).toEqual({ dueDate: '2026-11-01', startTime: '01:30', endTime: '02:00' })
+})
+
+test('an event or a series that was only read, or changed and changed back, is not written, so its guests get no mail', async () => {
+  const attendees = [{ email: 'doyun@example.com' }] as CalendarEntry['attendees']
+  const moment = event('moment', { end: march(12, '09:00') })
+  const events = [event('a', { attendees }), moment, ...weekly({ attendees })]
+  const { model, edit, asked } = await opened({ events })
+  const rule = { frequency: 'WEEKLY', interval: 1 } as const
+  async function save(title: string, scope: 'single' | 'all', ...changes: Partial<EventForm>[]) {
+    await edit(title)
+    if (scope === 'all') model.editor.setScope(scope)
+    for (const change of changes) model.editor.edit(change)
+    await model.writer.save()
+    await settle()
+    expect([model.state.editor, model.state.error]).toEqual([null, null])
+  }
+  await save('a', 'single')
+  await save('moment', 'single')
+  const other = { title: 'b', start: `${TODAY}T08:00`, guests: [], repeat: rule }
+  const guests = ['doyun@example.com']
+  await save('a', 'single', other, { title: 'a', start: `${TODAY}T09:00`, guests, repeat: null })
+  await save('on 12', 'all', { repeat: { ...rule, interval: 2 } }, { repeat: rule })
+  expect([asked('update'), asked('changeSeries')]).toEqual([[], []])
+
+  await save('a', 'single', { guests: [] })
+  await save('on 12', 'all', { repeat: { ...rule, interval: 2 } })
+  expect([asked('update').length, asked('changeSeries').length]).toEqual([1, 1])
 })
 
 test('an editor without changes is updated by a read; one with changes keeps them, and can be left if its event was deleted', async () => {
