@@ -173,7 +173,7 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
         const id = createdEventId(requestId)
         if (world.events.some(other => other.id === id))
           throw refusal('theExistingEventHasDifferentDetailsRefreshToReview')
-        world.events.push(event(id, { ...input, calendarId }))
+        world.events.push(event(id, { ...input, title: input.title.trim(), calendarId }))
         return world.events.at(-1)!
       }),
       update: served('update', (_, id, etag, input) => change(id, etag, input)),

@@ -62,7 +62,8 @@ export class Editor {
     const isCreated = (entry: CalendarEntry) =>
       chosen.id.startsWith(PENDING) &&
       entry.calendarId === chosen.calendarId &&
-      entry.title === chosen.title &&
+      // Google removes white space around a title.
+      entry.title.trim() === chosen.title.trim() &&
       Date.parse(entry.start) === Date.parse(chosen.start)
     const { entries } = this.#model
     return entries.find(entry => key(entry) === key(chosen)) ?? entries.find(isCreated) ?? chosen

@@ -338,10 +338,10 @@ test.each([
   const answer = hold(operation)
   if (operation === 'create') {
     await model.editor.openNew(TODAY, 600)
-    model.editor.edit({ title: 'a' })
+    model.editor.edit({ title: 'a ' })
     model.writer.save()
   } else await drag('a', 10)
-  await edit('a')
+  await edit(titles()[0]!)
   await answer()
   model.editor.edit({ start: `${TODAY}T15:00`, end: `${TODAY}T16:00` })
   await model.writer.save()
