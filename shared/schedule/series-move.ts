@@ -32,10 +32,10 @@ export function seriesMove(
   const after = clockTimes(edit, zone)
   const from = ruleDay(master, occurrence)
 
-  // The series changes by as much as the occurrence did, if the two can be compared.
+  // What the user changed gets the new value, even if the occurrence had been moved alone. The rest stays as it is.
   const alike = master.allDay === occurrence.allDay && occurrence.allDay === edit.allDay
   const day = after.day === before.day ? from : after.day
-  const start = isoDay(day).getTime() + (alike ? series.time + after.time - before.time : after.time)
+  const start = isoDay(day).getTime() + (alike && after.time === before.time ? series.time : after.time)
   const to = new Date(start).toISOString().slice(0, 10)
 
   const shifted = {

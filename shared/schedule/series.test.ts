@@ -29,15 +29,15 @@ test('changing an occurrence’s guests keeps the guests that only the series ha
   expect(guests).toEqual(['b@a.kr', 'c@a.kr', 'd@a.kr'])
 })
 
-test('the series moves and grows as much as the occurrence did, across a clock change', () => {
+test('the series gets the new times of an occurrence that had been moved alone, across a clock change', () => {
   const master = entry({ ...span('2025-03-03', '09:00', '10:00', '-05:00'), timeZone: 'America/New_York' })
   const movedAlone = entry({ ...span('2025-03-17', '10:00', '11:00', '-04:00'), title: '이번만' })
   const edit = { ...span('2025-03-17', '11:30', '13:00', '-04:00'), title: '이번만', location: '3층' }
   expect(seriesEdit(master, movedAlone, edit)).toMatchObject({
     title: '회의',
     location: '3층',
-    start: '2025-03-03T15:30:00.000Z',
-    end: '2025-03-03T17:00:00.000Z',
+    start: '2025-03-03T16:30:00.000Z',
+    end: '2025-03-03T18:00:00.000Z',
   })
 })
 

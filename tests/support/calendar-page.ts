@@ -167,7 +167,13 @@ export function calendarWorld(contents: Partial<Contents> = {}) {
       series: served('series', (_, id) => {
         const { seriesId } = world.events.find(other => other.id === id)!
         const first = world.events.find(other => other.seriesId === seriesId)!
-        return { master: { ...first, id: seriesId! }, repeat: { frequency: 'WEEKLY' as const, interval: 1 } }
+        const { start, end, originalStart = start } = first
+        const ruleEnd = Date.parse(originalStart) + Date.parse(end) - Date.parse(start)
+        const times = { start: originalStart, end: new Date(ruleEnd).toISOString() }
+        return {
+          master: { ...first, ...times, id: seriesId! },
+          repeat: { frequency: 'WEEKLY' as const, interval: 1 },
+        }
       }),
       create: served('create', (calendarId, requestId, input) => {
         const id = createdEventId(requestId)

@@ -155,7 +155,8 @@ function randomSeries(random: (sides: number) => number) {
 /** One occurrence, which may have been moved before, and the user's edit of it. */
 function randomEdit(random: (sides: number) => number, { allDay }: { allDay: boolean }, chosen: number) {
   const midnight = (at: number) => at - (at % DAY)
-  const lies = random(5) === 0 ? chosen + (random(5) - 2) * DAY : chosen
+  const shift = (random(5) - 2) * DAY + (allDay ? 0 : (random(5) - 2) * HOUR)
+  const lies = random(5) === 0 ? chosen + shift : chosen
   const days = random(3) === 0 ? 0 : random(19) - 9
   const converts = random(6) === 0
   const hours = allDay || converts || random(2) ? 0 : random(7) - 3
@@ -166,8 +167,9 @@ function randomEdit(random: (sides: number) => number, { allDay }: { allDay: boo
     target,
     allDay: allDay !== converts,
     entire: random(2) === 0,
-    /** The new start of the series' occurrence: if the user didn't change the day, it stays on its own. */
-    goal: (days === 0 ? midnight(chosen) : midnight(target)) + time,
+    /** The new start of the series' occurrence: a day or time that the user didn't change stays its own. */
+    goal:
+      (days === 0 ? midnight(chosen) : midnight(target)) + (converts || hours !== 0 ? time : chosen % DAY),
   }
 }
 

@@ -258,13 +258,28 @@ test('a new rule for "all", given on a moved occurrence, doesn’t write that on
 
 test.each([
   ['another day', hourOn(4, 14), ['03 14', '04 09', '05 09', '06 09']],
-  ['another hour', hourOn(3, 15), ['02 10', '03 10', '04 10', '05 10']],
+  ['another hour', hourOn(3, 15), ['02 15', '03 15', '04 15', '05 15']],
+  ['its own hour', hourOn(3), ['02 09', '03 09', '04 09', '05 09']],
 ])(
   'a daily series moved to %s through an occurrence with its own time keeps one on each day',
   async (_, times, result) => {
     const { me, seriesChange, starts, march } = await withSeries('DAILY;COUNT=4')
     me.patch(ME, (await march())[1]!.id, googleHour(3, 14))
     await (await seriesChange(3, 'all', times)).save()
+    expect(starts()).toEqual(result)
+  },
+)
+
+test.each([
+  ['with a new title', { title: '새 회의' }, ['03 14', '10 14', '17 14']],
+  ['moved to another hour', hourOn(3, 15), ['03 15', '10 15', '17 15']],
+  ['moved back', hourOn(2), ['02 09', '09 09', '16 09']],
+])(
+  '"following" on a first occurrence that had been moved alone, and is now %s, sets the series to its times',
+  async (_, edit, result) => {
+    const { me, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=3')
+    me.patch(ME, (await march())[0]!.id, googleHour(3, 14))
+    await (await seriesChange(3, 'following', edit)).save()
     expect(starts()).toEqual(result)
   },
 )

@@ -86,9 +86,11 @@ export async function changeSeries(
     else await patchMaster(write, { recurrence })
     return null
   }
-  const moves = entire && !sameTiming(occurrence.entry, input)
+  // "This and following" sets the series to all that the form shows, also from a first occurrence that was changed alone.
+  const before = entire && scope === 'following' ? { event, entry } : occurrence
+  const moves = entire && !sameTiming(before.entry, input)
   const series = moves ? await withCancelled(calendar, event) : event
-  const body = seriesBody({ event: series, entry }, occurrence, input, entire)
+  const body = seriesBody({ event: series, entry }, before, input, entire)
   if (entire) {
     const saved = calendar.savedEntry(await patchMaster(write, body))
     await editChangedAlone(calendar, id, etag, change.masterEtag, input)
@@ -115,9 +117,11 @@ async function editChangedAlone(
   try {
     const occurrence = await calendar.editable(id, etag)
     const { entry } = occurrence
-    const { allDay, start, end } = entry
-    // A new start has moved the whole series. What is left at this place is another occurrence, and keeps its time.
-    const hasMoved = edit.allDay === allDay && Date.parse(edit.start) !== Date.parse(start)
+    const { allDay, start, end, originalStart } = entry
+    // A new start has moved the whole series, unless that was there already. What is left at this place is another
+    // occurrence, and keeps its time.
+    const hasMoved =
+      edit.allDay === allDay && ![start, originalStart!].some(at => Date.parse(at) === Date.parse(edit.start))
     const input = hasMoved ? { ...edit, start, end } : edit
     const isSame = (text: 'title' | 'description' | 'location') => input[text] === entry[text]
     // A new rule, for example, changes nothing here, and needs no second mail to the guests.

@@ -51,6 +51,17 @@ export const changesEntireSeries = (
 ): boolean =>
   scope === 'all' || (scope === 'following' && Date.parse(series.master.start) === ruleStart(entry))
 
+/**
+ * The times and texts that an edit of a series is compared with. "This and following" from the first occurrence sets the
+ * series to all that the form shows, even if that occurrence had been changed alone.
+ */
+export const comparedEntry = (
+  series: SeriesInfo,
+  entry: CalendarEntry,
+  scope: EditorState['scope'],
+): CalendarEntry =>
+  scope === 'following' && changesEntireSeries(series, entry, scope) ? series.master : entry
+
 const ruleStart = ({ originalStart, start }: CalendarEntry): number => Date.parse(originalStart ?? start)
 
 /** The change for a task. It has one date, so it can end on the next day only at an earlier time of day. */
