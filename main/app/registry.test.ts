@@ -107,7 +107,8 @@ const notices: [string[], string[]][] = [
   [['local_drafts'], ['drafts:save']],
 ]
 const duringLeave = [
-  ...given('items', 'create', 'save', 'setText', 'setBody', 'rename'),
+  ...given('items', 'create', 'save', 'setText', 'setBody', 'rename', 'schedule'),
+  ...given('schedule', 'respond', 'changeSeries', 'finishSeries', 'create', 'update', 'remove'),
   ...['drafts:save', 'veskCards:createNote', 'board:saveAppearance', 'calendar:cancelConnect'],
   ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard', 'resume:release'],
   ...['account:status', 'account:cancelSignIn', 'updates:status', 'appearance:get', 'language:get'],

@@ -51,7 +51,7 @@ export function itemChannels({ items, tags, projection, trash, openUrl }: ItemCh
       place: calls(items, 'place', planned),
       setTime: calls(items, 'setTime', planned),
       setRecur: calls(items, 'setRecur', planned),
-      schedule: calls(items, 'schedule', planned),
+      schedule: calls(items, 'schedule', { ...planned, whileLeaving: true }),
       listTimeboxes: calls(items, 'listTimeboxes'),
       saveTimebox: calls(items, 'saveTimebox', planned),
       removeTimebox: calls(items, 'removeTimebox', planned),

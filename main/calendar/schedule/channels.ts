@@ -12,6 +12,8 @@ export interface ScheduleChannelDeps {
 
 export function scheduleChannels({ schedule, openUrl }: ScheduleChannelDeps) {
   const searches = batchSearches(schedule)
+  /** The window may still have finished edits queued when the user quits. */
+  const written = { whileLeaving: true } as const
   return {
     schedule: {
       accounts: calls(schedule, 'accounts'),
@@ -26,12 +28,12 @@ export function scheduleChannels({ schedule, openUrl }: ScheduleChannelDeps) {
         openUrl(await schedule.linkTarget(event, address)),
       ),
       series: calls(schedule, 'series'),
-      respond: calls(schedule, 'respond'),
-      changeSeries: calls(schedule, 'changeSeries'),
-      finishSeries: calls(schedule, 'finishSeries'),
-      create: calls(schedule, 'create'),
-      update: calls(schedule, 'update'),
-      remove: calls(schedule, 'remove'),
+      respond: calls(schedule, 'respond', written),
+      changeSeries: calls(schedule, 'changeSeries', written),
+      finishSeries: calls(schedule, 'finishSeries', written),
+      create: calls(schedule, 'create', written),
+      update: calls(schedule, 'update', written),
+      remove: calls(schedule, 'remove', written),
     },
   }
 }

@@ -18,6 +18,7 @@ import { readCalendarCache } from './snapshot.ts'
 import {
   type CalendarState,
   INITIAL,
+  isSending,
   isWriting,
   modeOf,
   shownCalendars,
@@ -166,22 +167,22 @@ export class CalendarModel {
 
   /** Why the page can't be left now, or null. */
   readonly leaveRefusal = (): string | null => {
-    if (!this.state.accountAction) return this.#writeRefusal()
-    return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
-  }
-
-  /** The same for the whole window. A user who closes it has given up on Google's consent page. */
-  readonly checkLeave = async (closing = false): Promise<string | null> => {
-    if (!closing || this.state.accountAction !== 'connect') return this.leaveRefusal()
-    await this.accounts.cancelConnection()
-    return this.#writeRefusal()
-  }
-
-  #writeRefusal(): string | null {
-    const { busy, moves } = this.state
+    const { accountAction, busy, moves } = this.state
+    if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
     if (busy) return t('calendarView.savingTheEvent')
     if (shownEditor(this.state)?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
+  }
+
+  /**
+   * The same for the whole window, once what is being written has been saved or refused. A user who closes the window has
+   * given up on Google's consent page.
+   */
+  readonly checkLeave = async (closing = false): Promise<string | null> => {
+    if (closing && this.state.accountAction === 'connect') await this.accounts.cancelConnection()
+    else if (this.state.accountAction) return this.leaveRefusal()
+    while (isSending(this.state)) await this.#until(state => !isSending(state))
+    return shownEditor(this.state)?.dirty ? t('calendarView.saveOrCancelTheEventDraft') : null
   }
 
   /** Whether the page may be left. Waits for writes in progress. */
@@ -192,17 +193,22 @@ export class CalendarModel {
     const done = sayIfSlow(() => {
       if (!this.state.error) this.set({ error: t('calendarView.savingTheEvent') })
     }, SLOW_GOOGLE_SAVE_MS)
-    await new Promise<void>(resolve => {
-      const unsubscribe = this.store.subscribe(() => {
-        if (isWriting(this.state)) return
-        unsubscribe()
-        resolve()
-      })
-    })
+    await this.#until(state => !isWriting(state))
     done()
     this.waiting -= 1
     // The reason of a failed write stays as it is.
     return this.state.error ? this.leaveRefusal() === null : this.#canLeaveNow()
+  }
+
+  /** Waits for a change after which the condition holds. */
+  #until(holds: (state: CalendarState) => boolean): Promise<void> {
+    return new Promise(done => {
+      const unsubscribe = this.store.subscribe(() => {
+        if (!holds(this.state)) return
+        unsubscribe()
+        done()
+      })
+    })
   }
 
   /** Calls `step` if the open editor may be left. Synchronously, unless a write is in progress. */

@@ -1,6 +1,7 @@
 import { t } from '#shared/language/translate.ts'
 import type { AttendanceReply, CalendarEntry, ScheduleSearchInput } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
+import { repeatsLater } from '../../ui/reading.ts'
 import { monthRange } from '../entries/days.ts'
 import { key, locked } from '../entries/entry.ts'
 import { withSentTitle } from '../entries/labels.ts'
@@ -132,6 +133,7 @@ export class SeriesWriter {
     const model = this.#model
     const { reader } = model
     reader.invalidateBrowsing()
+    model.set({ rereading: true })
     try {
       const input = searchInput(model.state)
       const rows = await (input
@@ -147,6 +149,7 @@ export class SeriesWriter {
       reader.retryFailed(calendarId)
       model.set({ readError: null, pending: null })
     } catch (failure) {
+      const isLeaving = repeatsLater(failure, model.poll)
       model.set({
         shown: {
           context: readContext(model.state),
@@ -155,9 +158,13 @@ export class SeriesWriter {
           calendars: knownCalendars(model.state, monthRange(model.state.date)),
           restored: false,
         },
-        readError: t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),
+        readError: isLeaving
+          ? null
+          : t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),
         pending: null,
       })
+    } finally {
+      model.set({ rereading: false })
     }
   }
 

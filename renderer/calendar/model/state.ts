@@ -99,6 +99,8 @@ export interface CalendarState extends VisitState {
   busy: boolean
   /** While a series is being changed, no read starts, since it could include half of the change. */
   seriesWriting: boolean
+  /** A series has been saved, and its calendar is being read again. */
+  rereading: boolean
   pending: WritePreview | null
   moves: QueuedMove[]
   resize: ResizePreview | null
@@ -143,6 +145,7 @@ export const INITIAL = {
   nextEditor: null,
   busy: false,
   seriesWriting: false,
+  rereading: false,
   pending: null,
   moves: [],
   resize: null,
@@ -245,6 +248,13 @@ export const anyWritable = ({ sources }: CalendarState): boolean => sources.some
 /** Whether a write is in progress or queued. Moves don't count while they wait for an editor with unsaved changes. */
 export const isWriting = ({ busy, moves, editor, nextEditor }: CalendarState): boolean =>
   busy || (moves.length > 0 && !editor?.dirty) || (editor ?? nextEditor)?.savesNext === true
+
+/** Whether something that the user has finished isn't saved yet. The user can be asked about an open draft at once. */
+export function isSending(state: CalendarState): boolean {
+  const editor = shownEditor(state)
+  if (editor?.savesNext || editor?.dirty) return editor.savesNext === true
+  return state.moves.length > 0 || (state.busy && !state.rereading)
+}
 
 /** Whether the editor's fields are locked by a write. The next event can be edited until the user saves it. */
 export const isSaving = ({ busy, nextEditor }: CalendarState, editor: EditorState): boolean =>

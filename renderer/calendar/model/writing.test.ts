@@ -248,6 +248,43 @@ test('actions during a save wait for it, and are dropped if it fails', async () 
   expect(model.state).toMatchObject({ date: TODAY, error: 'no answer', editor: { form: { title: 'mine' } } })
 })
 
+test('closing the window waits until drags and deletions are saved, but not for a read, and is refused if one fails', async () => {
+  const events = [event('a'), event('b'), ...weekly()]
+  const { model, hold, holdToRefuse, drag, edit, world } = await opened({ events })
+  let refusal: string | null | undefined
+  async function close() {
+    refusal = undefined
+    model.checkLeave(true).then(reason => {
+      refusal = reason
+    })
+    await settle()
+    expect(refusal).toBeUndefined()
+  }
+  const answer = hold('update')
+  await drag('a', 10)
+  await drag('b', 11)
+  await close()
+  await answer()
+  expect([refusal, world.events[1]!.start]).toEqual([null, march(12, '11:00')])
+
+  await edit('b')
+  const refuse = holdToRefuse('remove')
+  model.writer.remove()
+  await close()
+  await refuse('no answer')
+  expect(refusal).toBe('입력 중인 일정을 저장하거나 취소하세요')
+  await model.editor.close(true)
+
+  await edit('on 12')
+  model.editor.setScope('all')
+  const answerSeries = hold('changeSeries')
+  hold('events')
+  model.writer.remove()
+  await close()
+  await answerSeries()
+  expect([refusal, model.state.busy]).toEqual([null, true])
+})
+
 test('a new event can be typed while another one is saved; if that fails, its draft is shown first', async () => {
   const { model, hold, holdToRefuse, edit, titles } = await opened({ events: [event('a')] })
   const typed = () => [model.state.editor?.form.title, model.state.error]
