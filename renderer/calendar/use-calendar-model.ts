@@ -57,9 +57,12 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
     const poll = () => document.hidden || model.poll()
     const timer = setInterval(poll, POLL_MS)
     const unsubscribe = followChanges({ onFocus: true }, poll)
+    // Reads are refused while the windows are being left. If they stay open, what was saved meanwhile is read now.
+    const stop = orvanel.account.onChanged(({ phase }) => phase === 'idle' && poll())
     return () => {
       clearInterval(timer)
       unsubscribe()
+      stop()
     }
   }, [model])
 

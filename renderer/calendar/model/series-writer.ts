@@ -1,7 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import type { AttendanceReply, CalendarEntry, ScheduleSearchInput } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
-import { repeatsLater } from '../../ui/reading.ts'
 import { monthRange } from '../entries/days.ts'
 import { key, locked } from '../entries/entry.ts'
 import { withSentTitle } from '../entries/labels.ts'
@@ -149,7 +148,6 @@ export class SeriesWriter {
       reader.retryFailed(calendarId)
       model.set({ readError: null, pending: null })
     } catch (failure) {
-      const isLeaving = repeatsLater(failure, model.poll)
       model.set({
         shown: {
           context: readContext(model.state),
@@ -158,9 +156,7 @@ export class SeriesWriter {
           calendars: knownCalendars(model.state, monthRange(model.state.date)),
           restored: false,
         },
-        readError: isLeaving
-          ? null
-          : t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),
+        readError: t('calendarView.savedReloadTheLatestOccurrences', { message: failureText(failure) }),
         pending: null,
       })
     } finally {
