@@ -82,10 +82,10 @@ const repeatBegins = new RegExp(
   'iu',
 )
 
-// One end of a range is never read as a time of its own, nor is one time of a list, or the hour of 5시 30분까지.
+// One end of a range is never read as a time of its own, nor is one time of a list.
 const opensRange =
-  /(?:(?<![\p{L}\p{N}])\d{1,2}(?::\d{2})?(?:\s*[ap]m)?|\bnoon)\s*(?:[~\-–—]|\b(?:to|and|or)\b)\s*$/iu
-const continuesRange = /^\s*(?:[~\-–—]|to\b|(?:,|and\b|or\b)\s*\d|\d{1,2}\s*분)/i
+  /(?:(?<![\p{L}\p{N}])\d{1,2}(?::\d{2})?(?:\s*[ap]m)?|\bnoon)\s*(?:[~\-–—]|\b(?:to|and|or)\b)\s*$|(?::\d{2}|\d\s*[ap]m|\d\s*[시분]|\bnoon),\s*$/iu
+const continuesRange = /^\s*(?:[~\-–—]|to\b|(?:,|and\b|or\b)\s*\d)/i
 
 const recur = (phrase: string, unbounded?: boolean) =>
   token('recur', phrase, text => (parseRecur(text) ? text : null), unbounded)
@@ -113,7 +113,7 @@ const YEAR = '(?:,? (20\\d{2}))?'
 const DASH = '[~\\-–—]'
 const SPOKEN_CLOCK = '\\d{1,2}(?::\\d{2})?_[ap]m|noon'
 const CLOCK = `${SPOKEN_CLOCK}|\\d{1,2}:\\d{2}`
-const KOREAN_CLOCK = `정오|(?:(?:${HALF_OF_DAY})_)?(?:\\d{1,2}:\\d{2}|\\d{1,2}_시(?:_\\d{1,2}_분|_반)?)`
+const KOREAN_CLOCK = `정오|(?:(?:${HALF_OF_DAY})_)?(?:\\d{1,2}:\\d{2}|\\d{1,2}_시(?:_\\d{1,2}_분|_반|(?!_\\d{1,2}_분)))`
 
 /** Every phrase that a line may begin or end with. The first that fits is taken, so the order is part of the grammar. */
 export const TOKENS: readonly QuickAddToken[] = [

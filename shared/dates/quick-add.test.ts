@@ -127,6 +127,9 @@ describe('a line gives its title and', () => {
     ['13/1 보고서 9/20', '13/1 보고서', on('2026-09-20')],
     ['주간 회의 내일 오후 3시 매주', '주간 회의 내일 오후 3시 매주', {}],
     ['보고서 13/1 내일', '보고서 13/1', on('2026-09-10')],
+    ['15:00 30분 회의', '30분 회의', on('2026-09-09', '15:00')],
+    ['Release 1.2 3pm', 'Release 1.2', on('2026-09-09', '15:00')],
+    ['Confirm Friday dinner 3pm', 'Confirm Friday dinner', on('2026-09-09', '15:00')],
   ])('keeps what joins no other phrase: %s', expectLine)
 
   test.each([
@@ -161,11 +164,26 @@ describe('a line gives its title and', () => {
     'Send report by Friday',
     '회의록 지난 금요일',
     '월세 다음 달 5일',
+    '여행 1월 3일~1월 10일',
+    '여행 1월 5일(화) ~ 1월 7일(목)',
+    '출장 금요일 ~ 다음 주 월요일',
+    'Trip Jan 5, 2027 to Jan 7, 2027',
+    '10/1, 10/2 연차',
+    '약 먹기 8시, 20시',
+    '접수 ~ 1월 8일',
+    '제주 2박 3일',
+    '14일 이내 반품',
 
     // a date that isn't understood, beside a time
     '치과 2027.1.5 14:00',
     '회의 다음 주 3시',
     '금요일까지 보고서 오후 6시',
+    '스터디 토 2시',
+    '재검사 2주 후 오전 10시',
+    '회식 금요일 강남 저녁 7시',
+    'Dinner Friday with Kim 7pm',
+    'Dinner tomorrow night 7pm',
+    'Concert Sat. 8pm',
 
     // a date in the past
     '회의록 2025년 3월 2일 오후 3시',
@@ -214,6 +232,8 @@ test.each([
   ['ends of ranges', `${'3 - '.repeat(25_000)}3시`],
   ['a gap before a date', `회의,${' '.repeat(100_000)}내일`],
   ['days', `${'1월 5일 ~ '.repeat(15_000)}내일 3시`],
+  ['months', `${'may '.repeat(25_000)}3pm`],
+  ['a gap in a date', `x 3월${' '.repeat(100_000)}x 3시`],
 ])('a pasted line of 100,000 characters is read at once: %s', (_, line) => {
   const started = performance.now()
   parseQuickAdd(line, NOW)
