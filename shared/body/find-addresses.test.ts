@@ -25,6 +25,7 @@ it.each([
   '‹https://ko.wikipedia.org/wiki/종로3가› 근처',
   '‹https://namu.wiki/w/K리그› 순위',
   '‹https://search.naver.com/search.naver?query=LG전자› 검색',
+  '‹https://a.kr/b›하고 ‹https://a.kr/c›',
   '‹https://example.com/2026년-계획/표.pdf›',
   '‹https://한글.com› ‹https://www.sk텔레콤.com/a› ‹https://서울.한국›을',
   '‹https://en.wikipedia.org/wiki/Seoul_(disambiguation)›, then ‹HTTPS://A.com/x,y›.',
