@@ -128,6 +128,8 @@ describe('a line gives its title and', () => {
     ['주간 회의 내일 오후 3시 매주', '주간 회의 내일 오후 3시 매주', {}],
     ['보고서 13/1 내일', '보고서 13/1', on('2026-09-10')],
     ['15:00 30분 회의', '30분 회의', on('2026-09-09', '15:00')],
+    ['캠핑 1박 2일 토요일', '캠핑 1박 2일', on('2026-09-12')],
+    ['Phase 2 - Jan 5', 'Phase 2 -', on('2027-01-05')],
     ['Release 1.2 3pm', 'Release 1.2', on('2026-09-09', '15:00')],
     ['Confirm Friday dinner 3pm', 'Confirm Friday dinner', on('2026-09-09', '15:00')],
   ])('keeps what joins no other phrase: %s', expectLine)
@@ -179,6 +181,8 @@ describe('a line gives its title and', () => {
     '회의 다음 주 3시',
     '금요일까지 보고서 오후 6시',
     '스터디 토 2시',
+    '출근 월~금 9시',
+    '청소 금요일마다 10시',
     '재검사 2주 후 오전 10시',
     '회식 금요일 강남 저녁 7시',
     'Dinner Friday with Kim 7pm',

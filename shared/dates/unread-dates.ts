@@ -16,8 +16,10 @@ export function belongsToMore(phrase: string, before: string, after: string): bo
   const [ahead, behind] = [before.slice(-NEAR), after.slice(0, NEAR)]
   if (changesDate.test(ahead) || joinsBefore.test(ahead) || joinsAfter.test(behind)) return true
   // The Friday of 1월 5일 금요일 is that day's, not the coming one.
-  if (phrase.endsWith('요일') && /\d(?:일|\/\d{1,2})\s*$/.test(ahead)) return true
-  return /\d/.test(phrase) && (/\d\s*[~\-–—]\s*$/.test(ahead) || /^\s*(?:[~\-–—]\s*\d|안에\s)/.test(behind))
+  if (phrase.endsWith('요일') && /(?<!\d|박\s*)\d{1,2}(?:일|\/\d{1,2})\s*$/.test(ahead)) return true
+  // "5 - 7 Jan" is a range, but not "Phase 2 - Jan 7".
+  if (/^\d{1,2}(?!\d|\s*월|\/)/.test(phrase) && /\d\s*[~\-–—]\s*$/.test(ahead)) return true
+  return /\d/.test(phrase) && /^\s*(?:[~\-–—]\s*\d|안에\s)/.test(behind)
 }
 
 /** Whether a line that was read without a date still names one, in a form or a place that quick add doesn't know. */
@@ -34,18 +36,18 @@ export const endsInPreposition = new RegExp(`(?<!\\S)(?:${PREPOSITION})\\s*$`, '
 const [IN_YEAR, IN_MONTH] = ['(?:0?[1-9]|1[0-2])', '(?:0?[1-9]|[12]\\d|3[01])']
 const KOREAN_DAY = `내일|모레|[${WEEKDAY_LETTERS}]요일|(?:\\d{2,4}년_)?\\d{1,2}월_\\d{1,2}일|\\d{4}[./-]_\\d{1,2}[./-]_\\d{1,2}\\.?`
 const KOREAN_DATE = `${KOREAN_DAY}|오늘|낼(?:모레)?|글피|올해|내년|(?:(?:이번|다음|다다음|담)_)?주말|(?:이번|다음|다다음|담)_(?:주(?: [${WEEKDAY_LETTERS}])?|달)|[${WEEKDAY_LETTERS}]욜|\\d{1,2}일|[\\d한두일이삼]{1,2}_(?:주일?|달|개월)_[뒤후]`
-const ENGLISH_DAY = `tomorrow|(?:${WEEKDAY}|tues|weds|thurs?)s?\\.?|(?:${MONTH}|sept)\\.? ${DAY}(?:[-–]\\d{1,2}|,? 20\\d{2})?|${DAY} ${MONTH}|${IN_YEAR}/${IN_MONTH}`
-const ENGLISH_DATE = `${ENGLISH_DAY}|today|(?:this|next) (?:week|month|year)|weekend|in \\w+ (?:week|month)s?`
+const ENGLISH_DAY = `tomorrow|(?:${WEEKDAY}|tues|weds|thurs?)s?\\.?(?:[-–/]${WEEKDAY})?|(?:${MONTH}|sept)\\.? ${DAY}(?:[-–]\\d{1,2}|,? 20\\d{2})?|${DAY} ${MONTH}|${IN_YEAR}/${IN_MONTH}`
+const ENGLISH_DATE = `${ENGLISH_DAY}|today|(?:this|next) (?:week|month|year)|week(?:end|day)s?|in \\w+ (?:week|month)s?`
 const DATE = `(?:${KOREAN_DATE}|${ENGLISH_DATE})(?![a-z])`
 /** Dates only where one is expected: 30/12/2026, 12. 30., "the 5th" and 토. "Release 1.2" has none. */
-const SHORT_DATE = `(?:${IN_YEAR}/${IN_MONTH}|${IN_MONTH}/${IN_YEAR})(?:/\\d{2,4})?|(?<![a-z] )(?:${IN_YEAR}\\._${IN_MONTH}|${IN_MONTH}\\.${IN_YEAR})(?:\\.\\d{2,4}|\\.)?|(?:the|${WEEKDAY}) ${DAY}|[월화수목금토]|월수금|화목`
+const SHORT_DATE = `(?:${IN_YEAR}/${IN_MONTH}|${IN_MONTH}/${IN_YEAR})(?:/\\d{2,4})?|(?<![a-z] )(?:${IN_YEAR}\\._${IN_MONTH}|${IN_MONTH}\\.${IN_YEAR})(?:\\.\\d{2,4}|\\.)?|(?:the|${WEEKDAY}) ${DAY}|[월화수목금토](?:[~\\-–/·][${WEEKDAY_LETTERS}])*|월수금|화목|평일`
 const PART_OF_DAY = 'morning|afternoon|evening|night'
 const ON_WEEKDAY = `_\\([${WEEKDAY_LETTERS}](?:요일)?\\)`
-const PARTICLE = `까지|부터|에|날|아침|점심|저녁|밤|오전|오후|,| (?:${PART_OF_DAY})|${ON_WEEKDAY}`
+const PARTICLE = `까지|부터|마다|에|날|아침|점심|저녁|밤|오전|오후|,| (?:${PART_OF_DAY})|${ON_WEEKDAY}`
 
 const changesDate = new RegExp(
   spaced(
-    `(?<![^\\s~\\-–—'’]|[a-z]-)(?:${PREPOSITION}|last|past|~|지난|저번|(?:이번|다음|다다음|담|지난|저번|[가-힣]째)_주|(?:이번|다음|다다음|지난)_달|올해|내년|\\d{2,4}년|\\d{1,2}월|\\d박)_$`,
+    `(?<![^\\s~\\-–—'’]|[a-z]-)(?:${PREPOSITION}|last|past|~|지난|저번|이번|다음|(?:돌아)?오는|(?:이번|다음|다다음|담|지난|저번)_주|[가-힣]째(?:_주)?|(?:이번|다음|다다음|지난)_달|올해|내년|\\d{2,4}년|\\d{1,2}월|\\d박)_$`,
   ),
   'i',
 )
