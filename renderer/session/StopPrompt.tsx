@@ -82,7 +82,7 @@ export function StopPrompt({
               className="btn"
               title={t('sessionView.addToTheSessionLog')}
               onClick={() => {
-                onLog(withTitle(log, taskLabel(task)))
+                onLog(withTitle(log, taskLabel(task), candidates.map(taskLabel)))
                 prompt.current?.querySelector('input')?.focus()
               }}
             >
