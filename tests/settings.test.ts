@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { openActivityPanel } from './support/activity.ts'
 import { compose, focused } from './support/keyboard.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
@@ -65,4 +66,31 @@ test('neither a key nor another section closes a rhythm with unsaved changes', a
   await settings.getByRole('button', { name: '편집 취소' }).click()
   await page.keyboard.press('Escape')
   await settings.waitFor({ state: 'hidden' })
+})
+
+test('typed exclusions are saved or cancelled before the settings close, and a refused address is named', async () => {
+  await using app = await startSignedIn({ userData })
+  const page = await app.window()
+  const panel = await openActivityPanel(page)
+  const press = (name: string) => settingsOf(page).getByRole('button', { name, exact: true }).click()
+  await press('제외 목록')
+  const sites = panel.getByLabel('사이트 · 하위 도메인 포함')
+  await sites.fill('bank.example\nhttps://clinic.example')
+  await page.keyboard.press('Escape')
+  await panel.getByText('입력을 저장하거나 취소하세요').waitFor()
+  await press('연결')
+  await press('제외 목록 저장')
+  await panel.getByText('(예: example.com): https://clinic.example').waitFor()
+
+  await sites.fill('bank.example')
+  await press('제외 목록 저장')
+  await panel.getByRole('alert').waitFor({ state: 'detached' })
+  await sites.fill('')
+  await press('취소')
+  expect(await sites.inputValue()).toBe('bank.example')
+  await page.keyboard.press('Escape')
+  await settingsOf(page).waitFor({ state: 'hidden' })
+  expect(await page.evaluate(async () => (await orvanel.activity.state()).settings)).toMatchObject({
+    excludedSites: ['bank.example'],
+  })
 })

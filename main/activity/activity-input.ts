@@ -84,16 +84,16 @@ function readList(value: unknown): string[] {
 function readHost(site: string): string {
   const address = `https://${site}`
   if (!/^(?!\.)[\p{L}\p{N}.-]+(?<!\.)$/u.test(site) || !URL.canParse(address)) {
-    throw refusal('enterOnlyTheHostnameForExcludedSitesForExample')
+    throw refusal('enterOnlyTheHostnameForExcludedSitesForExample', { site })
   }
   return new URL(address).hostname
 }
 
 function readOrigin(entry: string): string {
-  if (!URL.canParse(entry)) throw refusal('enterPermittedSitesAsHTTPSOriginsSuchAsHttps')
+  if (!URL.canParse(entry)) throw refusal('enterPermittedSitesAsHTTPSOriginsSuchAsHttps', { site: entry })
   const url = new URL(entry)
   if (!isWeb(url) || !isBare(url) || url.pathname !== '/') {
-    throw refusal('enterOnlyTheProtocolAndHostnameForPermittedSites')
+    throw refusal('enterOnlyTheProtocolAndHostnameForPermittedSites', { site: entry })
   }
   return url.origin
 }

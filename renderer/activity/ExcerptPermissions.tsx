@@ -1,18 +1,29 @@
+import { useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { Fold } from '../ui/Fold.tsx'
 import { Tick } from '../ui/Tick.tsx'
-import { lines } from './format.ts'
-import { ListField, useListText } from './ListField.tsx'
+import { ListForm } from './ListForm.tsx'
 import type { Activity } from './use-activity.ts'
+import type { Lists } from './use-lists.ts'
 
 const TEXT_EDIT = 'com.apple.textedit'
 
 /** The app and the sites whose text may be read. */
-export function ExcerptPermissions({ activity: { state, busy, configure } }: { activity: Activity }) {
-  const [origins, setOrigins] = useListText(state?.settings.contentOrigins)
+export function ExcerptPermissions({
+  activity: { state, busy, configure },
+  lists,
+}: {
+  activity: Activity
+  lists: Lists
+}) {
+  const [open, setOpen] = useState(false)
   const disabled = !state || busy
   return (
-    <Fold label={t('activityPanel.allowTextAndSelectionExcerpts')}>
+    <Fold
+      label={t('activityPanel.allowTextAndSelectionExcerpts')}
+      open={open}
+      onToggle={next => setOpen(next || lists.isUnsaved('contentOrigins'))}
+    >
       <div className="activity-settings">
         <p className="sum">{t('activityPanel.readsPartOfThePermittedForegroundDocumentEvery15')}</p>
         {orvanel.platform === 'macos' && (
@@ -23,21 +34,18 @@ export function ExcerptPermissions({ activity: { state, busy, configure } }: { a
             onChange={allowed => configure({ contentApps: allowed ? [TEXT_EDIT] : [] })}
           />
         )}
-        <ListField
-          label={t('activityPanel.sitesAllowedForTextCollectionOnePerLine')}
-          placeholder="https://example.com"
-          value={origins}
+        <ListForm
+          lists={lists}
+          fields={[
+            {
+              name: 'contentOrigins',
+              label: t('activityPanel.sitesAllowedForTextCollectionOnePerLine'),
+              placeholder: 'https://example.com',
+            },
+          ]}
+          saveLabel={t('activityPanel.savePermittedSites')}
           disabled={disabled}
-          onChange={setOrigins}
         />
-        <button
-          type="button"
-          className="btn"
-          disabled={disabled}
-          onClick={() => configure({ contentOrigins: lines(origins) })}
-        >
-          {t('activityPanel.savePermittedSites')}
-        </button>
         <p className="sum">{t('activityPanel.alsoGrantPermissionForTheSameAddressUsingThe')}</p>
         <p className="sum">{t('activityPanel.observedContentDoesNotProveThatWorkWasCompleted')}</p>
       </div>

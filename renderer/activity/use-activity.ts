@@ -12,7 +12,7 @@ export function useActivity() {
   const [days, setDays] = useState<Days>(() => ({ from: todayKey(), to: todayKey() }))
   const range = useMemo(() => rangeOf(days), [days])
   const [notice, setNotice] = useState('')
-  const { busy, error, write, fail } = useWrite()
+  const { busy, error, write, idle, fail, clearError } = useWrite()
   const { value, error: readError, reload } = useRead(() => readActivity(range), [range])
   useEffect(() => orvanel.activity.onChanged(reload), [reload])
 
@@ -24,8 +24,9 @@ export function useActivity() {
       await reload()
     })
 
-  function configure(change: Partial<ActivitySettings>): void {
-    if (value) run(() => orvanel.activity.configure({ ...value.state.settings, ...change }))
+  /** True once the change is stored. */
+  async function configure(change: Partial<ActivitySettings>): Promise<boolean> {
+    return value !== null && run(() => orvanel.activity.configure({ ...value.state.settings, ...change }))
   }
 
   return {
@@ -37,7 +38,9 @@ export function useActivity() {
     range,
     busy,
     error: error || readError,
+    idle,
     fail,
+    clearError,
     notice,
     setNotice,
     run,

@@ -47,7 +47,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const [chosen, setChosen] = useState<SettingsSection>('connections')
   const closeButton = useRef<HTMLButtonElement>(null)
   const calendarPart = useRef<HTMLElement>(null)
-  const rhythmCheck = useRef<LeaveCheck | null>(null)
+  const sectionCheck = useRef<LeaveCheck | null>(null)
   const navigating = useNavigation()?.navigating ?? false
   const busy = account.phase !== 'idle'
   // While the account is being changed, its section is shown.
@@ -67,12 +67,18 @@ export function SettingsPanel(props: SettingsPanelProps) {
     calendarPart.current?.scrollIntoView({ block: 'nearest' })
   }, [open, calendarRequested, calendar.connecting, calendar.error])
 
-  /** Calls `goOn`, unless a rhythm has unsaved changes. Its editor then shows a message. */
-  async function leaveRhythms(goOn: () => void) {
-    if (busy || navigating || (await rhythmCheck.current?.())) return
+  /** Calls `goOn`, unless the section has unsaved changes. It then shows a message. */
+  async function leaveSection(goOn: () => void) {
+    if (busy || navigating || (await sectionCheck.current?.())) return
     goOn()
   }
-  const close = () => leaveRhythms(onClose)
+  const close = () => leaveSection(onClose)
+  function onLeaveReady(check: LeaveCheck) {
+    sectionCheck.current = check
+    return () => {
+      if (sectionCheck.current === check) sectionCheck.current = null
+    }
+  }
 
   return (
     <Dialog label={t('common.settings')} className="set" open={open} onClose={close}>
@@ -86,7 +92,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
               className={`side-row ${name === section ? 'is-on' : ''}`}
               aria-pressed={name === section}
               disabled={busy}
-              onClick={() => leaveRhythms(() => setChosen(name))}
+              onClick={() => leaveSection(() => setChosen(name))}
             >
               <Icon name={icon} />
               {t(label)}
@@ -99,16 +105,15 @@ export function SettingsPanel(props: SettingsPanelProps) {
               <RhythmSettings
                 key={rhythmRequest?.key}
                 create={rhythmRequest?.create ?? false}
-                onLeaveReady={check => {
-                  rhythmCheck.current = check
-                  return () => {
-                    if (rhythmCheck.current === check) rhythmCheck.current = null
-                  }
-                }}
+                onLeaveReady={onLeaveReady}
               />
             </div>
           )}
-          {open && section === 'activity' && <ActivityPanel />}
+          {open && chosen === 'activity' && (
+            <div hidden={section !== 'activity'} inert={busy}>
+              <ActivityPanel onLeaveReady={onLeaveReady} />
+            </div>
+          )}
           <div hidden={section !== 'connections'}>
             <ConnectionsSection
               active={open && section === 'connections' && !busy}

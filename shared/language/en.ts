@@ -1671,11 +1671,11 @@ export const en = {
   'errors.enterATarget': 'Enter a target.',
   'errors.enterATask': 'Enter a task.',
   'errors.enterOnlyTheHostnameForExcludedSitesForExample':
-    'Enter only the hostname for excluded sites, for example example.com.',
+    'Enter only the hostname for excluded sites, for example example.com. Not accepted: {site}',
   'errors.enterOnlyTheProtocolAndHostnameForPermittedSites':
-    'Enter only the protocol and hostname for permitted sites.',
+    'Enter only the protocol and hostname for permitted sites. Not accepted: {site}',
   'errors.enterPermittedSitesAsHTTPSOriginsSuchAsHttps':
-    'Enter permitted sites as HTTPS origins, such as https://example.com.',
+    'Enter permitted sites as HTTPS origins, such as https://example.com. Not accepted: {site}',
   'errors.enterSomeContent': 'Enter some content.',
   'errors.enterUpTo2000CharactersForASuggestion': 'Enter up to 2,000 characters for a suggestion.',
   'errors.enterUpTo200Guests': 'Enter up to 200 guests.',

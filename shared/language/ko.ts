@@ -1624,11 +1624,11 @@ export const ko = {
   'errors.enterATarget': '대상을 입력하세요',
   'errors.enterATask': '할 일을 입력하세요',
   'errors.enterOnlyTheHostnameForExcludedSitesForExample':
-    '제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com)',
+    '제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com): {site}',
   'errors.enterOnlyTheProtocolAndHostnameForPermittedSites':
-    '본문 허용 사이트에는 프로토콜과 호스트만 입력하세요',
+    '본문 허용 사이트에는 프로토콜과 호스트만 입력하세요: {site}',
   'errors.enterPermittedSitesAsHTTPSOriginsSuchAsHttps':
-    '본문 허용 사이트는 https://example.com처럼 입력하세요',
+    '본문 허용 사이트는 https://example.com처럼 입력하세요: {site}',
   'errors.enterSomeContent': '내용을 입력하세요',
   'errors.enterUpTo2000CharactersForASuggestion': '추천할 내용을 2,000자 이내로 입력하세요',
   'errors.enterUpTo200Guests': '참석자는 최대 200명까지 입력하세요',
