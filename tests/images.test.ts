@@ -122,6 +122,19 @@ test('a failed upload says why and is stored once; leaving asks first; killing t
   await upload.waitFor({ state: 'detached' })
   await expect.poll(() => pictures(page).count()).toBe(1)
 
+  // Without a network, the picture waits for the connection, and the page is left once it is uploaded.
+  cloud.faults.offline = true
+  await page.evaluate(() => orvanel.sync.kick())
+  await choosePictures(page, [file])
+  await upload.getByText('저절로 올라가요').waitFor()
+  await button(page, '휴지통').click()
+  await question.getByText('저절로 올라가요').waitFor()
+  cloud.faults.offline = false
+  await page.getByRole('heading', { name: '휴지통' }).waitFor()
+  await button(page, '베스크').click()
+  await enter(page)
+  await expect.poll(() => pictures(page).count()).toBe(2)
+
   // A request that was already sent finishes in the background.
   const held = cloud.faults.hold(UPLOAD)
   await choosePictures(page, [file])
@@ -132,7 +145,7 @@ test('a failed upload says why and is stored once; leaving asks first; killing t
   release()
   await button(page, '베스크').click()
   await enter(page)
-  await expect.poll(() => pictures(page).count()).toBe(2)
+  await expect.poll(() => pictures(page).count()).toBe(3)
 
   // The server has stored the picture, but the device gets no answer.
   const dropped = cloud.faults.dropAnswer(UPLOAD)
@@ -142,7 +155,7 @@ test('a failed upload says why and is stored once; leaving asks first; killing t
   await app.start()
   const again = (await synced(app)).page
   await enter(again)
-  await expect.poll(() => pictures(again).locator('img').count()).toBe(3)
+  await expect.poll(() => pictures(again).locator('img').count()).toBe(4)
 
   // Quitting asks too, and doesn't wait for an upload that hangs.
   const hanging = cloud.faults.hold(UPLOAD)
@@ -159,7 +172,7 @@ test('a failed upload says why and is stored once; leaving asks first; killing t
     .dispatchEvent('click')
     .catch(() => {})
   expect(await quitting).toBe(0)
-  expect(cloud.rows(ME, 'images')).toHaveLength(3)
+  expect(cloud.rows(ME, 'images')).toHaveLength(4)
 })
 
 test('on a long board, an upload, its picture and a message are scrolled into view', async () => {

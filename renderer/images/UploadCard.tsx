@@ -16,7 +16,7 @@ const STATE_TEXTS = {
 
 /** The placeholder for a picture during its upload. Shows the error if that fails. */
 export function UploadCard({ entry, queue }: UploadCardProps) {
-  const { key, name, state, error = '', width = 4, height = 3 } = entry
+  const { key, name, state, offline, error = '', width = 4, height = 3 } = entry
   return (
     <figure className="photo">
       <div className="picture-frame upload" style={{ aspectRatio: `${width} / ${height}` }}>
@@ -26,6 +26,7 @@ export function UploadCard({ entry, queue }: UploadCardProps) {
           ) : (
             <p>{t(STATE_TEXTS[state])}</p>
           )}
+          {offline && <p>{t('images.uploadsOnceOnline')}</p>}
           {state === 'pending-sync' && <p>{error}</p>}
         </div>
         {canRetry(entry) && (

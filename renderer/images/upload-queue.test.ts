@@ -8,7 +8,8 @@ import { ImageUploadQueue } from './upload-queue.ts'
 
 const image = { id: 'picture' } as Image
 const ready: ImageUploadResult = { state: 'ready', image }
-const failed: ImageUploadResult = { state: 'failed', retryToken: 'token', error: '끊겼어요' }
+const failed: ImageUploadResult = { state: 'failed', retryToken: 'token', error: '끊겼어요', offline: false }
+const lost: ImageUploadResult = { ...failed, offline: true }
 /** The size of all three variants of `preparedImage()`. */
 const BYTES = 76
 
@@ -87,6 +88,28 @@ test('a failed upload drops its bytes, is retried by its token, and is discarded
   await answer(failed)
   queue.remove(first().key)
   expect([states(), client.discard.mock.calls]).toEqual([[], [['token']]])
+})
+
+test('when the connection returns, only what failed without one is tried again, two pictures at a time', async () => {
+  const { queue, add, answer, states, client, online } = open()
+  online.mockReturnValueOnce(false)
+  await add(5)
+  expect(states()).toEqual(['failed', 'uploading', 'uploading', 'queued', 'queued'])
+  await answer(failed)
+  await answer(lost)
+  await answer(lost)
+  // The connection returns while this one still waits for its answer.
+  queue.reconnected()
+  await settle()
+  expect(states()).toEqual(['uploading', 'failed', 'queued', 'queued', 'uploading'])
+  await answer(lost)
+  await answer(ready)
+  await answer(ready)
+  await answer(ready)
+  await answer(ready)
+  expect([states(), client.add.mock.calls.length, client.retry.mock.calls.length]).toEqual([['failed'], 5, 3])
+  queue.reconnected()
+  expect(states()).toEqual(['failed'])
 })
 
 test('an entry that waits for sync is removed when its picture arrives', async () => {

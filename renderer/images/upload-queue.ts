@@ -24,6 +24,8 @@ export interface UploadEntry {
   file?: File
   prepared?: PreparedImage
   retryToken?: string
+  /** The upload failed only for want of a connection, and is tried again when that returns. */
+  offline?: boolean
   /** The stored picture of a `pending-sync` entry. */
   imageId?: string
   width?: number
@@ -34,11 +36,14 @@ export type UploadClient = Pick<OrvanelApi['images'], 'add' | 'retry' | 'discard
 
 export const isRunning = ({ state }: UploadEntry): boolean => state === 'preparing' || state === 'uploading'
 
+/** Whether the upload goes on without the user. */
+export const goesOn = ({ state, offline }: UploadEntry): boolean => state !== 'failed' || offline === true
+
 export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' || state === 'pending-sync'
 
 /**
- * The upload queue of a vesk. Prepares and sends two pictures at a time, and keeps failed ones until the user retries or
- * removes them. Entries are mutated in place, but every change creates a new list.
+ * The upload queue of a vesk. Prepares and sends two pictures at a time, and keeps failed ones until they are retried, by
+ * the user or when the connection returns, or removed. Entries are mutated in place, but every change creates a new list.
  */
 export class ImageUploadQueue {
   readonly #workspaceId: string
@@ -49,6 +54,8 @@ export class ImageUploadQueue {
   readonly #entries = new Store<readonly UploadEntry[]>([])
   /** The number of running uploads, including those that were running at a `stop`. */
   #running = 0
+  /** How often the connection has returned. */
+  #reconnects = 0
 
   readonly snapshot = this.#entries.get
   readonly subscribe = this.#entries.subscribe
@@ -81,8 +88,14 @@ export class ImageUploadQueue {
   retry(key: string): void {
     const entry = this.#find(key)
     if (!entry || !canRetry(entry)) return
-    this.#change(entry, { state: 'queued', error: undefined })
+    this.#change(entry, { state: 'queued', error: undefined, offline: false })
     this.#startWork()
+  }
+
+  /** Tries again what failed for want of a connection. Call it when that has returned. */
+  readonly reconnected = (): void => {
+    this.#reconnects++
+    for (const { key, offline } of this.snapshot()) if (offline) this.retry(key)
   }
 
   remove(key: string): void {
@@ -124,7 +137,10 @@ export class ImageUploadQueue {
   }
 
   async #run(entry: UploadEntry): Promise<void> {
-    if (!this.#online()) throw new Error(t('images.offline'))
+    const reconnects = this.#reconnects
+    if (!this.#online()) {
+      return this.#change(entry, { state: 'failed', error: t('images.offline'), offline: true })
+    }
     const answer = await this.#send(entry)
     if (!answer) return
     if (!this.#holds(entry)) {
@@ -135,7 +151,17 @@ export class ImageUploadQueue {
     } else {
       const { state, retryToken, error } = answer
       const imageId = answer.state === 'pending-sync' ? answer.image.id : undefined
-      this.#change(entry, { ...WITHOUT_BYTES, state, retryToken, imageId, error: stripIpcError(error) })
+      const offline = answer.state === 'failed' && answer.offline
+      this.#change(entry, {
+        ...WITHOUT_BYTES,
+        state,
+        retryToken,
+        imageId,
+        offline,
+        error: stripIpcError(error),
+      })
+      // The connection may have returned while the request still waited for its answer.
+      if (offline && reconnects !== this.#reconnects) this.retry(entry.key)
     }
   }
 

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { errorMessage } from '#shared/error-message.ts'
+import { logFailure } from '#shared/log.ts'
+import type { SyncStatus } from '#shared/records/device-sync.ts'
 import type { Image } from '#shared/records/image.ts'
 import { leaveRefusal } from '../drafts/leave.ts'
 import { useLatest } from '../ui/use-latest.ts'
@@ -7,6 +9,25 @@ import { type LeaveKind, UploadsLeaveDialog } from './UploadsLeaveDialog.tsx'
 import { ImageUploadQueue, type UploadEntry } from './upload-queue.ts'
 
 type Completed = (image: Image, entry: UploadEntry) => void
+
+/**
+ * Calls `act` when the connection returns. The page itself doesn't notice that of a VPN or of a hotel's network, but the
+ * sync does; a short interruption of the sync may go unreported, but the page notices it.
+ */
+function onReconnected(act: () => void): () => void {
+  let wasConnected = true
+  const follow = ({ connected }: SyncStatus) => {
+    if (connected && !wasConnected) act()
+    wasConnected = connected
+  }
+  orvanel.sync.status().then(follow, logFailure('reading the sync status'))
+  const stop = orvanel.sync.onChanged(follow)
+  window.addEventListener('online', act)
+  return () => {
+    stop()
+    window.removeEventListener('online', act)
+  }
+}
 
 /** A vesk's upload queue, with the dialog that is shown before a leave would interrupt it. */
 export function useImageUploads(workspaceId: string, completed: Completed) {
@@ -16,6 +37,7 @@ export function useImageUploads(workspaceId: string, completed: Completed) {
       new ImageUploadQueue(workspaceId, orvanel.images, (image, entry) => onCompleted.current(image, entry)),
     [workspaceId, onCompleted],
   )
+  useEffect(() => onReconnected(queue.reconnected), [queue])
   const entries = useSyncExternalStore(queue.subscribe, queue.snapshot)
   const question = useRef<((leave: boolean) => void) | null>(null)
   const [asked, setAsked] = useState<LeaveKind | null>(null)

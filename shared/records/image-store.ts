@@ -13,11 +13,14 @@ export interface PreparedImage {
 
 export type ImageVariant = 'original' | 'display' | 'thumb'
 
-/** `pending-sync`: the store has the picture, but this device couldn't save its row yet. */
+/**
+ * `pending-sync`: the store has the picture, but this device couldn't save its row yet. `offline`: there was no answer
+ * from the server, so a retry will succeed once the connection returns.
+ */
 export type ImageUploadResult =
   | { state: 'ready'; image: Image }
   | { state: 'pending-sync'; image: Image; retryToken: string; error: string }
-  | { state: 'failed'; retryToken: string; error: string }
+  | { state: 'failed'; retryToken: string; error: string; offline: boolean }
 
 export interface TrashedImage extends Image {
   purgeAt: string
