@@ -171,6 +171,15 @@ test('zooming in makes the page narrower, never taller than its window, and star
   await expect.poll(size).toEqual([800, 500, 500])
   await page.keyboard.press('Meta+0')
   await expect.poll(size).toEqual([960, 600, 600])
+
+  const quickAdd = await app.window('capture')
+  for (const _ of [1, 2, 3, 4]) await quickAdd.keyboard.press('Meta+=')
+  const lowerLine = () =>
+    quickAdd.evaluate(() => [
+      innerHeight,
+      document.querySelector('.foot')!.getBoundingClientRect().bottom <= innerHeight,
+    ])
+  await expect.poll(lowerLine).toEqual([72, true])
 })
 
 test('a long sidebar shows the whole focus ring of each row, and starts at its top on another page', async () => {
