@@ -74,6 +74,8 @@ export class FloatingWindows {
       minimizable: false,
       maximizable: false,
       fullscreenable: false,
+      // On macOS, the click that comes from another app would otherwise only focus the window.
+      acceptFirstMouse: target.kind === 'timer',
       ...captureWindowOptions(this.deps.platform),
       backgroundColor: this.deps.ground(),
       webPreferences: this.deps.webPreferences,
