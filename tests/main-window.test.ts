@@ -79,6 +79,42 @@ test('the sidebar keeps its width, and in a narrow window returns the focus when
   await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
 })
 
+test('rows that are scrolled out of view leave the title bar free', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    for (let n = 1; n < 30; n++) {
+      await orvanel.items.create({ title: `${n}쪽 교정` })
+      await orvanel.workspaces.create(`${n}월호`)
+    }
+  })
+  await page.setViewportSize({ width: 900, height: 480 })
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await page.getByRole('button', { name: '29쪽 교정', exact: true }).waitFor()
+  for (const x of [100, 400]) {
+    await page.mouse.move(x, 300)
+    await page.mouse.wheel(0, 150)
+  }
+  const scrolled = (list: string) => page.locator(list).evaluate(({ scrollTop }) => scrollTop)
+  await expect.poll(async () => [await scrolled('.side'), await scrolled('.items-body')]).toEqual([150, 150])
+
+  // Left of the window's buttons, and between the page's heading and its buttons.
+  const atTop = await page.evaluate(() => {
+    const covers = (element: Element) => {
+      const { left, right, top, bottom } = element.getBoundingClientRect()
+      return left < 500 && right > 500 && top < 26 && bottom > 26
+    }
+    const region = (element: Element) => getComputedStyle(element).getPropertyValue('-webkit-app-region')
+    return {
+      shown: document.elementsFromPoint(30, 26).filter(element => element.matches('.side button')).length,
+      undraggable: [...document.querySelectorAll('.win *')].filter(
+        element => region(element) === 'no-drag' && covers(element),
+      ).length,
+    }
+  })
+  expect(atTop).toEqual({ shown: 0, undraggable: 0 })
+})
+
 test('while tags are being read again, a list keeps its scroll position and text field, and a write waits for them', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
