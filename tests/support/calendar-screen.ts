@@ -1,4 +1,5 @@
 // Locators and pointer actions for the calendar page.
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
 import { button } from './items-page.ts'
 
@@ -26,10 +27,15 @@ export async function grab(page: Page, source: Locator): Promise<void> {
   await page.mouse.down()
 }
 
-export async function dropAt(page: Page, day: string, time: string): Promise<void> {
-  await page.mouse.move(...(await pointAt(page, day, time)), { steps: 4 })
+/** Moves the pressed mouse like a hand, with a short rest before the release. */
+export async function dropOn(page: Page, x: number, y: number): Promise<void> {
+  await page.mouse.move(x, y, { steps: 30 })
+  await pause(250)
   await page.mouse.up()
 }
+
+export const dropAt = async (page: Page, day: string, time: string): Promise<void> =>
+  dropOn(page, ...(await pointAt(page, day, time)))
 
 export async function dragTo(page: Page, source: Locator, day: string, time: string): Promise<void> {
   await grab(page, source)

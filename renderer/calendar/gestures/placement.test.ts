@@ -3,7 +3,7 @@ import { event, march } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
 import {
   type DropPlace,
-  edgeStep,
+  EdgeWait,
   grabOf,
   placeEntry,
   placementHint,
@@ -51,13 +51,27 @@ test.each([
   expect(resizedEnd(event('a'), pixels)).toBe(march(12, end))
 })
 
+/** How far half a second scrolls, for a pointer that came from `from` and has been at `y` for `waited` ms. */
+function scrolled(y: number, waited: number, { from = 300, drift = 0 } = {}): number {
+  const wait = new EdgeWait()
+  const area = { top: 100, bottom: 800, left: 0, right: 1000 }
+  const step = (frame: number, y: number) => wait.step({ x: 10 + drift * frame, y }, area, 20)
+  step(0, from)
+  const before = waited / 20
+  for (let frame = 0; frame < before; frame++) expect(step(frame, y)).toBe(0)
+  return Array.from({ length: 25 }, (_, frame) => step(before + frame, y)).reduce(
+    (sum, pixels) => sum + pixels,
+  )
+}
+
 test.each([
-  [770, 16, 2.53],
-  [800, 16, 18],
-  [800, 50, 36],
-  [100, 16, -18],
-  [99, 16, 0],
-  [400, 16, 0],
-])('at y = %i between 100 and 800, a frame of %i ms scrolls by %d', (y, elapsed, step) => {
-  expect(edgeStep(y, 100, 800, elapsed)).toBeCloseTo(step)
+  ['is near the upper edge', 110, 2000, {}, 0],
+  ['is near the lower edge', 790, 2000, {}, 0],
+  ['rests beyond the edge for a moment', 850, 100, {}, 0],
+  ['moves along the edge', 90, 400, { drift: 7 }, 0],
+  ['waits above the grid, where the gesture began', 90, 2000, { from: 80 }, 0],
+  ['waits at the lower edge', 799, 600, {}, 125],
+  ['waits beyond the upper edge', 40, 600, {}, -125],
+])('a pointer that %s', (_, y, waited, path, pixels) => {
+  expect(scrolled(y, waited, path)).toBeCloseTo(pixels)
 })

@@ -13,6 +13,7 @@ import {
   QUARTER,
 } from '../entries/days.ts'
 import { instantsOf, moveEntry, startDay, type Timing, wallClockOf } from '../entries/entry.ts'
+import type { Point } from './pointer-gesture.ts'
 
 /** The drop target under the pointer. In a day column, `minute` is the pointer's distance from 00:00. */
 export type DropPlace =
@@ -65,15 +66,41 @@ export function resizedEnd(entry: CalendarEntry, minutes: number): string {
   return new Date(Math.max(start + QUARTER * MINUTE_MS, end + snap(minutes) * MINUTE_MS)).toISOString()
 }
 
-const EDGE = 48
-const STEP = 18
-const FRAME_MS = 16
+/** The edges of the grid's visible part. */
+export type Area = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'right'>
 
-/** How far a frame scrolls while the pointer is near the top or bottom of the viewport; faster nearer the edge. */
-export function edgeStep(y: number, top: number, bottom: number, elapsed: number): number {
-  if (y < top || y > bottom) return 0
-  const speed = y < top + EDGE ? (y - top - EDGE) / EDGE : Math.max(0, y - bottom + EDGE) / EDGE
-  return (speed * Math.abs(speed) * STEP * Math.min(2 * FRAME_MS, elapsed)) / FRAME_MS
+const EDGE = 4
+const WAIT_MS = 600
+const PIXELS_PER_MS = 0.25
+const MAX_FRAME_MS = 32
+/** A hand that holds still moves the pointer by less. */
+const STILL = 10
+
+/**
+ * Scrolls during a gesture, but only while the pointer stands still at the upper or lower edge, or beyond it. A place
+ * near the edge must not move away from a pointer on its way there, or from one that rests there before the release.
+ */
+export class EdgeWait {
+  #at: Point = { x: 0, y: 0 }
+  #side = 0
+  #waited = 0
+  #hasEntered = false
+
+  /** How far to scroll in a frame. */
+  step({ x, y }: Point, { top, bottom, left, right }: Area, elapsed: number): number {
+    // An all-day event moved along its row, above the grid, doesn't scroll the hours.
+    this.#hasEntered ||= y >= top
+    const isBeside = x < left || x > right || !this.#hasEntered
+    const side = isBeside ? 0 : Number(y > bottom - EDGE) - Number(y < top + EDGE)
+    if (side !== this.#side || Math.hypot(x - this.#at.x, y - this.#at.y) > STILL) {
+      this.#at = { x, y }
+      this.#side = side
+      this.#waited = 0
+    }
+    const frame = Math.min(MAX_FRAME_MS, elapsed)
+    this.#waited += frame
+    return this.#waited > WAIT_MS ? side * frame * PIXELS_PER_MS : 0
+  }
 }
 
 const snap = (minutes: number) => Math.round(minutes / QUARTER) * QUARTER
