@@ -11,14 +11,24 @@ export type Timing = Pick<EventInput, 'allDay' | 'start' | 'end'>
 export const key = ({ calendarId, id }: Pick<CalendarEntry, 'calendarId' | 'id'>): string =>
   `${calendarId}:${id}`
 
-/** Removes the entry with that key, and appends the given one, if any. */
+/** Puts `added` in the place of the matching entries, or at the end: all-day entries are shown in this order. */
+export function replaceEntries(
+  entries: readonly CalendarEntry[],
+  isReplaced: (entry: CalendarEntry) => boolean,
+  added: readonly CalendarEntry[],
+): CalendarEntry[] {
+  const first = entries.findIndex(isReplaced)
+  const others = entries.filter(entry => !isReplaced(entry))
+  return others.toSpliced(first < 0 ? others.length : first, 0, ...added)
+}
+
+/** Replaces the entry with that key by the given one, if any. */
 export function replaceEntry(
   entries: readonly CalendarEntry[],
   replaced: string,
   entry: CalendarEntry | null,
 ): CalendarEntry[] {
-  const others = entries.filter(other => key(other) !== replaced)
-  return entry ? [...others, entry] : others
+  return replaceEntries(entries, other => key(other) === replaced, entry ? [entry] : [])
 }
 
 /** Default values for entries that are created in the window. */

@@ -95,6 +95,4 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
 })
 
 const byStart = (a: CalendarEntry, b: CalendarEntry) =>
-  Number(b.allDay) - Number(a.allDay) ||
-  instantsOf(a).start - instantsOf(b).start ||
-  a.title.localeCompare(b.title)
+  Number(b.allDay) - Number(a.allDay) || instantsOf(a).start - instantsOf(b).start

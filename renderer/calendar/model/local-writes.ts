@@ -25,8 +25,12 @@ export class LocalWrites {
   /** The entries of a read that began at `revision`, updated with the writes since then. */
   layOver(entries: CalendarEntry[], revision: number): CalendarEntry[] {
     const newer = new Map([...this.#writes].filter(([, write]) => write.revision > revision))
-    const saved = [...newer.values()].flatMap(({ entry }) => entry ?? [])
-    return [...entries.filter(entry => !newer.has(key(entry))), ...saved]
+    const updated = entries.flatMap(read => {
+      const write = newer.get(key(read))
+      newer.delete(key(read))
+      return write ? (write.entry ?? []) : read
+    })
+    return [...updated, ...[...newer.values()].flatMap(({ entry }) => entry ?? [])]
   }
 
   /** Removes the writes that are included in a complete read that began at `revision`. */

@@ -2,7 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import type { AttendanceReply, CalendarEntry, ScheduleSearchInput } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { monthRange } from '../entries/days.ts'
-import { key, locked } from '../entries/entry.ts'
+import { key, locked, replaceEntries } from '../entries/entry.ts'
 import { withSentTitle } from '../entries/labels.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { withPreview } from './compose.ts'
@@ -144,7 +144,7 @@ export class SeriesWriter {
         ...before.map(entry => [key(entry), null] as const),
         ...rows.map(entry => [key(entry), entry] as const),
       ])
-      reader.acceptSnapshot([...shown.filter(entry => entry.calendarId !== calendarId), ...rows])
+      reader.acceptSnapshot(replaceEntries(shown, entry => entry.calendarId === calendarId, rows))
       reader.retryFailed(calendarId)
       model.set({ readError: null, pending: null })
     } catch (failure) {

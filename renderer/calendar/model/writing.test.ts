@@ -98,6 +98,24 @@ test('a failed move opens the editor with the last times; the moves of other eve
   expect([model.state.error, model.leaveRefusal()]).toEqual([null, null])
 })
 
+test('all-day events keep their places when one is renamed, also after a read that began before', async () => {
+  const allDay = { allDay: true, start: TODAY, end: '2026-03-13' }
+  const { model, edit, hold } = await opened({
+    events: ['a', 'b', 'c'].map(id => event(id, allDay)),
+  })
+  const titles = () => model.entries.map(({ title }) => title)
+  const answer = hold('events')
+  model.refresh()
+  await edit('b')
+  model.editor.edit({ title: 'new' })
+  const saved = model.writer.save()
+  expect(titles()).toEqual(['a', 'new', 'c'])
+  await saved
+  expect(titles()).toEqual(['a', 'new', 'c'])
+  await answer()
+  expect(titles()).toEqual(['a', 'new', 'c'])
+})
+
 test('a read that began before a write does not revert it; the next read shows Google’s version', async () => {
   const { model, hold, drag, edit, shown, titles, world } = await opened({ events: [event('a'), event('b')] })
   const answerOldRead = hold('events')
