@@ -10,7 +10,7 @@ export function DraftOutline({ draft, day, zone }: { draft: Timing; day: string;
   const { start, end } = wallClockOf(draft, zone)
   const place = { top: top * PIXELS_PER_MINUTE, height: (bottom - top) * PIXELS_PER_MINUTE }
   return (
-    <div className="cal-drawn" style={place} aria-hidden="true">
+    <div className="cal-drawn is-draft" style={place} aria-hidden="true">
       {start.slice(11)} – {end.slice(11)}
     </div>
   )
