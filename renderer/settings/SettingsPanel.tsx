@@ -64,7 +64,19 @@ export function SettingsPanel(props: SettingsPanelProps) {
   // The calendar is at the end of its section, so its button and messages may be below the visible part.
   useEffect(() => {
     if (!open || !(calendarRequested || calendar.connecting || calendar.error)) return
-    calendarPart.current?.scrollIntoView({ block: 'nearest' })
+    const part = calendarPart.current!
+    // What is above it may still be loading and push it down. From the user's first action on, nothing scrolls.
+    const resized = new ResizeObserver(() => part.scrollIntoView({ block: 'nearest' }))
+    const acted = new AbortController()
+    const stop = () => {
+      resized.disconnect()
+      acted.abort()
+    }
+    resized.observe(part.parentElement!)
+    for (const type of ['wheel', 'pointerdown', 'keydown']) {
+      window.addEventListener(type, stop, { capture: true, signal: acted.signal })
+    }
+    return stop
   }, [open, calendarRequested, calendar.connecting, calendar.error])
 
   /** Calls `goOn`, unless the section has unsaved changes. It then shows a message. */
