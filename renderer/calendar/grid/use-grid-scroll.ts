@@ -40,6 +40,14 @@ export function useGridScroll(
     if (timeGrid.current) bringColumnIntoView(timeGrid.current, date)
   }, [layout, date, arrival])
 
+  // A low window doesn't show all weeks of a month, so scroll to that of today when the user goes there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `arrival` changes with each visit to a day
+  useLayoutEffect(() => {
+    if (!arrival) return
+    const today = monthGrid.current?.querySelector(`.cal-cell.is-today[data-day="${date}"]`)
+    today?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [layout, arrival])
+
   useVisitScroll(timeGrid, 'calendar.time', settled)
   useVisitScroll(monthGrid, 'calendar.month', settled)
 
