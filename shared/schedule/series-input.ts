@@ -1,6 +1,7 @@
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/calendar.ts'
 import { repeatDay } from './days.ts'
+import { onFirstWeekday } from './first-weekday.ts'
 import { guestEmails, normalizeGuests } from './guests.ts'
 import { movedRepeat } from './moved-repeat.ts'
 import { repeatDays, repeatsOn } from './repeat-days.ts'
@@ -18,14 +19,16 @@ export function seriesInput(
   edit: EventInput,
   entire: boolean,
 ): EventInput {
+  const timeZone = seriesZone(master, edit)
   if (entire) {
     const move = seriesMove(master, spec, occurrence, edit)
     const input = seriesEdit(master, occurrence, edit, move)
+    if (edit.repeat) return onFirstWeekday(input, timeZone)
     return edit.repeat === undefined && move?.repeat ? { ...input, repeat: move.repeat } : input
   }
-  const timeZone = seriesZone(master, edit)
   const repeat = spec && edit.repeat === undefined && followingRepeat(master, spec, occurrence, edit)
-  return { ...edit, timeZone, guests: followingGuests(master, occurrence, edit), ...(repeat && { repeat }) }
+  const guests = followingGuests(master, occurrence, edit)
+  return { ...onFirstWeekday(edit, timeZone), timeZone, guests, ...(repeat && { repeat }) }
 }
 
 /** The rule of the new series that begins with an occurrence, and continues the former series from there. */

@@ -148,6 +148,29 @@ test('guests can be pasted from a mail', () => {
 })
 
 test.each([
+  ['all', 3, 17, '2026-03-04'],
+  ['all', 3, 18, '2026-03-04'],
+  ['all', 5, 17, '2026-03-05'],
+  ['following', 3, 17, '2026-03-18'],
+  ['following', 3, 18, '2026-03-18'],
+] as const)(
+  'Wednesday and Thursday, chosen for "%s" in a series on Tuesdays and Thursdays from the %i, with the 17th set to the %i, begin on %s',
+  (scope, begun, day, first) => {
+    const on = (day: number) => event('a', { start: march(day, '09:00'), end: march(day, '10:00') })
+    const series = { master: on(begun), repeat: weekly(2, 4) }
+    const form = { ...editForm(on(day), 'UTC'), repeat: weekly(3, 4) }
+    const entry = { ...on(17), recurring: true }
+    const editor = editing(entry, form, { scope, series, repeatSetFor: '2026-03-17' })
+    expect([repeatAnchor(editor, 'UTC'), shownRule(editor, 'UTC')]).toEqual([first, weekly(3, 4)])
+  },
+)
+
+test('a new event begins on the first weekday that was chosen for it', () => {
+  const on = (day: number) => ({ start: march(day, '09:00'), end: march(day, '10:00') })
+  expect(formInput(editing(event('a', on(12)), { repeat: weekly(1, 3) }), 'UTC')).toMatchObject(on(16))
+})
+
+test.each([
   ['all', 10],
   ['following', 8],
 ] as const)('the third of 10 occurrences shows for "%s" that %i are left', (scope, count) => {

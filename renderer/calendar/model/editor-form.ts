@@ -10,6 +10,7 @@ import type {
 } from '#shared/records/calendar.ts'
 import type { CalendarTask } from '#shared/records/item-list.ts'
 import { repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
+import { onFirstWeekday } from '#shared/schedule/first-weekday.ts'
 import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
 import { isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
@@ -155,13 +156,16 @@ export function draftTiming(editor: EditorState, pageZone: string): Timing | nul
 }
 
 /** The form. If the start day has changed since the user set a rule, the rule's weekdays are adjusted. */
-function chosenForm({ form, entry, repeatSetFor: from }: EditorState): EventForm {
+function chosenForm({ form, entry, series, repeatSetFor: from }: EditorState): EventForm {
   const { repeat } = form
   const to = form.start.slice(0, 10)
   if (!repeat || !from || from === to || !validCalendarDay(from) || !validCalendarDay(to)) return form
   const { weekdays, monthly } = repeat
+  const former = series?.repeat?.weekdays
+  const areChosen = former && former.toSorted().join() !== weekdays?.toSorted().join()
   const follow = (weekday: number) => {
-    // In a series, all weekdays move. In a new event only that of the start, since the user chose the others.
+    // The weekdays of a series move with it, unless the user chose others. In a new event, only that of the start moves.
+    if (areChosen) return weekday
     if (entry?.recurring) return (weekday + weekdayOf(to) - weekdayOf(from) + 7) % 7
     return weekday === weekdayOf(from) && !weekdays!.includes(weekdayOf(to)) ? weekdayOf(to) : weekday
   }
@@ -192,14 +196,20 @@ function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
 
 function formTimes(editor: EditorState, pageZone: string) {
   const { form, entry } = editor
+  const { allDay } = form
   const timeZone = zoneOfEditor(editor, pageZone)
-  if (form.allDay) return { timeZone, start: form.start, end: addDays(form.end, 1) }
   // An unedited time keeps its seconds, and stays the same instant when clocks go back.
   const asInstant = (edge: 'start' | 'end') =>
     entry && !entry.allDay && localInput(entry[edge], timeZone) === form[edge]
       ? entry[edge]
       : inputInstant(form[edge], timeZone)
-  return { timeZone, start: asInstant('start'), end: asInstant('end') }
+  const times = allDay
+    ? { start: form.start, end: addDays(form.end, 1) }
+    : { start: asInstant('start'), end: asInstant('end') }
+  // The days of a series are those of its first event, not of this one.
+  if (entry?.recurring) return { timeZone, ...times }
+  const { start, end } = onFirstWeekday({ allDay, ...times, repeat: chosenForm(editor).repeat }, timeZone)
+  return { timeZone, start, end }
 }
 
 /** The form's times; null if a field is incomplete or a clock change skips its time. */

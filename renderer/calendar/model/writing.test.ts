@@ -668,7 +668,7 @@ test('if the read after a series write fails, the preview stays, read-only', asy
 test('a new rule is validated before anything is sent, and its preview shows all occurrences of the month', async () => {
   const { model, edit, hold, asked } = await opened({ events: [event('a')] })
   await edit('a')
-  model.editor.edit({ repeat: { frequency: 'WEEKLY', interval: 1, weekdays: [1] } })
+  model.editor.edit({ repeat: { frequency: 'WEEKLY', interval: 1, weekdays: [] } })
   await model.writer.save()
   expect([model.state.error, asked('update')]).toEqual(['시작 날짜의 요일을 반복 요일에 포함하세요', []])
 
