@@ -1,4 +1,4 @@
-import { type Ref, useId } from 'react'
+import { type Ref, useId, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { noteLinks } from '#shared/schedule/note-links.ts'
 import { failureText } from '../../ui/ipc-error.ts'
@@ -95,6 +95,7 @@ function Times({ model, state, editor }: EditorProps) {
   const id = useId()
   const duration = durationLabel(editor, zoneOf(state))
   const choices = state.sources.filter(source => source.writable || source.id === calendarId)
+  const timed = useRef(form)
   const timeField = (edge: 'start' | 'end') => (
     <>
       <label className="label" htmlFor={id + edge}>
@@ -119,7 +120,10 @@ function Times({ model, state, editor }: EditorProps) {
         <Tick
           label={t('common.allDay')}
           checked={form.allDay}
-          onChange={allDay => model.editor.edit(withAllDay(form, allDay))}
+          onChange={allDay => {
+            if (allDay) timed.current = form
+            model.editor.edit(withAllDay(form, allDay, timed.current))
+          }}
         />
         <span className="count cut">
           <output aria-label={t('calendarView.duration')}>{duration}</output>

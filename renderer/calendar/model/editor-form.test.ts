@@ -147,6 +147,18 @@ test('guests can be pasted from a mail', () => {
   expect(() => addGuests([], '민아')).toThrow('참석자 이메일')
 })
 
+test.each<[Partial<EventForm>, Partial<EventForm>]>([
+  [{}, { start: '2026-03-12T14:00', end: '2026-03-12T15:30' }],
+  [
+    { start: '2026-03-13', end: '2026-03-14' },
+    { start: '2026-03-13T14:00', end: '2026-03-14T15:30' },
+  ],
+])('an event that was made an all-day one by mistake gets its times back (%o)', (moved, times) => {
+  const timed = editing(event('a'), { start: '2026-03-12T14:00', end: '2026-03-12T15:30' }).form
+  const wholeDay = { ...timed, ...withAllDay(timed, true), ...moved }
+  expect(withAllDay(wholeDay, false, timed)).toEqual({ allDay: false, ...times })
+})
+
 test.each([
   ['all', 3, 17, '2026-03-04'],
   ['all', 3, 18, '2026-03-04'],

@@ -83,11 +83,14 @@ export function newForm(item: CalendarTask | null, { day, minute, end }: NewSpan
 
 /**
  * Keeps the days that the fields show, even where the page's zone has others: a series on Mondays would otherwise move
- * to Sundays.
+ * to Sundays. `timed` is the form from before it became an all-day one, whose times of day it gets back.
  */
-export function withAllDay(form: EventForm, allDay: boolean): Partial<EventForm> {
+export function withAllDay(form: EventForm, allDay: boolean, timed: EventForm = form): Partial<EventForm> {
   const [start, end] = [form.start.slice(0, 10), form.end.slice(0, 10)]
-  return allDay ? { allDay, start, end } : { allDay, start: `${start}T09:00`, end: `${end}T09:30` }
+  if (allDay) return { allDay, start, end }
+  const former = { start: start + timed.start.slice(10), end: end + timed.end.slice(10) }
+  const hasTimes = !timed.allDay && former.end > former.start
+  return { allDay, ...(hasTimes ? former : { start: `${start}T09:00`, end: `${end}T09:30` }) }
 }
 
 /** What a clock in `zone` shows at a local time of another zone. Days and incomplete times are returned unchanged. */
