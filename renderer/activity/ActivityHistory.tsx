@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { DateField } from '../ui/DateField.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { EntryList } from './EntryList.tsx'
@@ -35,13 +36,11 @@ export function ActivityHistory({ activity }: { activity: Activity }) {
   }
 
   const dayField = (name: 'from' | 'to', label: string) => (
-    <input
-      type="date"
+    <DateField
       className="field"
       aria-label={label}
-      max="9999-12-31"
       value={days[name]}
-      onChange={({ target }) => setDays({ ...days, [name]: target.value })}
+      onChange={day => setDays({ ...days, [name]: day })}
     />
   )
 

@@ -1,10 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
+import { isUsableDay, withCentury } from '../view/days.ts'
 import { DEBOUNCE_MS } from './open-item.ts'
-
-/** While 2027 is typed, the value has the years 0002, 0020 and 0202. */
-const HALF_TYPED_YEAR = /^0\d{3}-/
 
 interface MomentFieldProps {
   type: 'date' | 'time'
@@ -26,6 +24,7 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(pause.current), [])
   const opening = useRef(false)
+  const isWhole = (next: string) => type === 'time' || isUsableDay(next)
 
   async function apply(next: string) {
     clearTimeout(pause.current)
@@ -36,8 +35,9 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
   }
 
   function finish(field: HTMLInputElement) {
-    if (field.validity.badInput) revert(field)
-    else if (chosen !== null) apply(chosen)
+    const next = chosen && withCentury(chosen)
+    if (field.validity.badInput || (next && !isWhole(next))) revert(field)
+    else if (next !== null) apply(next)
   }
 
   function revert(field: HTMLInputElement) {
@@ -53,14 +53,14 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
       <input
         type={type}
         aria-label={label}
-        max={type === 'date' ? '9999-12-31' : undefined}
+        max={type === 'date' ? '9998-12-31' : undefined}
         value={chosen ?? stored}
         onChange={({ target }) => {
           const next = target.value
           setChosen(next)
           clearTimeout(pause.current)
           if (!typing.current) apply(next)
-          else if (next && !HALF_TYPED_YEAR.test(next)) {
+          else if (next && isWhole(next)) {
             pause.current = setTimeout(() => apply(next), DEBOUNCE_MS)
           }
         }}

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
+import { DateField } from '../ui/DateField.tsx'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
@@ -104,16 +105,14 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
               <span className="label">
                 {t(end === 'start' ? 'taskTimeboxes.plannedStart' : 'taskTimeboxes.plannedEnd')}
               </span>
-              <input
-                type="datetime-local"
+              <DateField
+                timed
                 className="field"
                 required
-                // biome-ignore lint/a11y/noAutofocus: the form opens to be filled in
                 autoFocus={end === 'start'}
-                max="9999-12-31T23:59"
                 disabled={busy}
                 value={form[end]}
-                onChange={({ target }) => editor.edit({ [end]: target.value })}
+                onChange={time => editor.edit({ [end]: time })}
               />
             </label>
           ))}

@@ -19,7 +19,13 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   const outline = page.locator(`.cal-day[data-day="${THURSDAY}"] .cal-drawn`)
   const focusIsOn = (name: string) => expect.poll(() => focused(page)).toBe(name)
   await openCalendar(page)
-  await page.getByLabel('날짜 이동').fill(THURSDAY)
+  // The values of a date field in which 05/14/2026 is being typed, or 05/14/26.
+  const goTo = page.getByLabel('날짜 이동')
+  await goTo.fill('0202-05-14')
+  expect(await goTo.inputValue()).toBe('0202-05-14')
+  await goTo.fill('0026-05-14')
+  await goTo.blur()
+  await expect.poll(() => goTo.inputValue()).toBe(THURSDAY)
 
   // The editor makes the columns narrower, so the second click is on another day.
   await page.mouse.click(...(await pointAt(page, THURSDAY, '09:10')))

@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { RepeatSpec } from '#shared/records/calendar.ts'
 import { validCalendarDay } from '#shared/schedule/days.ts'
 import { dayOfMonth, isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
+import { DateField } from '../../ui/DateField.tsx'
 import { displayWeekday, WEEKDAY_ORDER } from '../../view/days.ts'
 import { endOf, FREQUENCIES, type RepeatEnd, withEnd, withFrequency } from './repeat-choices.ts'
 
@@ -128,15 +129,13 @@ function End({ value, day, openedDay, onChange }: RuleProps & { openedDay: strin
         <option value="count">{t('calendarRepeatFields.afterANumberOfOccurrences')}</option>
       </select>
       {end === 'until' && (
-        <input
-          type="date"
+        <DateField
           className="field"
           aria-label={t('calendarRepeatFields.repeatEndDate')}
           required
           min={day}
-          max="9998-12-31"
-          value={value.until}
-          onChange={({ target }) => onChange({ ...value, until: target.value })}
+          value={value.until!}
+          onChange={until => onChange({ ...value, until })}
         />
       )}
       {end === 'count' && (

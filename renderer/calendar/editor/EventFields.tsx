@@ -1,6 +1,7 @@
 import { type Ref, useId, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { noteLinks } from '#shared/schedule/note-links.ts'
+import { DateField } from '../../ui/DateField.tsx'
 import { failureText } from '../../ui/ipc-error.ts'
 import { Tick } from '../../ui/Tick.tsx'
 import { sourceName } from '../entries/labels.ts'
@@ -95,20 +96,20 @@ function Times({ model, state, editor }: EditorProps) {
   const id = useId()
   const duration = durationLabel(editor, zoneOf(state))
   const choices = state.sources.filter(source => source.writable || source.id === calendarId)
+  const zone = zoneOfEditor(editor, zoneOf(state))
   const timed = useRef(form)
   const timeField = (edge: 'start' | 'end') => (
     <>
       <label className="label" htmlFor={id + edge}>
         {t(`common.${edge}`)}
       </label>
-      <input
+      <DateField
         id={id + edge}
-        type={form.allDay ? 'date' : 'datetime-local'}
+        timed={!form.allDay}
         className="field"
         required
-        max={form.allDay ? '9998-12-31' : '9998-12-31T23:59'}
         value={form[edge]}
-        onChange={({ target }) => model.editor.edit({ [edge]: target.value })}
+        onChange={time => model.editor.edit({ [edge]: time })}
       />
     </>
   )
@@ -128,7 +129,7 @@ function Times({ model, state, editor }: EditorProps) {
         <span className="count cut">
           <output aria-label={t('calendarView.duration')}>{duration}</output>
           {duration && ' · '}
-          {zoneOfEditor(editor, zoneOf(state))}
+          {zone}
         </span>
       </div>
       {!item && (

@@ -1,7 +1,6 @@
 import { addDays, clampToMonth, mondayOf, spanDays, twoDigits } from '#shared/dates/date-key.ts'
 import { deviceZone, inputInstant } from '#shared/dates/wall-clock.ts'
 import type { DayRange } from '#shared/records/item-list.ts'
-import { validCalendarDay } from '#shared/schedule/days.ts'
 
 export type View = 'day' | 'week' | 'month'
 
@@ -14,9 +13,6 @@ export const MINUTE_MS = 60_000
 export const QUARTER = 15
 /** The length of a new event, and of a task without an end time. */
 export const DEFAULT_MINUTES = 30
-
-/** Whether a day is valid, and in a usable year. While a year is typed, a date field reports years such as 0020. */
-export const isUsableDay = (day: string): boolean => validCalendarDay(day) && day > '1001' && day < '9999'
 
 /** The same day of another month, or that month's last day if it is shorter. */
 export function shiftMonth(day: string, delta: number): string {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { event, march } from '#tests/support/calendar-page.ts'
 import { note, task } from '#tests/support/records.ts'
 import { dayEntries } from './day-layout.ts'
-import { createSpan, isUsableDay, monthDays, shiftMonth } from './days.ts'
+import { createSpan, monthDays, shiftMonth } from './days.ts'
 import { rangeEntries } from './entry.ts'
 import { timeOnDay } from './labels.ts'
 import { taskEntry } from './task-entry.ts'
@@ -94,9 +94,8 @@ test.each([
   expect([monthDays(day)[0], monthDays(day).length]).toEqual([first, length])
 })
 
-test('going to a shorter month selects its last day, and a half-typed year is ignored', () => {
+test('going to a shorter month selects its last day', () => {
   expect([shiftMonth('2024-03-31', -1), shiftMonth('2026-12-15', 1)]).toEqual(['2024-02-29', '2027-01-15'])
-  expect(['0020-03-12', '', '9999-12-31', '2026-03-12'].map(isUsableDay)).toEqual([false, false, false, true])
 })
 
 test.each([

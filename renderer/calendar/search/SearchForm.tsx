@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { classes } from '../../ui/classes.ts'
+import { DateField } from '../../ui/DateField.tsx'
 import { isFocusLost } from '../../ui/focus.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { sourceName } from '../entries/labels.ts'
@@ -108,14 +109,12 @@ function DateFilter({ model, state, locked }: FilterProps) {
   const dateField = (name: 'searchStart' | 'searchEnd', label: 'common.startDate' | 'common.endDate') => (
     <label>
       {t(label)}
-      <input
-        type="date"
+      <DateField
         className="field"
         aria-label={t(`calendarView.${name}Date`)}
-        max="9998-12-31"
         disabled={locked}
         value={state[name]}
-        onChange={({ target }) => model.set({ [name]: target.value })}
+        onChange={day => model.set({ [name]: day })}
       />
     </label>
   )
