@@ -249,7 +249,7 @@ export function ItemProperties({
               label={t('itemDetail.startTime')}
               value={item.startTime}
               words={item.startTime}
-              onPick={startTime => writes.setTime({ startTime })}
+              onPick={time => writes.setStartTime(time)}
             />
             <span className="count">–</span>
             <MomentField
@@ -257,7 +257,7 @@ export function ItemProperties({
               label={t('itemDetail.endTime')}
               value={item.endTime}
               words={item.endTime}
-              onPick={endTime => writes.setTime({ endTime })}
+              onPick={time => writes.setEndTime(time)}
             />
           </Property>
         )}

@@ -7,6 +7,7 @@ import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { useStartAndEnd } from '../ui/use-start-and-end.ts'
 import { dateFormat } from '../view/date-format.ts'
 import { TimeboxEditor } from './timebox-editor.ts'
 
@@ -29,6 +30,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
   useGuardAnswer(guard, () => editor.settle())
   useLocalDraft(t('drafts.timebox'), form && { itemId, ...form })
 
+  const times = useStartAndEnd(form ?? { start: '', end: '' }, editor.zone, changed => editor.edit(changed))
   const opened = form !== null
   const still = busy || opened
   const section = useRef<HTMLElement>(null)
@@ -111,8 +113,7 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
                 required
                 autoFocus={end === 'start'}
                 disabled={busy}
-                value={form[end]}
-                onChange={time => editor.edit({ [end]: time })}
+                {...times[end]}
               />
             </label>
           ))}

@@ -70,10 +70,12 @@ it('after midnight, a click on yesterdayâ€™s check mark does not complete todayâ
   expect([await toggled(), await toggled()]).toEqual([false, true])
 })
 
-it('setting the start and the end time at once keeps both', async () => {
+it('setting the start and the end time at once keeps both, and the end follows a later change of the start', async () => {
   const { id, writes } = await show({ dueDate: '2026-03-12' })
-  await Promise.all([writes.setTime({ startTime: '14:00' }), writes.setTime({ endTime: '15:30' })])
+  await Promise.all([writes.setStartTime('14:00'), writes.setEndTime('15:30')])
   expect(await app.stored(id)).toMatchObject({ startTime: '14:00', endTime: '15:30' })
+  await writes.setStartTime('16:00')
+  expect(await app.stored(id)).toMatchObject({ startTime: '16:00', endTime: '17:30' })
 })
 
 it.each([

@@ -1,6 +1,7 @@
 import type { Item, TaskPriority } from '#shared/records/item.ts'
 import type { StateRef } from '#shared/records/task-state.ts'
 import { dateKeyIn, daysUntil } from '../view/days.ts'
+import { endTimeWithSameLength } from '../view/length.ts'
 import { statusSeen } from '../view/vocabulary.ts'
 import type { OpenItem, ScheduleTexts } from './open-item.ts'
 import { SeenValue } from './seen-value.ts'
@@ -93,12 +94,20 @@ export class PropertyWrites {
     return this.#write(id => this.#items.setDue(id, date))
   }
 
-  /** Sets the start or the end time, and keeps the other one. */
-  setTime(end: Partial<Pick<Item, 'startTime' | 'endTime'>>): Promise<boolean> {
-    return this.#write((id, item) => {
-      const { startTime, endTime } = { ...item, ...end }
-      return this.#items.setTime(id, startTime, endTime)
+  /** Sets the start time. The end follows it. */
+  setStartTime(startTime: string | null): Promise<boolean> {
+    return this.#write((id, { startTime: start, endTime: end }) => {
+      const follows = start && end && startTime
+      return this.#items.setTime(
+        id,
+        startTime,
+        follows ? endTimeWithSameLength({ start, end }, startTime) : end,
+      )
     })
+  }
+
+  setEndTime(endTime: string | null): Promise<boolean> {
+    return this.#write((id, { startTime }) => this.#items.setTime(id, startTime, endTime))
   }
 
   setKind(kind: Item['kind']): Promise<boolean> {

@@ -40,6 +40,10 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await expect.poll(() => outline.allInnerTexts()).toEqual(['10:00 – 11:15'])
   await editor(page).getByLabel('종료').fill(`${THURSDAY}T12:00`)
   await outline.getByText('10:00 – 12:00').waitFor()
+  for (const typed of ['', `${THURSDAY}T01:00`, `${THURSDAY}T14:00`]) {
+    await editor(page).getByLabel('시작').fill(typed)
+  }
+  await outline.getByText('14:00 – 16:00').waitFor()
   await editor(page).getByLabel('제목').fill('편집 회의')
 
   // Typed letters go into the section that was opened. Elsewhere, M shows the month.

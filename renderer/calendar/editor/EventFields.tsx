@@ -4,6 +4,7 @@ import { noteLinks } from '#shared/schedule/note-links.ts'
 import { DateField } from '../../ui/DateField.tsx'
 import { failureText } from '../../ui/ipc-error.ts'
 import { Tick } from '../../ui/Tick.tsx'
+import { useStartAndEnd } from '../../ui/use-start-and-end.ts'
 import { sourceName } from '../entries/labels.ts'
 import { durationLabel, repeatAnchor, shownRule, withAllDay, zoneOfEditor } from '../model/editor-form.ts'
 import { zoneOf } from '../model/state.ts'
@@ -98,19 +99,13 @@ function Times({ model, state, editor }: EditorProps) {
   const choices = state.sources.filter(source => source.writable || source.id === calendarId)
   const zone = zoneOfEditor(editor, zoneOf(state))
   const timed = useRef(form)
+  const times = useStartAndEnd(form, zone, changed => model.editor.edit(changed))
   const timeField = (edge: 'start' | 'end') => (
     <>
       <label className="label" htmlFor={id + edge}>
         {t(`common.${edge}`)}
       </label>
-      <DateField
-        id={id + edge}
-        timed={!form.allDay}
-        className="field"
-        required
-        value={form[edge]}
-        onChange={time => model.editor.edit({ [edge]: time })}
-      />
+      <DateField id={id + edge} timed={!form.allDay} className="field" required {...times[edge]} />
     </>
   )
   return (
