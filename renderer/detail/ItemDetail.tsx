@@ -187,7 +187,7 @@ export function ItemDetail(props: ItemDetailProps) {
             kind === 'task' &&
             item.recur === null && (
               <TaskTimeboxes
-                itemId={itemId}
+                task={item}
                 blocks={timeboxes}
                 guard={timeboxGuard}
                 // Hidden but mounted: an open form still has to block leaving.

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { DateField } from '../ui/DateField.tsx'
@@ -12,7 +13,7 @@ import { dateFormat } from '../view/date-format.ts'
 import { TimeboxEditor } from './timebox-editor.ts'
 
 interface TaskTimeboxesProps {
-  itemId: string
+  task: Pick<Item, 'id' | 'dueDate' | 'startTime'>
   blocks: readonly Timebox[]
   guard: EditorGuard
   /** Called after each write, to read again. */
@@ -21,14 +22,14 @@ interface TaskTimeboxesProps {
 }
 
 /** The timeboxes of a task, with a form to add or edit one. */
-export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: TaskTimeboxesProps) {
-  const [editor] = useState(() => new TimeboxEditor(itemId, orvanel.items))
+export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTimeboxesProps) {
+  const [editor] = useState(() => new TimeboxEditor(task.id, orvanel.items))
   const { form, busy, error } = useSyncExternalStore(editor.state.subscribe, editor.state.get)
   useEffect(() => {
     editor.onChanged = onChanged
   })
   useGuardAnswer(guard, () => editor.settle())
-  useLocalDraft(t('drafts.timebox'), form && { itemId, ...form })
+  useLocalDraft(t('drafts.timebox'), form && { itemId: task.id, ...form })
 
   const times = useStartAndEnd(form ?? { start: '', end: '' }, editor.zone, changed => editor.edit(changed))
   const opened = form !== null
@@ -61,7 +62,13 @@ export function TaskTimeboxes({ itemId, blocks, guard, onChanged, hidden }: Task
         <h2 title={t('taskTimeboxes.scheduleMultipleTimeboxesForThisTask')}>
           {t('taskTimeboxes.timeboxes')} <span className="count">{blocks.length}</span>
         </h2>
-        <button type="button" ref={addButton} className="link" disabled={still} onClick={() => editor.open()}>
+        <button
+          type="button"
+          ref={addButton}
+          className="link"
+          disabled={still}
+          onClick={() => editor.open(null, task)}
+        >
           {t('taskTimeboxes.addTimebox')}
         </button>
       </header>

@@ -39,6 +39,17 @@ it.each([
   expect(shown.form).toMatchObject({ start, end, seen: null })
 })
 
+it.each([
+  [{ dueDate: '2026-03-13', startTime: '14:00' }, '2026-03-13T14:00', '2026-03-13T15:00'],
+  [{ dueDate: '2026-03-13', startTime: null }, '2026-03-13T09:00', '2026-03-13T10:00'],
+  [{ dueDate: '2026-03-11', startTime: '14:00' }, '2026-03-12T10:30', '2026-03-12T11:30'],
+])('on 12 March at 10:07, the first block of a task for %o is proposed from %s', (task, start, end) => {
+  at('2026-03-12T14:07:00.000Z')
+  const shown = editor()
+  shown.editor.open(null, task)
+  expect(shown.form).toMatchObject({ start, end })
+})
+
 it('a block proposed in the hour that is repeated when clocks go back keeps its instant', async () => {
   at('2025-11-02T06:10:00.000Z')
   const { editor: second } = editor()

@@ -1,9 +1,11 @@
 import { deviceZone, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
+import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { seenRow } from '../ui/seen-row.ts'
 import { Store } from '../ui/store.ts'
+import { isUsableDay } from '../view/days.ts'
 
 /** The values of the two fields, in the editor's time zone. */
 interface TimeboxForm {
@@ -23,7 +25,11 @@ interface TimeboxEditorState {
 type Calls = Pick<typeof orvanel.items, 'saveTimebox' | 'removeTimebox'>
 type Times = Pick<Timebox, 'start' | 'end'>
 
+type TaskTime = Pick<Item, 'dueDate' | 'startTime'>
+
 const HALF_HOUR_MS = 1_800_000
+/** The start of a new block for a day without an hour. */
+const MORNING = '09:00'
 
 /** The model of the timebox form: adds, edits and removes the timeboxes of one task. */
 export class TimeboxEditor {
@@ -45,12 +51,12 @@ export class TimeboxEditor {
     this.#zoneNow = zoneNow
   }
 
-  /** Opens the form for a block, or for a new one of one hour, starting at the next half hour. */
-  open(block: Timebox | null = null): void {
+  /** Opens the form for a block, or for a new one of one hour, starting at the task's own time or the next half hour. */
+  open(block: Timebox | null = null, task: Partial<TaskTime> = {}): void {
     if (!this.canLeave()) return
-    this.#filled = block ?? nextHour()
     this.#refused = false
     this.zone = this.#zoneNow()
+    this.#filled = block ?? newBlock(task, this.zone)
     this.state.set({
       form: {
         id: block?.id ?? crypto.randomUUID(),
@@ -127,8 +133,12 @@ export class TimeboxEditor {
   }
 }
 
-function nextHour(): Times {
-  const start = Math.ceil(Date.now() / HALF_HOUR_MS) * HALF_HOUR_MS
+function newBlock({ dueDate, startTime }: Partial<TaskTime>, zone: string): Times {
+  const soon = Math.ceil(Date.now() / HALF_HOUR_MS) * HALF_HOUR_MS
+  const own =
+    dueDate && isUsableDay(dueDate) && inputInstant(`${dueDate}T${startTime ?? MORNING}`, zone, true)
+  // A task that is overdue is planned anew.
+  const start = own && Date.parse(own) > Date.now() ? Date.parse(own) : soon
   return {
     start: new Date(start).toISOString(),
     end: new Date(start + 2 * HALF_HOUR_MS).toISOString(),
