@@ -88,9 +88,10 @@ export function newForm(item: CalendarTask | null, { day, minute, end }: NewSpan
 export function withAllDay(form: EventForm, allDay: boolean, timed: EventForm = form): Partial<EventForm> {
   const [start, end] = [form.start.slice(0, 10), form.end.slice(0, 10)]
   if (allDay) return { allDay, start, end }
-  const former = { start: start + timed.start.slice(10), end: end + timed.end.slice(10) }
+  const at = (from: string, to: string) => ({ start: start && start + from, end: end && end + to })
+  const former = at(timed.start.slice(10), timed.end.slice(10))
   const hasTimes = !timed.allDay && former.end > former.start
-  return { allDay, ...(hasTimes ? former : { start: `${start}T09:00`, end: `${end}T09:30` }) }
+  return { allDay, ...(hasTimes ? former : at('T09:00', 'T09:30')) }
 }
 
 /** What a clock in `zone` shows at a local time of another zone. Days and incomplete times are returned unchanged. */
