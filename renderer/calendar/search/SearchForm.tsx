@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { classes } from '../../ui/classes.ts'
-import { DateField } from '../../ui/DateField.tsx'
 import { isFocusLost } from '../../ui/focus.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { sourceName } from '../entries/labels.ts'
@@ -109,12 +108,14 @@ function DateFilter({ model, state, locked }: FilterProps) {
   const dateField = (name: 'searchStart' | 'searchEnd', label: 'common.startDate' | 'common.endDate') => (
     <label>
       {t(label)}
-      <DateField
+      <input
+        type="date"
         className="field"
         aria-label={t(`calendarView.${name}Date`)}
+        max="9998-12-31"
         disabled={locked}
         value={state[name]}
-        onChange={day => model.set({ [name]: day })}
+        onChange={({ target }) => model.set({ [name]: target.value })}
       />
     </label>
   )
