@@ -50,12 +50,20 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   for (const [section, field, text] of [
     ['장소 추가', '장소', 'Meeting room'],
     ['메모', '메모', 'with minutes'],
-    ['참석자 추가', '참석자 이메일', 'seoyun@example.com, doyun@example.com'],
+    ['참석자 추가', '참석자 이메일', 'minseo'],
   ] as const) {
     await editor(page).locator('summary', { hasText: section }).click()
     await focusIsOn(field)
     await page.keyboard.type(text)
   }
+  await editor(page)
+    .getByLabel('참석자 이메일')
+    .evaluate((field: HTMLInputElement) => {
+      field.select()
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', 'seoyun@example.com\r\ndoyun@example.com\r\n')
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    })
   await button(page, '추가').press('Enter')
   await focusIsOn('참석자 이메일')
   await button(page, 'doyun@example.com 참석자 삭제').press('Enter')

@@ -74,6 +74,18 @@ export function CalendarGuests({
             placeholder={t('calendarGuests.emailsSeparatedByCommas')}
             value={input}
             onChange={({ target }) => onInput(target.value)}
+            onPaste={paste => {
+              const lines = paste.clipboardData
+                .getData('text')
+                .trim()
+                .split(/\s*\n\s*/)
+              if (lines.length === 1) return
+              // The field would join the lines.
+              paste.preventDefault()
+              const { selectionStart, selectionEnd } = paste.currentTarget
+              paste.currentTarget.setRangeText(lines.join(', '), selectionStart!, selectionEnd!, 'end')
+              onInput(paste.currentTarget.value)
+            }}
             onKeyDown={press => {
               if (!isSubmit(press)) return
               press.preventDefault()
