@@ -72,6 +72,13 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   // The fields are disabled while the rule is checked.
   await editor(page).locator('summary', { hasText: '반복 안 함' }).press('Enter')
   await editor(page).getByLabel('반복', { exact: true }).selectOption('WEEKLY')
+  const interval = editor(page).getByLabel('반복 간격')
+  await interval.fill('3')
+  await interval.hover()
+  const { y } = (await interval.boundingBox())!
+  await page.mouse.wheel(0, 120)
+  await expect.poll(async () => (await interval.boundingBox())!.y).toBeLessThan(y)
+  expect(await interval.inputValue()).toBe('3')
   await editor(page).getByLabel('목', { exact: true }).press('Space')
   await button(page, '저장').press('Enter')
   await editor(page).getByText('시작 날짜의 요일을 반복 요일에 포함하세요').waitFor()
