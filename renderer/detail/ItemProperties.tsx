@@ -232,6 +232,8 @@ export function ItemProperties({
                   inputMode="numeric"
                   aria-invalid={inputs.days !== state.derived.days}
                   value={inputs.days}
+                  // A digit typed after a click replaces the number.
+                  onClick={click => click.currentTarget.select()}
                   onChange={days => detail.editSchedule('days', days)}
                   onSubmit={() => writes.applyDays()}
                   onLeave={() => writes.applyDays()}

@@ -23,7 +23,6 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
   const typing = useRef(false)
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(pause.current), [])
-  const opening = useRef(false)
   const isWhole = (next: string) => type === 'time' || isUsableDay(next)
 
   async function apply(next: string) {
@@ -64,12 +63,15 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
             pause.current = setTimeout(() => apply(next), DEBOUNCE_MS)
           }
         }}
-        onPointerDown={press => {
+        onPointerDown={() => {
           typing.current = false
-          opening.current = document.activeElement !== press.currentTarget
         }}
-        onClick={click => {
-          if (opening.current && navigator.userActivation.isActive) click.currentTarget.showPicker()
+        onMouseDown={press => {
+          const field = press.currentTarget
+          if (document.activeElement === field) return
+          // The words were clicked, not a part of the date, so typing begins with its first part.
+          press.preventDefault()
+          field.focus()
         }}
         onKeyDown={press => {
           if (isSubmit(press)) finish(press.currentTarget)
