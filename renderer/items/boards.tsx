@@ -29,7 +29,7 @@ export function DateBoard({ shown }: { shown: ItemSummary[] }) {
           label={label}
           count={items.length}
           className={id === 'today' ? 'is-today' : ''}
-          onTake={task => model.moves.place(task.id, id)}
+          onTake={task => model.moves.place(task, id)}
         >
           <Rows items={items} />
           <AddRow slot={`board:${id}`} />
@@ -113,6 +113,7 @@ export function SectionKanban({ groups }: { groups: ListGroup[] }) {
     <div className="dboard kanban">
       {groups.map((group, index) => {
         const accepts = (task: ItemSummary) => task.workspaceId === group.workspaceId
+        const sectionId = group.section?.id ?? null
         return (
           <Group
             key={group.id}
@@ -124,7 +125,9 @@ export function SectionKanban({ groups }: { groups: ListGroup[] }) {
               onDrop: event => {
                 event.preventDefault()
                 const task = model.moves.takeDragged()
-                if (task && accepts(task)) model.moves.setSection(task, group.section?.id ?? null)
+                if (task && accepts(task) && task.sectionId !== sectionId) {
+                  model.moves.setSection(task, sectionId)
+                }
               },
             }}
           />

@@ -292,15 +292,25 @@ test('a read that is refused during a leave shows no error, and is repeated if t
   await expect.poll(() => page.state.items).toHaveLength(1)
 })
 
-test('a dropped task gets its column’s schedule, unless it has it already', async () => {
+test('a dropped task gets its column’s schedule, and keeps its own in the column where the drag began', async () => {
   vi.setSystemTime(new Date(2026, 8, 16, 12))
   const { page, calls, stored } = openPage()
-  stored.push(task({ id: 'friday', dueDate: '2026-09-18', startTime: '15:00' }))
+  const yesterday = task({ id: 'yesterday', dueDate: '2026-09-15' })
+  const friday = task({ id: 'friday', dueDate: '2026-09-18', startTime: '15:00' })
+  const nextWeek = task({ id: 'next week', horizon: '2026-W39' })
+  const october = task({ id: 'october', dueDate: '2026-10-01', startTime: '10:00' })
+  stored.push(yesterday, friday, nextWeek, october)
   await page.load()
-  await page.moves.place('friday', 'week')
-  await page.moves.place('old', 'someday')
-  await page.moves.place('gone', 'today')
-  expect(calls).toEqual(['place ["friday",null,"2026-W38"]'])
+  await page.moves.place(yesterday, 'today')
+  await page.moves.place(friday, 'week')
+  await page.moves.place(nextWeek, 'week')
+  await page.moves.place(october, 'year')
+  await page.moves.place(task({ id: 'gone' }), 'today')
+  // Rescheduled in another window during the drag.
+  await page.moves.place({ ...october, dueDate: '2026-09-18' }, 'week')
+  expect(calls).toEqual([])
+  await page.moves.place(friday, 'month')
+  expect(calls).toEqual(['place ["friday",null,"2026-09"]'])
 })
 
 test('a second status change is ignored while one is being written', async () => {

@@ -1,7 +1,7 @@
 import type { ItemSummary } from '#shared/records/item-list.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
-import { type ColumnId, columnDefaults } from '../view/date-board.ts'
+import { type ColumnId, columnDefaults, columnOf } from '../view/date-board.ts'
 import { statusDestination } from '../view/kanban.ts'
 import { stateRefKey, statusSeen } from '../view/vocabulary.ts'
 import type { ItemsModel } from './items-model.ts'
@@ -61,13 +61,13 @@ export class Moves {
 
   // ---- Moving
 
-  /** Gives a task the schedule of a column of the date board. */
-  async place(id: string, column: ColumnId): Promise<void> {
+  /** Gives a task the schedule of another column of the date board. In its own, it keeps its date and time. */
+  async place(dragged: ItemSummary, column: ColumnId): Promise<void> {
     const page = this.#page
+    const { id } = dragged
     const item = page.state.items.find(item => item.id === id && item.kind === 'task')
-    if (!item) return
+    if (!item || [dragged, item].some(task => columnOf(task) === column)) return
     const { dueDate, horizon } = columnDefaults(column)
-    if (item.dueDate === dueDate && item.horizon === horizon) return
     await page.op(() => page.deps.api.items.place(id, dueDate, horizon))
   }
 
