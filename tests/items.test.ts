@@ -162,6 +162,12 @@ test('a double click checks off or deletes only one task, and so does a key that
     await page.mouse.up({ clickCount: 2 })
   }
   await twice(() => unchecked.first().click(), again, 5)
+  // The task that is now under the resting mouse doesn't look checked.
+  const mark = unchecked.first().locator('.ui-icon')
+  expect(await mark.isVisible()).toBe(false)
+  const { x, y } = (await unchecked.first().boundingBox())!
+  await page.mouse.move(x + 2, y + 2, { steps: 5 })
+  await mark.waitFor()
   await twice(() => button(page, '삭제').first().click(), again, 4)
   await unchecked.first().focus()
   const enter = () => page.keyboard.down('Enter')

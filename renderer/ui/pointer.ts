@@ -1,7 +1,11 @@
 /** The longest wait for a release: after a press on a native select, `pointerup` never arrives. */
 const LONGEST_MS = 600
 
+/** A hand moves the mouse this far while it clicks. */
+const CLICK_PX = 4
+
 let press: PromiseWithResolvers<void> | null = null
+let pressedAt = { clientX: -Infinity, clientY: 0 }
 
 function release(): void {
   const ended = press
@@ -11,7 +15,11 @@ function release(): void {
 }
 
 if (typeof window !== 'undefined') {
-  window.addEventListener('pointerdown', () => (press ??= Promise.withResolvers()), true)
+  const onDown = ({ clientX, clientY }: PointerEvent) => {
+    press ??= Promise.withResolvers()
+    pressedAt = { clientX, clientY }
+  }
+  window.addEventListener('pointerdown', onDown, true)
   for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, true)
   // Without `capture`, which would also report the blur of each field.
   window.addEventListener('blur', release)
@@ -25,3 +33,7 @@ export async function pointerReleased(): Promise<void> {
   // After a time-out, forget the press, or every later call would wait for it again.
   if (press === waited) press = null
 }
+
+/** Whether the mouse has left the place of the last click. */
+export const hasMovedOn = ({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): boolean =>
+  Math.hypot(clientX - pressedAt.clientX, clientY - pressedAt.clientY) > CLICK_PX
