@@ -40,11 +40,13 @@ function freshness(state: CalendarState): string | null {
 export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
   if (!calendarUndo) return null
   return (
-    <TrashUndo
-      key={calendarUndo}
-      restore={() => orvanel.sessions.restore(calendarUndo)}
-      onDone={restored => model.sessionUndoEnded(calendarUndo, restored)}
-    />
+    <div className="page-notice">
+      <TrashUndo
+        key={calendarUndo}
+        restore={() => orvanel.sessions.restore(calendarUndo)}
+        onDone={restored => model.sessionUndoEnded(calendarUndo, restored)}
+      />
+    </div>
   )
 }
 

@@ -30,8 +30,6 @@ export interface GroupDetailProps {
   onStart: () => Promise<void>
   /** Replaces the start button while this group's session runs. */
   sessionControls?: ReactNode
-  /** Offers Undo for what was just moved to the trash. */
-  trashNotice: ReactNode
   onChanged: () => Promise<unknown>
   onDeleted: () => void
   /** Opens a vesk of the group. */
@@ -48,7 +46,6 @@ export function GroupDetail({
   canStart,
   onStart,
   sessionControls,
-  trashNotice,
   onChanged,
   onDeleted,
   onSelect,
@@ -119,7 +116,6 @@ export function GroupDetail({
         </header>
       )}
       <div ref={body} className="group" aria-busy={busy}>
-        {trashNotice}
         {!session && <p className="sum">{t('groupDetail.startASessionThenMoveBetweenTheVeskIn')}</p>}
         {removed && <Notice>{t('groupDetail.thisGroupWasRemovedTheActiveSessionAndPast')}</Notice>}
         <ul>

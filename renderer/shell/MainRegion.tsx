@@ -118,17 +118,12 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
       }}
     />
   )
-  const trashNotice = (
-    <>
-      {state.binnedSession && !session && (
-        <TrashUndo
-          key={state.binnedSession}
-          restore={() => orvanel.sessions.restore(state.binnedSession!)}
-          onDone={() => store.set({ binnedSession: null })}
-        />
-      )}
-      {itemUndo}
-    </>
+  const sessionUndo = state.binnedSession && !session && (
+    <TrashUndo
+      key={state.binnedSession}
+      restore={() => orvanel.sessions.restore(state.binnedSession!)}
+      onDone={() => store.set({ binnedSession: null })}
+    />
   )
   const canStart = !session && !starting
 
@@ -171,36 +166,33 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
     }
     if (onItems) {
       return (
-        <>
-          {itemUndo && <div className="page-notice">{itemUndo}</div>}
-          <ItemsView
-            kind={itemKind}
-            workspaces={workspaces}
-            groups={groups}
-            view={taskView}
-            onView={next => {
-              store.set({ itemsNotice: null })
-              setTaskView(next)
-              saveTaskView(next)
-              foldItemsPage()
-            }}
-            noteView={noteView}
-            onNoteView={next => {
-              setNoteView(next)
-              saveNoteView(next)
-              foldItemsPage()
-            }}
-            itemRev={itemRev}
-            openItemId={openItemId}
-            onOpenItem={openers.openItem}
-            onEdited={follower.onItemChanged}
-            now={state.nowTs}
-            scrollMemory={scrollMemory}
-            notice={itemKind === 'task' ? state.itemsNotice : null}
-            onOpenCalendar={() => openers.openCalendarFromTasks()}
-            navigationTarget={sidebarSlot}
-          />
-        </>
+        <ItemsView
+          kind={itemKind}
+          workspaces={workspaces}
+          groups={groups}
+          view={taskView}
+          onView={next => {
+            store.set({ itemsNotice: null })
+            setTaskView(next)
+            saveTaskView(next)
+            foldItemsPage()
+          }}
+          noteView={noteView}
+          onNoteView={next => {
+            setNoteView(next)
+            saveNoteView(next)
+            foldItemsPage()
+          }}
+          itemRev={itemRev}
+          openItemId={openItemId}
+          onOpenItem={openers.openItem}
+          onEdited={follower.onItemChanged}
+          now={state.nowTs}
+          scrollMemory={scrollMemory}
+          notice={itemKind === 'task' ? state.itemsNotice : null}
+          onOpenCalendar={() => openers.openCalendarFromTasks()}
+          navigationTarget={sidebarSlot}
+        />
       )
     }
     if (mainView === 'trash') {
@@ -229,7 +221,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
           canStart={canStart && !groupRemoved}
           onStart={sessions.start}
           sessionControls={sessionControls}
-          trashNotice={trashNotice}
           onChanged={lists.refreshWorkspaces}
           onDeleted={() => {
             if (store.get().session?.groupId !== group.id) navigator.replace({ selectedId: null })
@@ -257,7 +248,6 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
               starting={starting}
               onStart={sessions.start}
               sessionControls={sessionControls}
-              trashNotice={trashNotice}
               activeElsewhere={state.elsewhere.find(({ workspaceId }) => workspaceId === id) ?? null}
               conflict={conflictOf(id)}
               onOpenConflicts={openers.openConflicts}
@@ -378,7 +368,13 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
 
       <div className="away-bar" ref={setAwayBar} hidden={!session || onSessionPage} />
       <div className="stage">
-        <div className={`column ${classes(columnMarks)}`}>{page()}</div>
+        <div className={`column ${classes(columnMarks)}`}>
+          <div className="page-notice">
+            {mainView === 'vesk' && sessionUndo}
+            {(mainView === 'vesk' || onItems) && itemUndo}
+          </div>
+          {page()}
+        </div>
 
         {(detailOpen || conflictsShown) &&
           (onItems ? (

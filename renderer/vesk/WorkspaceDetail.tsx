@@ -34,8 +34,6 @@ export interface WorkspaceDetailProps {
   onStart: () => Promise<void>
   /** Replaces the start button while this vesk's session runs. */
   sessionControls?: ReactNode
-  /** Offers Undo for what was just moved to the trash. */
-  trashNotice: ReactNode
   /** A session on this vesk that runs on another device. */
   activeElsewhere: { startedAt: string } | null
   conflict: ConflictView | null
@@ -220,7 +218,6 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
         </header>
       )}
       <div className="vesk-notices">
-        {props.trashNotice}
         {activeElsewhere && (
           <Notice>
             {t('workspaceDetail.activeOnAnotherDeviceSince', { time: clockTime(activeElsewhere.startedAt) })}
