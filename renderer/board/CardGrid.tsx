@@ -4,6 +4,7 @@ import type { VeskCard } from '#shared/records/vesk-card.ts'
 import { UploadCard } from '../images/UploadCard.tsx'
 import { useNavigation } from '../navigation/navigation.ts'
 import type { RevealImage } from '../navigation/requests.ts'
+import { useLatest } from '../ui/use-latest.ts'
 import { BoardCard } from './BoardCard.tsx'
 import { useBoard, useBoardState } from './board-context.ts'
 import type { BoardState } from './board-model.ts'
@@ -55,14 +56,15 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     const last = [...(adding ? [ADDING] : []), ...uploads.map(uploadCardKey)]
     return [...drawn, ...last.map(key => ({ key, wide: false }))]
   }, [shown, count, taskViews, adding, uploads])
-  const { grid, height, placement } = useMasonry(entries)
+  const { grid, height, placement, indexAt } = useMasonry(entries)
 
   useReveal(grid, revealImage, count)
   useMovedFocus(grid)
   useInPlaceFocus(grid)
 
-  const over = (drag: DragEvent) => {
-    const card = (drag.target as Element).closest<HTMLElement>('[data-card]')
+  const cardAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-card]')
+  const over = ({ target }: Pick<Event, 'target'>) => {
+    const card = cardAt(target)
     const { dragged } = model.state
     const key = card?.dataset.card
     const takesDrop = key && key !== dragged && key !== ADDING && !isUploadCard(key)
@@ -74,13 +76,29 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     const key = target?.key ?? null
     if (model.state.target !== key) model.set({ target: key })
   }
-  function onDrop(drag: DragEvent) {
-    const target = over(drag)
-    if (!target) return
-    drag.preventDefault()
-    const { top, height } = target.card.getBoundingClientRect()
-    model.drop(target.key, drag.clientY < top + height / 2)
-  }
+  const onDrop = useLatest((drop: globalThis.DragEvent) => {
+    const { dragged } = model.state
+    const target = over(drop)
+    if (target) {
+      const { top, height } = target.card.getBoundingClientRect()
+      model.drop(target.key, drop.clientY < top + height / 2)
+    } else if (dragged && cardAt(drop.target)?.dataset.card !== dragged) {
+      // Between the cards or below them, the nearest place counts.
+      const keys = shown.slice(0, count).map(card => card.key)
+      const others = keys.filter(key => key !== dragged)
+      const index = indexAt(dragged, drop)
+      if (index === keys.indexOf(dragged)) return
+      const next = others[index]
+      model.drop(next ?? others.at(-1)!, next !== undefined)
+    }
+  })
+  useEffect(() => {
+    // The free space below the cards isn't part of the grid.
+    const area = grid.current!.closest<HTMLElement>('.vesk-body')!
+    const drop = (event: globalThis.DragEvent) => onDrop.current(event)
+    area.addEventListener('drop', drop)
+    return () => area.removeEventListener('drop', drop)
+  }, [grid, onDrop])
 
   const openKey = openItemId && openCardKey(openItemId, model.state)
   return (
@@ -93,7 +111,6 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
       inert={hidden}
       onDragEnter={onDragOver}
       onDragOver={onDragOver}
-      onDrop={onDrop}
     >
       {shown.slice(0, count).map((card, at) => (
         <div key={card.key} data-card={card.key} style={placement(card.key)}>
