@@ -250,6 +250,36 @@ test('digits typed after a click change a date or a number of days, and the year
   await expect.poll(async () => (await stored(id))?.dueDate).not.toBe('2027-12-31')
 })
 
+test('Escape takes back what was typed in a field, or leaves the text, and then closes the item', async () => {
+  const id = await open({ title: '판권 확인', dueDate: '2026-03-12' })
+  await page.evaluate(id => orvanel.items.setRecur(id, '매일'), id)
+  await page.getByRole('textbox', { name: '반복' }).waitFor()
+  for (const [name, typed] of [
+    ['반복', '매주'],
+    ['날짜', '1'],
+    ['태그 추가', '교정'],
+    ['본문', '인쇄소'],
+  ] as const) {
+    const field = page.locator('.item-detail').getByLabel(name, { exact: true })
+    await field.click()
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Escape')
+    expect(await body().count(), name).toBe(1)
+    await page.keyboard.press('Escape')
+    await body().waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: '판권 확인', exact: true }).click()
+    await body().waitFor()
+  }
+  expect(await stored(id)).toMatchObject({ recur: '매일', dueDate: '2026-03-12', tagIds: [] })
+
+  await page.getByLabel('태그 추가').click()
+  await page.keyboard.type('교정')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '교정 태그 떼기' }).waitFor()
+  await page.keyboard.press('Escape')
+  await body().waitFor({ state: 'detached' })
+})
+
 const title = () => page.getByRole('textbox', { name: '제목' })
 const renameElsewhere = (id: string, name: string) =>
   page.evaluate(([id, name]) => orvanel.items.rename(id, name), [id, name] as const)

@@ -168,11 +168,16 @@ const ABOVE_TOOLS = { top: 5, right: 0, bottom: 56, left: 0 }
 /** Only for links: the other rules would read a pasted "2 * 3 * 4" or "__init__" as formatting. */
 const PASTE_RULES = ['link']
 
-/** Removes the focus from the editor. It has handled Escape, so a dialog around it gets a `cancel` event. */
+/**
+ * Moves the focus out of the editor, to what is around it, so that another Escape closes that. The editor has handled
+ * this one, so a dialog around it gets a `cancel` event.
+ */
 function leaveEditor() {
   const focused = document.activeElement as HTMLElement
   const dialog = focused.closest('dialog')
+  const around = focused.closest<HTMLElement>('[tabindex="-1"]')
   focused.blur()
+  around?.focus({ preventScroll: true })
   setTimeout(() => {
     if (dialog?.open) dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
   })

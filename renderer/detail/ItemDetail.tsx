@@ -103,14 +103,17 @@ export function ItemDetail(props: ItemDetailProps) {
     })
   }
 
-  /** Escape closes the detail if its root element has the focus. In the full-page view it also works in the body. */
+  /** Escape closes the detail, unless a control in it has handled the key. */
   function onKeyDown(press: KeyboardEvent<HTMLElement>) {
-    const target = press.target as HTMLElement
-    const closes = target === root.current || (fullPage && target.closest('.body-text'))
-    if (embedded || floating || !closes || !isCancel(press)) return
+    if (floating || !isCancel(press) || press.defaultPrevented) return
+    if (document.querySelector(':popover-open')) return
     press.preventDefault()
     press.stopPropagation()
     detail.close()
+  }
+  /** In the full-page view, it does so from the body, too, without leaving the text first. */
+  function onKeyDownCapture(press: KeyboardEvent<HTMLElement>) {
+    if (fullPage && (press.target as HTMLElement).closest('.body-text')) onKeyDown(press)
   }
 
   const head = (
@@ -147,7 +150,8 @@ export function ItemDetail(props: ItemDetailProps) {
       ref={root}
       className={`item-detail is-${kind} ${item.done ? 'is-done' : ''}`}
       tabIndex={-1}
-      onKeyDownCapture={onKeyDown}
+      onKeyDown={onKeyDown}
+      onKeyDownCapture={onKeyDownCapture}
     >
       {head}
       <div className="in" ref={content}>

@@ -73,6 +73,10 @@ export function ItemProperties({
   if (inputs.recur !== state.derived.recur) shown.add('repeat')
   const shows = (row: PropertyRow) => isTask && shown.has(row)
   const scheduleHidden = hidden.has('schedule') && !showHidden
+  const revert = (input: keyof typeof inputs) =>
+    inputs[input] === state.derived[input]
+      ? undefined
+      : () => detail.editSchedule(input, state.derived[input])
 
   const choices = catalog.states ? stateChoices(vesk, catalog.states) : []
   const locked = isTask && statusLocked(item)
@@ -237,7 +241,7 @@ export function ItemProperties({
                   onChange={days => detail.editSchedule('days', days)}
                   onSubmit={() => writes.applyDays()}
                   onLeave={() => writes.applyDays()}
-                  onCancel={() => detail.editSchedule('days', state.derived.days)}
+                  onCancel={revert('days')}
                 />
                 {t('itemDetail.days')}
               </Fold>
@@ -274,7 +278,7 @@ export function ItemProperties({
               onChange={recur => detail.editSchedule('recur', recur)}
               onSubmit={() => writes.applyRecur()}
               onLeave={() => writes.leaveRecur()}
-              onCancel={() => detail.editSchedule('recur', state.derived.recur)}
+              onCancel={revert('recur')}
             />
           </Property>
         )}

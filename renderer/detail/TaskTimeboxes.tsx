@@ -7,6 +7,7 @@ import { DateField } from '../ui/DateField.tsx'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useStartAndEnd } from '../ui/use-start-and-end.ts'
 import { dateFormat } from '../view/date-format.ts'
@@ -107,6 +108,11 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
           onSubmit={submit => {
             submit.preventDefault()
             editor.save(blocks)
+          }}
+          onKeyDown={press => {
+            if (busy || !isCancel(press)) return
+            press.preventDefault()
+            editor.cancel()
           }}
         >
           {(['start', 'end'] as const).map(end => (

@@ -12,6 +12,7 @@ import { LineQueue } from '../ui/line-queue.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { rendered } from '../ui/rendered.ts'
 import { useLatest } from '../ui/use-latest.ts'
+import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { tagsFor } from '../view/vocabulary.ts'
 import './tags.css'
@@ -89,6 +90,13 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
     names.add(name)
   }
   const remove = ({ ids }: TagGroup) => change([], ids)
+  const line = useRef<HTMLDivElement>(null)
+  const refocus = useRefocus()
+  /** For buttons that their own click removes. */
+  const andReturn = (act: () => unknown) => () => {
+    refocus(() => line.current?.querySelector('input'))
+    act()
+  }
   function cancel() {
     type('')
     clearError()
@@ -101,7 +109,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't take part in its parent's grid
     <div role="group" aria-label={t('tags.title')} className="tag-editor">
       <span className="label">{t('tags.title')}</span>
-      <div className="tag-line">
+      <div ref={line} className="tag-line">
         {carried.map(group => (
           <span key={group.key} className="tag">
             <span className="cut">{group.name}</span>
@@ -109,7 +117,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
               type="button"
               aria-label={t('tags.remove', { name: group.name })}
               disabled={disabled || busy}
-              onClick={() => remove(group)}
+              onClick={andReturn(() => remove(group))}
             >
               <Icon name="close" />
             </button>
@@ -124,7 +132,7 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
           disabled={disabled}
           onChange={type}
           onSubmit={add}
-          onCancel={cancel}
+          onCancel={text || error ? cancel : undefined}
         />
         <datalist id={suggestions}>
           {offered.map(({ key, name }) => (
@@ -133,10 +141,10 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
         </datalist>
         {text.trim() && (
           <>
-            <button type="button" className="link" disabled={disabled} onClick={add}>
+            <button type="button" className="link" disabled={disabled} onClick={andReturn(add)}>
               {t('catalog.save')}
             </button>
-            <button type="button" className="link" onClick={cancel}>
+            <button type="button" className="link" onClick={andReturn(cancel)}>
               {t('catalog.cancel')}
             </button>
           </>

@@ -12,7 +12,8 @@ interface LineEditorProps
   value: string
   onChange: (value: string) => void
   onSubmit: () => void
-  onCancel: () => void
+  /** Undefined if there is nothing to cancel. Escape then closes what is around the field. */
+  onCancel: (() => void) | undefined
   /** Called when the user moves elsewhere in this window, but not when the window itself loses the focus. */
   onLeave?: () => void
 }
@@ -43,7 +44,7 @@ export function LineEditor({
           press.preventDefault()
           // Ignore key repeat: Enter may still be down from opening the field or submitting the previous one.
           if (!press.repeat) onSubmit()
-        } else if (isCancel(press)) {
+        } else if (onCancel && isCancel(press)) {
           // A dialog or a pop-up around the field stays open.
           press.preventDefault()
           press.stopPropagation()
