@@ -47,6 +47,9 @@ test('by mouse: a task is typed and dragged to another day; at midnight and in a
   await expect.poll(() => rows(page, '이번 주')).toEqual(['보고서\n이번 주'])
   await setTime(app, page, '2026-09-21T00:01')
   await expect.poll(() => rows(page, '이번 주')).toEqual(['보고서\n9월 14일 주'])
+  // Dropped in its own column, it would keep the old week.
+  await carry(page, button(page, '보고서'), '올해')
+  await expect.poll(() => rows(page, '올해')).toEqual(['보고서\n올해'])
   await carry(page, button(page, '보고서'), '이번 주')
   await expect.poll(() => rows(page, '이번 주')).toEqual(['보고서\n이번 주'])
   await expect
