@@ -82,6 +82,7 @@ export function BodyEditor({
     editorProps,
     editable,
     content,
+    enableInputRules: INPUT_RULES,
     enablePasteRules: PASTE_RULES,
     onUpdate({ editor }) {
       setRefused(false)
@@ -164,6 +165,9 @@ export function BodyEditor({
 
 /** Keeps the caret's line above the toolbar, which covers the bottom of a long text. */
 const ABOVE_TOOLS = { top: 5, right: 0, bottom: 56, left: 0 }
+
+/** Without those of the marks, which would also read "5 * 3 m, 4 * 6 m" as formatting. */
+const INPUT_RULES = ['heading', 'bulletList', 'orderedList', 'shortForms']
 
 /** Only for links: the other rules would read a pasted "2 * 3 * 4" or "__init__" as formatting. */
 const PASTE_RULES = ['link']

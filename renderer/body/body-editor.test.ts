@@ -1,6 +1,6 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { bodyContent, canonicalDoc, docKey, parseDocKey } from '#shared/body/document.ts'
+import { bodyContent, canonicalDoc, docKey, type Paragraph, parseDocKey } from '#shared/body/document.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
 import { BodySamples } from '#shared/body/samples.ts'
@@ -49,6 +49,14 @@ async function openKey(key: string, editable = true) {
 
 const lastKey = async () => (await page.evaluate(() => window.editorPage.changes.at(-1))) ?? ''
 const written = async () => docToMarkdown(parseDocKey(await lastKey()))
+/** The first line, with each formatted part in its own brackets. */
+const formatted = async () => {
+  const brackets: Record<string, string> = { bold: '[]', italic: '()', highlight: '{}', code: '<>' }
+  const [line] = parseDocKey(await lastKey()).content as Paragraph[]
+  return line!
+    .content!.map(({ text, marks }) => (marks ? brackets[marks[0]!.type]!.split('').join(text) : text))
+    .join('')
+}
 const blockIds = async () => parseDocKey(await lastKey()).content.map(block => block.attrs.id)
 
 /** Types like a Korean IME: each step replaces the syllable, and the last one commits it. */
@@ -117,6 +125,28 @@ describe('typing', () => {
     await open()
     await type('2026. 3. 9.\n7. a')
     expect(await written()).toBe('2026\\. 3. 9.\n7. a')
+  })
+
+  it.each([
+    ['방 크기 5 * 3 m, 거실 4 * 6 m', '방 크기 5 * 3 m, 거실 4 * 6 m'],
+    ['a == b and c == d, 5*3*2', 'a == b and c == d, 5*3*2'],
+    ['*.md *.txt, 5 *3 m, 4*6 m', '*.md *.txt, 5 *3 m, 4*6 m'],
+    ['__init__.py _my_name 5 o`clock`', '__init__.py _my_name 5 o`clock`'],
+    ['**굵게**는 __굵게__. *a*, _b_ ==c==! `d`s', '[굵게]는 [굵게]. (a), (b) {c}! <d>s'],
+  ])('formats words between signs, and leaves other signs alone: %s', async (text, after) => {
+    await open()
+    await type(text)
+    expect(await formatted()).toBe(after)
+  })
+
+  it('formats a composed word, even if a particle follows directly', async () => {
+    await open()
+    await type('__')
+    await compose('ㄱ', '구', '굵')
+    await compose('ㄱ', '게')
+    await type('__')
+    await compose('ㄴ', '느', '는')
+    expect(await formatted()).toBe('[굵게]는')
   })
 
   it('keeps the focus when Tab can’t move a list item further, and turns a heading into text with Backspace', async () => {

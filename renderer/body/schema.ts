@@ -10,6 +10,7 @@ import { safeHref } from '#shared/body/link-address.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
 import { linkTyped } from './link-typed.ts'
+import { ShortForms } from './short-forms.ts'
 
 /** The editor's schema: exactly the blocks and marks of a body. */
 export const bodyExtensions = ({
@@ -35,6 +36,7 @@ export const bodyExtensions = ({
   NamedHighlight,
   Placeholder.configure({ placeholder }),
   BlockIds,
+  ShortForms,
   bodyKeys(keys),
 ]
 

@@ -1,0 +1,72 @@
+import { Extension, markInputRule } from '@tiptap/core'
+import { Plugin, type Transaction } from '@tiptap/pm/state'
+
+/** The signs that format the words typed between them. */
+const SIGNS: [mark: string, sign: string][] = [
+  ['bold', '**'],
+  ['bold', '__'],
+  ['italic', '*'],
+  ['italic', '_'],
+  ['highlight', '=='],
+  ['code', '`'],
+]
+
+function between(sign: string): RegExp {
+  const [char] = sign
+  const signs = `[${char}]{${sign.length}}`
+  const edge = char === '`' ? '(?<![\\p{L}\\p{N}`])' : '(?<=^|\\s)'
+  return new RegExp(`${edge}${signs}(?!\\s)([^${char}]*[^\\s${char}])${signs}$`, 'u')
+}
+
+/**
+ * A line up to the sign that became formatting, a line break, and what was typed since: a closing sign in the middle of
+ * a word, as in `__init__.py` or 4*6. Korean particles may follow a word directly.
+ */
+const MISREAD = /[_=]\n\.?\w$|\*\n\d$/
+
+interface Reading {
+  change: Transaction
+  line: string
+  /** What was typed since then. */
+  from: number
+  to: number
+}
+
+/** Formats text as it is typed, and restores its signs if the next letters show that they weren't meant so. */
+export const ShortForms = Extension.create({
+  name: 'shortForms',
+
+  addInputRules() {
+    const { marks } = this.editor.schema
+    return SIGNS.map(([mark, sign]) => markInputRule({ find: between(sign), type: marks[mark]! }))
+  },
+
+  addProseMirrorPlugins: () => [
+    new Plugin<Reading | null>({
+      state: {
+        init: () => null,
+        apply(tr, last, { selection: { $from } }, { selection: { from } }) {
+          if (tr.getMeta('inputRule')) {
+            return { change: tr, line: $from.parent.textBetween(0, $from.parentOffset), from, to: from }
+          }
+          const typedOn = last && tr.mapping.map(last.to, -1) === last.to && tr.mapping.map(last.to) === from
+          return typedOn ? { ...last, to: from } : null
+        },
+      },
+      props: {
+        handleTextInput(view, from, to, text) {
+          const last = this.getState(view.state)
+          if (!last || from !== last.to || to !== from || view.composing) return false
+          const typed = view.state.doc.textBetween(last.from, from) + text
+          if (!MISREAD.test(`${last.line}\n${typed}`)) return false
+
+          const tr = view.state.tr.delete(last.from, from)
+          const { steps, docs } = last.change
+          for (let n = steps.length - 1; n >= 0; n--) tr.step(steps[n]!.invert(docs[n]!))
+          view.dispatch(tr.insertText(typed))
+          return true
+        },
+      },
+    }),
+  ],
+})
