@@ -121,11 +121,18 @@ describe('typing', () => {
     expect(await written()).toBe('- 봄\n- 여름')
   })
 
-  it('starts a list after a number, but not after a year', async () => {
-    await open()
-    await type('2026. 3. 9.\n7. a')
-    expect(await written()).toBe('2026\\. 3. 9.\n7. a')
-  })
+  it.each([
+    ['1. a\n\n2. b\n\n3. 9. c\n3. 12. d', '1. a\n2. b\n3\\. 9. c\n3\\. 12. d'],
+    ['1. 5.\n1. 6. a\n1. 1.5 L\nb', '1\\. 5.\n1\\. 6. a\n1. 1.5 L\n2. b'],
+    ['12. 26. a\n12. 27.\n2026. 3. 9.\n7. b', '12\\. 26. a\n12\\. 27.\n2026\\. 3. 9.\n7\\. b'],
+  ])(
+    'starts a list after 1, continues it after the next number, and leaves dates alone: %j',
+    async (text, after) => {
+      await open()
+      await type(text)
+      expect(await written()).toBe(after)
+    },
+  )
 
   it.each([
     ['방 크기 5 * 3 m, 거실 4 * 6 m', '방 크기 5 * 3 m, 거실 4 * 6 m'],

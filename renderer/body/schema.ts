@@ -1,8 +1,9 @@
-import { type Extensions, markPasteRule, wrappingInputRule } from '@tiptap/core'
+import { type Extensions, InputRule, markPasteRule, wrappingInputRule } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Link } from '@tiptap/extension-link'
 import { ListItem, OrderedList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
+import type { Node } from '@tiptap/pm/model'
 import { StarterKit } from '@tiptap/starter-kit'
 import { colorOf } from '#shared/body/document.ts'
 import { findAddresses } from '#shared/body/find-addresses.ts'
@@ -68,17 +69,25 @@ const BodyLink = Link.extend({
   shouldAutoLink: address => findAddresses(address)[0]?.text === address,
 })
 
-/** A typed number starts a list, unless it is the year of a Korean date such as 2026. 3. 9. */
+/** A typed number starts a list if it is 1, or continues the list right above. Any other may be a date, such as 12. 26. */
 const NumberedList = OrderedList.extend({
   addInputRules() {
-    return [
-      wrappingInputRule({
-        find: /^(\d{1,3})\.\s$/,
-        type: this.type,
-        getAttributes: ([, start]) => ({ start: Number(start) }),
-        joinPredicate: ([, start], above) => above.attrs.start + above.childCount === Number(start),
-      }),
-    ]
+    const follows = ([, number]: RegExpMatchArray, above: Node | null) =>
+      above?.type === this.type && above.attrs.start + above.childCount === Number(number)
+    const list = wrappingInputRule({
+      // Or a decimal after the number, which looked like a date up to its point.
+      find: /^(\d{1,3})\.\s(\d{1,2}\.\d)?$/,
+      type: this.type,
+      getAttributes: ([, start]) => ({ start: Number(start) }),
+      joinPredicate: follows,
+    })
+    const handler: InputRule['handler'] = rule => {
+      const { match, range, state } = rule
+      const above = state.doc.resolve(range.from - 1).nodeBefore
+      if (Number(match[1]) !== 1 && !follows(match, above)) return null
+      return list.handler({ ...rule, range: { ...range, to: range.to - (match[2]?.length ?? 0) } })
+    }
+    return [new InputRule({ find: list.find, handler })]
   },
   // Its only plugin would turn a pasted "J. Kim" into a lettered list.
   addProseMirrorPlugins: () => [],

@@ -19,10 +19,10 @@ function between(sign: string): RegExp {
 }
 
 /**
- * A line up to the sign that became formatting, a line break, and what was typed since: a closing sign in the middle of
- * a word, as in `__init__.py` or 4*6. Korean particles may follow a word directly.
+ * A line up to the sign that changed it, a line break, and what was typed since: a closing sign in the middle of a word,
+ * as in `__init__.py` or 4*6, or a date such as 1. 5. Korean particles may follow a word directly.
  */
-const MISREAD = /[_=]\n\.?\w$|\*\n\d$/
+const MISREAD = /[_=]\n\.?\w$|\*\n\d$|^\d{1,2}\.\s\n\d{1,2}\.$/
 
 interface Reading {
   change: Transaction
@@ -32,7 +32,7 @@ interface Reading {
   to: number
 }
 
-/** Formats text as it is typed, and restores its signs if the next letters show that they weren't meant so. */
+/** Formats text as it is typed, and restores the signs or the list's number if the next letters show another meaning. */
 export const ShortForms = Extension.create({
   name: 'shortForms',
 
