@@ -1,4 +1,5 @@
 import { Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 
 const BLOCKS = ['paragraph', 'heading', 'bulletList', 'orderedList', 'listItem']
@@ -23,7 +24,7 @@ export const BlockIds = Extension.create({
 
   addProseMirrorPlugins: () => [
     new Plugin({
-      appendTransaction(transactions, _, { doc, tr }) {
+      appendTransaction(transactions, old, { doc, tr }) {
         if (!transactions.some(transaction => transaction.docChanged)) return null
         const taken = new Set<string>()
         const nameless: number[] = []
@@ -38,6 +39,8 @@ export const BlockIds = Extension.create({
         for (const position of nameless) {
           const id = randomId(taken)
           taken.add(id)
+          const start = numberAfterSplit(old.doc, doc, doc.nodeAt(position)!)
+          if (start !== null) tr.setNodeAttribute(position, 'start', start)
           tr.setNodeAttribute(position, 'id', id)
         }
         return tr.setMeta('addToHistory', false)
@@ -45,6 +48,17 @@ export const BlockIds = Extension.create({
     }),
   ],
 })
+
+/** The number for the lower part of a numbered list that was just split in two. Both parts have the list's id. */
+function numberAfterSplit(before: Node, after: Node, lower: Node): number | null {
+  if (lower.type.name !== 'orderedList') return null
+  const [list, upper] = [before, after].map(doc =>
+    doc.children.find(({ attrs }) => attrs.id === lower.attrs.id),
+  )
+  // A pasted copy of a list has its id as well, but adds items.
+  if (!list || !upper || upper.childCount + lower.childCount > list.childCount) return null
+  return upper.attrs.start + upper.childCount
+}
 
 /** A new id of eight hexadecimal digits. */
 export function randomId(taken: ReadonlySet<string>): string {

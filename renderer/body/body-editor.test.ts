@@ -156,6 +156,25 @@ describe('typing', () => {
     expect(await formatted()).toBe('[굵게]는')
   })
 
+  it('goes on with the numbers below an emptied item, but not in a copy of the list', async () => {
+    await open('1. a\n2. b\n3. c\n4. d')
+    await press('ArrowUp', 'ArrowUp', 'End', 'Backspace', 'Enter')
+    expect(await written()).toBe('1. a\n\n2. c\n3. d')
+    await press('Backspace', 'Enter', 'x')
+    expect(await written()).toBe('1. a\n2. x\n3. c\n4. d')
+    await press(
+      'ControlOrMeta+a',
+      'ControlOrMeta+c',
+      TO_END,
+      'Enter',
+      'Enter',
+      'y',
+      'Enter',
+      'ControlOrMeta+v',
+    )
+    expect(await written()).toBe('1. a\n2. x\n3. c\n4. d\ny\n1. a\n2. x\n3. c\n4. d')
+  })
+
   it('keeps the focus when Tab can’t move a list item further, and turns a heading into text with Backspace', async () => {
     await open('- one')
     await press('Tab')

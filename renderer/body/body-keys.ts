@@ -1,6 +1,6 @@
 import { type Editor, Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, type Transaction } from '@tiptap/pm/state'
 import type { HighlightColor } from '#shared/body/document.ts'
 import { CopySerializer, copiedText, PasteParser, pastedHtml, pastedText } from './clipboard.ts'
 import { bodyOf } from './content.ts'
@@ -20,8 +20,12 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
 
     addKeyboardShortcuts() {
       // A list item has only one line, so join the texts. By default, a second line would be added.
-      const joinBack = () => isBesideList(this.editor, -1) && this.editor.commands.joinTextblockBackward()
-      const joinOn = () => isBesideList(this.editor, 1) && this.editor.commands.joinTextblockForward()
+      const joinBack = () =>
+        isBesideList(this.editor, -1) &&
+        this.editor.chain().joinTextblockBackward().command(joinNumberedLists).run()
+      const joinOn = () =>
+        isBesideList(this.editor, 1) &&
+        this.editor.chain().joinTextblockForward().command(joinNumberedLists).run()
       const toPlain = () => isAtHeadingStart(this.editor) && this.editor.commands.setParagraph()
       const back = () => toPlain() || joinBack()
       // In a list, Tab never moves the focus, even if the item can't be indented: the next keys would press a button.
@@ -101,6 +105,19 @@ function isBesideList({ state }: Editor, direction: 1 | -1): boolean {
     $from.parentOffset === $from.parent.content.size &&
     (inItem || isList(state.doc.childAfter($from.after()).node))
   )
+}
+
+/** Joins the list at the caret with the one right below it if the numbers go on there. */
+function joinNumberedLists({ tr }: { tr: Transaction }): boolean {
+  const { $from } = tr.selection
+  const end = $from.after(1)
+  const [above, below] = [$from.node(1), tr.doc.resolve(end).nodeAfter]
+  const goesOn =
+    above.type.name === 'orderedList' &&
+    below?.type === above.type &&
+    below.attrs.start === above.attrs.start + above.childCount
+  if (goesOn) tr.join(end)
+  return true
 }
 
 const isList = (node: Node | null) => node?.type.name.endsWith('List') ?? false
