@@ -383,6 +383,21 @@ test('a line or a word that was just begun stays when something else changes on 
   await expect.poll(async () => (await stored(id))?.title).toBe('새 차례 끝')
 })
 
+test('Enter in a note’s title goes to the text', async () => {
+  const notes = page.getByRole('button', { name: '노트', exact: true })
+  await notes.click()
+  const id = await open({ title: '회의', kind: 'note', body: '둘' })
+  await title().click()
+  await page.keyboard.press('End')
+  // The first Enter only ends the syllable.
+  await (await keyboard()).compose('록')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('1-')
+  await expect.poll(() => stored(id)).toMatchObject({ title: '회의록', body: '1-둘' })
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+})
+
 // Must be the last test: after a floating window was open, headless Chromium draws the main one only once a second.
 test('a syllable that is being composed survives its own save and changes from another window', async () => {
   const id = await open({ title: '여는 글', body: '겨울\n화분' })

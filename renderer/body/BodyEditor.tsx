@@ -17,6 +17,7 @@ import { bodyExtensions } from './schema.ts'
 import './body.css'
 
 export interface BodyEditorHandle {
+  /** Puts the caret at the start of the text. */
   focus: () => void
   /** Replaces the body as an edit that can be undone. */
   take: (docKey: string) => void
@@ -106,7 +107,11 @@ export function BodyEditor({
   useImperativeHandle(
     rest.handle,
     () => ({
-      focus: () => editor.commands.focus(),
+      focus() {
+        editor.chain().setTextSelection(0).scrollIntoView().run()
+        // The editor's own command would focus it a frame later, after the next letter.
+        editor.view.focus()
+      },
       take: key => takeContent(editor, key),
       selectionInCopy: () => selectionInCopy(editor),
     }),

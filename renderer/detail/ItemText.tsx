@@ -68,7 +68,10 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
           if (composed !== null) setComposed(typed)
         }}
         onKeyDown={press => {
-          if (isSubmit(press)) press.preventDefault()
+          if (isSubmit(press)) {
+            press.preventDefault()
+            if (!isTask) editor.current?.focus()
+          }
           if (!isCancel(press)) return
           press.preventDefault()
           press.stopPropagation()
