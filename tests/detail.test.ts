@@ -384,8 +384,7 @@ test('a line or a word that was just begun stays when something else changes on 
 })
 
 test('Enter in a note’s title goes to the text', async () => {
-  const notes = page.getByRole('button', { name: '노트', exact: true })
-  await notes.click()
+  await page.getByRole('button', { name: '노트', exact: true }).click()
   const id = await open({ title: '회의', kind: 'note', body: '둘' })
   await title().click()
   await page.keyboard.press('End')
@@ -395,6 +394,26 @@ test('Enter in a note’s title goes to the text', async () => {
   await page.keyboard.press('Enter')
   await page.keyboard.type('1-')
   await expect.poll(() => stored(id)).toMatchObject({ title: '회의록', body: '1-둘' })
+})
+
+test('a full page shows a note at the same line, with the caret, and so does the pane afterwards', async () => {
+  const lines = Array.from({ length: 40 }, (_, n) => `${n} ${'긴 줄은 너비에 따라 나뉜다. '.repeat(6)}`)
+  const id = await open({ title: '긴 글', kind: 'note', body: lines.join('\n') })
+  const line = body().getByText(/^20 /)
+  await title().hover()
+  while (((await line.boundingBox())?.y ?? 0) > 500) await page.mouse.wheel(0, 100)
+  await line.click({ position: { x: 1, y: 8 } })
+  const { y } = (await line.boundingBox())!
+  for (const [name, letter] of [
+    ['전체 페이지로', 'a'],
+    ['닫기', 'b'],
+  ] as const) {
+    await page.getByRole('article').getByRole('button', { name, exact: true }).click()
+    await body().and(page.locator(':focus')).waitFor()
+    await page.keyboard.type(letter)
+    expect((await body().getByText(/20 /).boundingBox())!.y).toBeCloseTo(y, -1)
+  }
+  await expect.poll(async () => (await stored(id))?.body).toContain('\nab20 ')
   await page.getByRole('button', { name: '작업', exact: true }).click()
 })
 

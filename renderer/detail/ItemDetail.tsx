@@ -6,6 +6,7 @@ import type { BodyEditorHandle } from '../body/BodyEditor.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import { useVisitFocus, useVisitScroll } from '../navigation/navigation.ts'
+import { byPart } from '../navigation/scroll-by-part.ts'
 import { useEditorGuard } from '../ui/editor-guard.ts'
 import { isCancel } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -36,6 +37,9 @@ const FIELDS = [
   'awaitingSave',
   'error',
 ] as const satisfies (keyof OpenItemState)[]
+
+/** Lines wrap differently on a full page. The caret's line stays where it is. */
+const byLine = byPart('data-id', () => getSelection()?.focusNode?.parentElement?.closest('[data-id]') ?? null)
 
 export interface ItemDetailProps {
   /** Must not change: to show another item, give the component another `key`. */
@@ -81,7 +85,7 @@ export function ItemDetail(props: ItemDetailProps) {
   const pageButton = useRef<HTMLButtonElement>(null)
   const { item, timeboxes, sourceMissing, awaitingSave, error } = state
   useVisitFocus(root, item !== null)
-  useVisitScroll(content, `detail:${itemId}`, item !== null)
+  useVisitScroll(content, `detail:${itemId}`, item !== null, byLine)
   usePageFocus(fullPage, root, pageButton)
 
   const float = (id: string) => orvanel.floating.open({ kind: 'item', itemId: id })

@@ -1,5 +1,9 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
+import { TYPING } from '../ui/keys.ts'
+
+/** The item itself and the buttons in its head, which give the focus back to the text. */
+const HEAD = '.item-detail, .item-detail > header *'
 
 /** Keeps the focus in the item when it switches between the side pane and the full-page view. */
 export function usePageFocus(
@@ -7,6 +11,17 @@ export function usePageFocus(
   root: RefObject<HTMLElement | null>,
   pageButton: RefObject<HTMLButtonElement | null>,
 ): void {
+  /** The text field that was last in use. */
+  const field = useRef<HTMLElement | null>(null)
+  useEffect(() => {
+    const note = ({ target }: FocusEvent) => {
+      if (!(target instanceof HTMLElement) || !root.current?.contains(target) || target.matches(HEAD)) return
+      field.current = target.closest<HTMLElement>(TYPING)
+    }
+    document.addEventListener('focusin', note)
+    return () => document.removeEventListener('focusin', note)
+  }, [root])
+
   const was = useRef(fullPage)
   useEffect(() => {
     if (was.current === fullPage) return
@@ -14,8 +29,9 @@ export function usePageFocus(
     // The window is inert until the navigation is over.
     const frame = requestAnimationFrame(() => {
       const focused = document.activeElement
-      if (root.current?.contains(focused) || focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
-      const target = fullPage ? root.current : pageButton.current
+      if (focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
+      if (root.current?.contains(focused) && !(field.current && focused?.matches(HEAD))) return
+      const target = field.current ?? (fullPage ? root.current : pageButton.current)
       target?.focus({ preventScroll: true })
     })
     return () => cancelAnimationFrame(frame)

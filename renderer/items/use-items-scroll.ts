@@ -1,20 +1,9 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react'
-import {
-  type ScrollKeeper,
-  type ScrollPlace,
-  useNavigation,
-  useVisitScroll,
-} from '../navigation/navigation.ts'
-
-/** Rows far from the viewport have estimated heights, so the topmost item is stored with the offset. */
-export interface ListPlace extends ScrollPlace {
-  /** The topmost visible item, and the distance of its top from the list's. */
-  row?: string
-  below?: number
-}
+import { useNavigation, useVisitScroll } from '../navigation/navigation.ts'
+import { byPart, type PartPlace } from '../navigation/scroll-by-part.ts'
 
 /** The scroll positions by screen, kept while the window is open. */
-export type ScrollMemory = Map<string, ListPlace>
+export type ScrollMemory = Map<string, PartPlace>
 
 interface ItemsScroll {
   body: RefObject<HTMLElement | null>
@@ -52,27 +41,8 @@ export function useItemsScroll({ body, screen, scope, memory, loaded, current }:
   const visit = useNavigation()?.visit
   return useMemo(() => {
     const place = visit?.memory.get(`scroll:${key}`) ?? memory?.get(screen)
-    return (place as ListPlace | undefined)?.row ?? null
+    return (place as PartPlace | undefined)?.part ?? null
   }, [visit, memory, key, screen])
 }
 
-const byRow: ScrollKeeper = {
-  read(scrolled): ListPlace {
-    const { scrollTop: top, scrollLeft: left } = scrolled
-    if (top === 0) return { top, left }
-    const edge = scrolled.getBoundingClientRect().top
-    for (const row of scrolled.querySelectorAll<HTMLElement>('[data-item]')) {
-      const box = row.getBoundingClientRect()
-      if (box.bottom > edge) return { top, left, row: row.dataset.item!, below: box.top - edge }
-    }
-    return { top, left }
-  },
-  restore(scrolled, { top, left, row, below = 0 }: ListPlace) {
-    // The browser clamps the position to the scrollable range.
-    scrolled.scrollTo({ top, left, behavior: 'instant' })
-    const there = row && scrolled.querySelector(`[data-item="${CSS.escape(row)}"]`)
-    if (!there) return
-    const off = there.getBoundingClientRect().top - scrolled.getBoundingClientRect().top - below
-    if (Math.abs(off) >= 1) scrolled.scrollBy({ top: off, behavior: 'instant' })
-  },
-}
+const byRow = byPart('data-item')
