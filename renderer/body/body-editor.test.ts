@@ -530,6 +530,38 @@ it('highlights in the colour used last, by the toolbar and by key', async () => 
   expect(await lastKey()).not.toContain('highlight')
 })
 
+it('scrolls while a resting mouse selects past the edge, but not under a click on the lowest line', async () => {
+  await open(Array.from({ length: 90 }, (_, n) => `${n} line`).join('\n'))
+  const scroller = page.locator('main')
+  await scroller.evaluate(main => main.setAttribute('style', 'height: 300px; overflow: auto'))
+  const offset = () => scroller.evaluate(main => main.scrollTop)
+  const selected = () => page.evaluate(() => getSelection()!.toString())
+  const { x, y } = (await scroller.boundingBox())!
+  await page.mouse.move(x + 20, y + 200)
+  await page.mouse.wheel(0, -9000)
+  await expect.poll(offset).toBe(0)
+
+  // Only the upper half of this line is visible above the toolbar. The hand trembles a little.
+  const { y: edge } = (await page.getByRole('toolbar').boundingBox())!
+  const line = (await surface().getByText('9 line', { exact: true }).boundingBox())!
+  await page.mouse.wheel(0, line.y - edge + 12)
+  await expect.poll(offset).toBeGreaterThan(0)
+  const before = await offset()
+  await page.mouse.move(x + 3, edge - 7)
+  await page.mouse.down()
+  for (const to of [4, 3, 4]) await page.mouse.move(x + to, edge - 7)
+  await page.mouse.up()
+  expect([await offset(), await selected()]).toEqual([before, ''])
+
+  await page.mouse.move(x + 20, y + 100)
+  await page.mouse.down()
+  await page.mouse.move(x + 20, y + 320, { steps: 20 })
+  const rested = await offset()
+  await expect.poll(offset).toBeGreaterThan(rested + 300)
+  await page.mouse.up()
+  expect(await selected()).toContain('20 line')
+})
+
 it('returns the selection as a range of the markdown copy', async () => {
   await open('# one\n- two **three**\n\n')
   const selected = () => page.evaluate(() => window.editorPage.handle?.selectionInCopy())

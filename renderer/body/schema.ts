@@ -11,6 +11,7 @@ import { safeHref } from '#shared/body/link-address.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
 import { linkTyped } from './link-typed.ts'
+import { MouseSelection } from './mouse-selection.ts'
 import { ShortForms } from './short-forms.ts'
 
 /** The editor's schema: exactly the blocks and marks of a body. */
@@ -38,6 +39,7 @@ export const bodyExtensions = ({
   Placeholder.configure({ placeholder }),
   BlockIds,
   ShortForms,
+  MouseSelection,
   bodyKeys(keys),
 ]
 
