@@ -99,13 +99,13 @@ test('a sweep with nothing to do reads no rows, and scans no table to find that 
   const plans = await Promise.all(
     queries.map(([sql, params]) => db.getAll<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, params)),
   )
-  // `stray_events` contains nothing but work to do.
+  // These two contain nothing but work to do.
   const wide = plans
     .flat()
     .map(({ detail }) => detail)
     .filter(
       detail =>
-        /^SCAN (?!stray_events)|sessions_status/.test(detail) &&
+        /^SCAN (?!stray_events|ps_crud)|sessions_status/.test(detail) &&
         !partial.some(({ name }) => detail.endsWith(name)),
     )
   expect([queries.length > 4, wide]).toEqual([true, []])

@@ -9,5 +9,7 @@ export async function openTestDatabase(file = ':memory:'): Promise<Queryable> {
   const db = new SqliteDriverQueryable(new Database(file))
   await db.executeScript(schemaSql)
   await migrate(db)
+  // The sync client's queue of uploads. Nothing is queued here.
+  await db.execute('CREATE TABLE IF NOT EXISTS ps_crud (id INTEGER PRIMARY KEY, data TEXT, tx_id INTEGER)')
   return db
 }

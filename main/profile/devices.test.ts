@@ -203,4 +203,19 @@ test('a session restored on one device and purged on another comes back whole', 
   expect(await laptop.db.getAll('SELECT * FROM conflicts')).toEqual([])
 })
 
+test('the event of a purged session is looked for only once the purge is uploaded, since a restore elsewhere may undo it', async () => {
+  const server = openTestServer()
+  const [laptop, desktop] = [await server.device('laptop'), await server.device('desktop')]
+  const { id: vesk } = await laptop.workspaces.create('업무')
+  const { session } = await laptop.sessions.start(vesk)
+  await laptop.sessions.stop(session.id, '초고')
+  await laptop.sessions.trash(session.id)
+  for (const device of [laptop, desktop]) await device.sync()
+
+  await desktop.sessions.purge(session.id)
+  expect(await desktop.ledger.listStray()).toEqual([])
+  await desktop.sync()
+  expect(await desktop.ledger.listStray()).toEqual([{ sessionId: session.id, calendarEventId: null }])
+})
+
 const wordsIn = (rows: unknown): string[] => JSON.stringify(rows).match(/낱말\d+/g) ?? []

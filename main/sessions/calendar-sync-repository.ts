@@ -73,10 +73,14 @@ export class SqliteSyncRepo {
     )
   }
 
-  /** Events of sessions that were deleted for good. Without an event id, there may still be an event. */
+  /**
+   * Events of sessions that were deleted for good. Without an event id, there may still be an event. A deletion that
+   * isn't uploaded yet doesn't count: another device may have restored the session, which then keeps its event.
+   */
   listStray(): Promise<Pick<CalendarSyncState, 'sessionId' | 'calendarEventId'>[]> {
     return this.db.getAll(
-      'SELECT session_id AS sessionId, calendar_event_id AS calendarEventId FROM stray_events',
+      `SELECT session_id AS sessionId, calendar_event_id AS calendarEventId FROM stray_events
+        WHERE session_id NOT IN (SELECT data ->> 'id' FROM ps_crud)`,
     )
   }
 
