@@ -5,6 +5,7 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { accountOf } from '../entries/labels.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { hasEventsAccess } from './state.ts'
+import { withoutUnlisted } from './visit-state.ts'
 
 const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
 
@@ -27,6 +28,8 @@ export class Accounts {
         return
       }
       await schedule.connectAccount(id)
+      // While another account can't be read, an earlier version's list still counts, and would hide the new calendars.
+      if (!id) model.set({ selected: withoutUnlisted(model.state.selected, model.state.sources) })
     })
   }
 

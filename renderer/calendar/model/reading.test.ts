@@ -393,6 +393,20 @@ test('calendars hidden in an earlier version stay hidden when their account can 
   expect([model.state.sources.length, shownCalendars(model.state)]).toEqual([2, ['own']])
 })
 
+test('the calendars of an account that is added while another one can’t be read are shown', async () => {
+  const { open, stored, world } = calendarWorld({
+    accounts: [account('primary'), { ...account('work'), connected: false }],
+    sources: [source('own'), source('hidden')],
+  })
+  stored.set('orvanel.calendarSelection', '["own"]')
+  const { model } = await open()
+  world.accounts.push(account('club'))
+  world.sources.push(source('training', { accountId: 'club' }))
+  await model.accounts.connect()
+  await settle()
+  expect(shownCalendars(model.state)).toEqual(['own', 'training'])
+})
+
 test('while an account is removed, no read runs and the page can’t be left; then its events disappear at once', async () => {
   const { open, hold, asked } = calendarWorld(twoAccounts())
   const { model, titles } = await open()
