@@ -1,5 +1,9 @@
-// Keys that hold bookkeeping and not the user's text: `seen` values, record ids, and where an item was to be added.
-const notWords = new Set(['seen', 'theirs', 'doc', 'id', 'etag', 'dirty', 'kind', 'where', 'at', 'view'])
+// Keys that hold bookkeeping and not the user's text: the edited record as it is stored, its id, and where an item was
+// to be added.
+const notWords = new Set([
+  ...['seen', 'theirs', 'doc', 'entry', 'item', 'series', 'section'],
+  ...['id', 'etag', 'dirty', 'kind', 'where', 'at', 'view', 'scope', 'timeZone'],
+])
 
 /** The readable text of a draft's content. */
 export function contentText(value: unknown): string {
