@@ -271,11 +271,12 @@ test.each([
 )
 
 test.each([
-  ['with a new title', { title: '새 회의' }, ['03 14', '10 14', '17 14']],
+  ['with a new title', { title: '새 회의' }, ['03 14', '09 09', '16 09']],
+  ['unchanged', {}, ['03 14', '10 14', '17 14']],
   ['moved to another hour', hourOn(3, 15), ['03 15', '10 15', '17 15']],
   ['moved back', hourOn(2), ['02 09', '09 09', '16 09']],
 ])(
-  '"following" on a first occurrence that had been moved alone, and is now %s, sets the series to its times',
+  'the times of a series after "following" on its first occurrence, which had been moved alone and is now %s',
   async (_, edit, result) => {
     const { me, seriesChange, starts, march } = await withSeries('WEEKLY;COUNT=3')
     me.patch(ME, (await march())[0]!.id, googleHour(3, 14))

@@ -5,6 +5,7 @@ import { isRecord } from '#shared/records/reading.ts'
 import { DAY_MS, repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
 import { basicDay, basicTime, fromRecurrence } from '#shared/schedule/recurrence.ts'
 import { repeatDays } from '#shared/schedule/repeat-days.ts'
+import { firstOccurrence } from '#shared/schedule/series-input.ts'
 import { hasStatus } from '../google/http.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
@@ -86,8 +87,8 @@ export async function changeSeries(
     else await patchMaster(write, { recurrence })
     return null
   }
-  // "This and following" sets the series to all that the form shows, also from a first occurrence that was changed alone.
-  const before = entire && scope === 'following' ? { event, entry } : occurrence
+  const isFirst = entire && scope === 'following'
+  const before = isFirst ? { event, entry: firstOccurrence(entry, occurrence.entry, input) } : occurrence
   const moves = entire && !sameTiming(before.entry, input)
   const series = moves ? await withCancelled(calendar, event) : event
   const body = seriesBody({ event: series, entry }, before, input, entire)

@@ -191,8 +191,9 @@ function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
   if (!entry || !series || !times || scope === 'single') return null
   try {
     const entire = changesEntireSeries(series, entry, scope)
-    const before = comparedEntry(series, entry, scope)
-    return seriesInput(series.master, series.repeat, before, { ...chosenForm(editor), ...times }, entire)
+    const input = { ...chosenForm(editor), ...times }
+    const before = comparedEntry(series, entry, scope, input)
+    return seriesInput(series.master, series.repeat, before, input, entire)
   } catch {
     return null
   }

@@ -24,7 +24,7 @@ export function seriesPreview(
   if (!input) return { id, entry: null, item: null, series: { removed, entries: [] } }
 
   const entire = !!series && !!entry && changesEntireSeries(series, entry, scope)
-  const before = series && entry && comparedEntry(series, entry, scope)
+  const before = series && entry && comparedEntry(series, entry, scope, input)
   const target = series && before ? seriesInput(series.master, series.repeat, before, input, entire) : input
   const zone = target.timeZone || zoneOf(state)
 

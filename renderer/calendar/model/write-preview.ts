@@ -3,6 +3,7 @@ import { localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
 import type { ScheduleChange } from '#shared/records/item.ts'
+import { firstOccurrence } from '#shared/schedule/series-input.ts'
 import { DAY_MINUTES, MINUTE_MS, minuteOf, minuteTime } from '../entries/days.ts'
 import { BLANK_ENTRY, key } from '../entries/entry.ts'
 import { taskEntry, taskKey } from '../entries/task-entry.ts'
@@ -51,16 +52,16 @@ export const changesEntireSeries = (
 ): boolean =>
   scope === 'all' || (scope === 'following' && Date.parse(series.master.start) === ruleStart(entry))
 
-/**
- * The times and texts that an edit of a series is compared with. "This and following" from the first occurrence sets the
- * series to all that the form shows, even if that occurrence had been changed alone.
- */
+/** The times and texts that an edit of a series is compared with. */
 export const comparedEntry = (
   series: SeriesInfo,
   entry: CalendarEntry,
   scope: EditorState['scope'],
+  input: EventInput,
 ): CalendarEntry =>
-  scope === 'following' && changesEntireSeries(series, entry, scope) ? series.master : entry
+  scope === 'following' && changesEntireSeries(series, entry, scope)
+    ? firstOccurrence(series.master, entry, input)
+    : entry
 
 const ruleStart = ({ originalStart, start }: CalendarEntry): number => Date.parse(originalStart ?? start)
 

@@ -557,6 +557,21 @@ test.each([
   },
 )
 
+test('a new title for "following", given on a first occurrence that had been moved alone, moves none in the preview', async () => {
+  const [first, ...others] = weekly()
+  const events = [{ ...first!, start: march(6, '15:00'), end: march(6, '16:00') }, ...others]
+  const { model, edit, hold } = await opened({ events })
+  await edit('on 5')
+  model.editor.setScope('following')
+  model.editor.edit({ title: 'mine' })
+  hold('changeSeries')
+  model.writer.save()
+  await vi.waitUntil(() => model.state.pending, 60_000)
+  expect(model.entries.map(({ title, start }) => [title, start])).toEqual(
+    events.map(({ start }) => ['mine', start]),
+  )
+})
+
 test('a draft finds its event even if that was moved by months', async () => {
   const { model, edit, world } = await opened({ events: [event('a')] })
   await edit('a')
