@@ -111,7 +111,7 @@ test('a failed upload says why and is stored once; leaving asks first; killing t
   cloud.setImageQuota(ME, {})
   void cloud.faults.dropAnswer(UPLOAD)
   await button(page, '다시 시도').click()
-  await upload.getByText('인터넷 연결을 확인하고').waitFor()
+  await upload.getByText('저절로 올라가요').waitFor()
 
   const question = page.getByRole('dialog', { name: '아직 올리지 못한 이미지 1장이 있어요' })
   await button(page, '휴지통').click()

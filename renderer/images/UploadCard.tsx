@@ -16,7 +16,8 @@ const STATE_TEXTS = {
 
 /** The placeholder for a picture during its upload. Shows the error if that fails. */
 export function UploadCard({ entry, queue }: UploadCardProps) {
-  const { key, name, state, offline, error = '', width = 4, height = 3 } = entry
+  const { key, name, offline, error = '', width = 4, height = 3 } = entry
+  const state = offline ? 'queued' : entry.state
   return (
     <figure className="photo">
       <div className="picture-frame upload" style={{ aspectRatio: `${width} / ${height}` }}>

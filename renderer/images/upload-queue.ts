@@ -12,6 +12,7 @@ import { prepareImage } from './prepare-image.ts'
 
 const MAX_BATCH = 20
 const MAX_RUNNING = 2
+const FIRST_WAIT_MS = 15_000
 
 export interface UploadEntry {
   key: string
@@ -24,7 +25,7 @@ export interface UploadEntry {
   file?: File
   prepared?: PreparedImage
   retryToken?: string
-  /** The upload failed only for want of a connection, and is tried again when that returns. */
+  /** The upload failed only for want of a connection, and is tried again by itself. */
   offline?: boolean
   /** The stored picture of a `pending-sync` entry. */
   imageId?: string
@@ -56,6 +57,8 @@ export class ImageUploadQueue {
   #running = 0
   /** How often the connection has returned. */
   #reconnects = 0
+  #retryTimer: ReturnType<typeof setTimeout> | undefined
+  #waitMs = FIRST_WAIT_MS
 
   readonly snapshot = this.#entries.get
   readonly subscribe = this.#entries.subscribe
@@ -95,7 +98,7 @@ export class ImageUploadQueue {
   /** Tries again what failed for want of a connection. Call it when that has returned. */
   readonly reconnected = (): void => {
     this.#reconnects++
-    for (const { key, offline } of this.snapshot()) if (offline) this.retry(key)
+    this.#retryOffline()
   }
 
   remove(key: string): void {
@@ -128,12 +131,31 @@ export class ImageUploadQueue {
       this.#running++
       this.#change(entry, { state: 'preparing' })
       this.#run(entry)
-        .catch(failure => this.#change(entry, { state: 'failed', error: failureText(failure) }))
+        .catch(failure => {
+          const error = failureText(failure)
+          // The main process keeps twenty pictures. Another one waits for those that wait for the connection.
+          const offline = error === t('errors.imageRetained') && this.snapshot().some(other => other.offline)
+          this.#change(entry, { state: 'failed', error, offline })
+        })
         .finally(() => {
           this.#running--
+          if (entry.offline) this.#retryLater()
           this.#startWork()
         })
     }
+  }
+
+  #retryOffline(): void {
+    for (const { key, offline } of this.snapshot()) if (offline) this.retry(key)
+  }
+
+  /** Some interruptions end unnoticed, since the sync's connection survives them. Each wait is twice as long as the last. */
+  #retryLater(): void {
+    clearTimeout(this.#retryTimer)
+    this.#retryTimer = setTimeout(() => {
+      this.#waitMs *= 2
+      this.#retryOffline()
+    }, this.#waitMs)
   }
 
   async #run(entry: UploadEntry): Promise<void> {
@@ -146,6 +168,7 @@ export class ImageUploadQueue {
     if (!this.#holds(entry)) {
       if (answer.state !== 'ready') this.#discard(answer.retryToken)
     } else if (answer.state === 'ready') {
+      this.#waitMs = FIRST_WAIT_MS
       this.#drop(entry)
       this.#completed(answer.image, entry)
     } else {
