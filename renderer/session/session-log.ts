@@ -6,26 +6,26 @@ import type { Workspace } from '#shared/records/workspace.ts'
  * Titles may contain commas: `titles` are all suggested ones, so that "우유" isn't found in "우유, 빵".
  */
 export function withTitle(log: string, title: string, titles: readonly string[]): string {
-  if (findTitle(log, title, titles) !== null) return log
+  if (hasTitle(log, title, titles)) return log
   const typed = log.trimEnd()
   if (!typed) return title
   return typed.endsWith(',') ? `${typed} ${title}` : `${typed}, ${title}`
 }
 
-/** Where the title begins in the log, between commas. */
-function findTitle(log: string, title: string, titles: readonly string[]): number | null {
+/** Whether the log has the title between its commas. */
+function hasTitle(log: string, title: string, titles: readonly string[]): boolean {
   const longestFirst = titles.toSorted((one, other) => other.length - one.length)
   for (let at = 0; at <= log.length; ) {
     const start = at + log.slice(at).search(/\S|$/)
     const found = longestFirst.find(
       known => log.startsWith(known, start) && /^\s*(,|$)/.test(log.slice(start + known.length)),
     )
-    if (found === title) return start
+    if (found === title) return true
     const comma = log.indexOf(',', start + (found?.length ?? 0))
-    if (comma < 0) return null
+    if (comma < 0) return false
     at = comma + 1
   }
-  return null
+  return false
 }
 
 /** The vesks whose finished tasks are suggested for the log. */
