@@ -13,6 +13,7 @@ import { prepareImage } from './prepare-image.ts'
 const MAX_BATCH = 20
 const MAX_RUNNING = 2
 const FIRST_WAIT_MS = 15_000
+const LONGEST_WAIT_MS = 5 * 60_000
 
 export interface UploadEntry {
   key: string
@@ -149,11 +150,11 @@ export class ImageUploadQueue {
     for (const { key, offline } of this.snapshot()) if (offline) this.retry(key)
   }
 
-  /** Some interruptions end unnoticed, since the sync's connection survives them. Each wait is twice as long as the last. */
+  /** Some interruptions end unnoticed, since the sync's connection survives them. Each wait is twice as long as the last, up to a limit. */
   #retryLater(): void {
     clearTimeout(this.#retryTimer)
     this.#retryTimer = setTimeout(() => {
-      this.#waitMs *= 2
+      this.#waitMs = Math.min(2 * this.#waitMs, LONGEST_WAIT_MS)
       this.#retryOffline()
     }, this.#waitMs)
   }
