@@ -46,7 +46,7 @@ export function useGridScroll(
     if (!arrival) return
     const today = monthGrid.current?.querySelector(`.cal-cell.is-today[data-day="${date}"]`)
     today?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [layout, arrival])
+  }, [arrival])
 
   useVisitScroll(timeGrid, 'calendar.time', settled)
   useVisitScroll(monthGrid, 'calendar.month', settled)
