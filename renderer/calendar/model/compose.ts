@@ -70,7 +70,9 @@ export function withResize(entries: CalendarEntry[], resize: CalendarState['resi
 export function withPreview(entries: CalendarEntry[], { id, entry, series }: WritePreview): CalendarEntry[] {
   if (!series) return replaceEntry(entries, id, entry)
   const removed = new Set(series.removed)
-  return [...entries.filter(other => !removed.has(key(other))), ...series.entries]
+  const added = [...series.entries]
+  const updated = entries.flatMap(other => (removed.has(key(other)) ? added.splice(0, 1) : other))
+  return [...updated, ...added]
 }
 
 const previewsOf = ({ pending, moves }: CalendarState): WritePreview[] => [

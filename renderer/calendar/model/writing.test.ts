@@ -116,6 +116,21 @@ test('all-day events keep their places when one is renamed, also after a read th
   expect(titles()).toEqual(['a', 'new', 'c'])
 })
 
+test('all-day events keep their places while a series among them is renamed', async () => {
+  const allDay = { allDay: true, start: TODAY, end: '2026-03-13' }
+  const series = { recurring: true, seriesId: 'series' }
+  const { model, edit, hold } = await opened({
+    events: [event('a', allDay), event('b', { ...allDay, ...series }), event('c', allDay)],
+  })
+  await edit('b')
+  model.editor.edit({ title: 'new' })
+  model.editor.setScope('all')
+  hold('changeSeries')
+  model.writer.save()
+  await vi.waitUntil(() => model.state.pending, 60_000)
+  expect(model.entries.map(({ title }) => title)).toEqual(['a', 'new', 'c'])
+})
+
 test('a read that began before a write does not revert it; the next read shows Google’s version', async () => {
   const { model, hold, drag, edit, shown, titles, world } = await opened({ events: [event('a'), event('b')] })
   const answerOldRead = hold('events')
