@@ -264,7 +264,15 @@ test('an item opens over the board, beside it, as a page or in its card, and ret
   await expect.poll(() => detail.evaluate(dialog => dialog.matches(':modal'))).toBe(false)
   await page.locator('.body-text').press('Escape')
   await expect.poll(() => detail.isVisible()).toBe(true)
+  // A card that is dropped on the open item stays where it was.
   await card(page, '할 일').hover()
+  await grip(page, '할 일').hover()
+  await page.mouse.down()
+  const { x, y, height } = (await detail.boundingBox())!
+  await page.mouse.move(x + 100, y + height - 20, { steps: 30 })
+  await page.mouse.up()
+  await grip(page, '나').press('ArrowUp')
+  await expect.poll(() => order(page)).toEqual(['할 일', '나', '가'])
   await placement.selectOption({ label: '전체 페이지로 열기' })
   await card(page, '나').waitFor({ state: 'hidden' })
   await detail.getByRole('button', { name: '닫기' }).click()

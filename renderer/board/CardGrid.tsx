@@ -78,6 +78,8 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
   }
   const onDrop = useLatest((drop: globalThis.DragEvent) => {
     const { dragged } = model.state
+    // An item that is open beside the board covers some of the cards.
+    if ((drop.target as Element).closest('dialog')) return
     const target = over(drop)
     if (target) {
       const { top, height } = target.card.getBoundingClientRect()
