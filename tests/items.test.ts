@@ -171,6 +171,9 @@ test('a double click checks off or deletes only one task, and so does a key that
   const { x, y } = (await unchecked.first().boundingBox())!
   await page.mouse.move(x + 2, y + 2, { steps: 5 })
   await mark.waitFor()
+  // Back where it was clicked, the mouse has still moved.
+  await page.mouse.move(x + 8, y + 8, { steps: 5 })
+  expect(await mark.isVisible()).toBe(true)
   await twice(() => button(page, '삭제').first().click(), again, 4)
   await unchecked.first().focus()
   const enter = () => page.keyboard.down('Enter')

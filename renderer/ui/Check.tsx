@@ -26,7 +26,7 @@ export function Check({ label, checked, disabled, onToggle }: CheckProps) {
       onKeyDown={press => {
         if (press.repeat && press.key === 'Enter') press.preventDefault()
       }}
-      onMouseMove={move => setHovered(hasMovedOn(move))}
+      onMouseMove={move => hasMovedOn(move) && setHovered(true)}
       onMouseLeave={() => setHovered(false)}
       onClick={() => {
         setHovered(false)
