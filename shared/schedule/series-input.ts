@@ -23,7 +23,7 @@ export function seriesInput(
   if (entire) {
     const move = seriesMove(master, spec, occurrence, edit)
     const input = seriesEdit(master, occurrence, edit, move)
-    if (edit.repeat) return onFirstWeekday(input, timeZone)
+    if (edit.repeat) return onFirstWeekday(input, timeZone, true)
     return edit.repeat === undefined && move?.repeat ? { ...input, repeat: move.repeat } : input
   }
   const repeat = spec && edit.repeat === undefined && followingRepeat(master, spec, occurrence, edit)

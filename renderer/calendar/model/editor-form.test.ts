@@ -163,6 +163,7 @@ test.each([
   ['all', 3, 17, '2026-03-04'],
   ['all', 3, 18, '2026-03-04'],
   ['all', 5, 17, '2026-03-05'],
+  ['all', 5, 18, '2026-03-05'],
   ['following', 3, 17, '2026-03-18'],
   ['following', 3, 18, '2026-03-18'],
 ] as const)(
@@ -176,6 +177,19 @@ test.each([
     expect([repeatAnchor(editor, 'UTC'), shownRule(editor, 'UTC')]).toEqual([first, weekly(3, 4)])
   },
 )
+
+test('a series on every other Tuesday that is set to Mondays keeps its weeks', () => {
+  const begun = event('a', { start: march(3, '09:00'), end: march(3, '10:00') })
+  const entry = event('a', { start: march(17, '09:00'), end: march(17, '10:00'), recurring: true })
+  const everyOther = (weekday: number) => ({ ...weekly(weekday), interval: 2 })
+  const series = { master: begun, repeat: everyOther(2) }
+  const editor = editing(
+    entry,
+    { repeat: everyOther(1) },
+    { scope: 'all', series, repeatSetFor: '2026-03-17' },
+  )
+  expect(repeatAnchor(editor, 'UTC')).toBe('2026-03-02')
+})
 
 test('a new event begins on the first weekday that was chosen for it', () => {
   const on = (day: number) => ({ start: march(day, '09:00'), end: march(day, '10:00') })
