@@ -104,6 +104,8 @@ export function RhythmEditor({
                   step={1}
                   disabled={off}
                   value={beat.minutes || ''}
+                  // A digit typed after a click replaces the number.
+                  onClick={click => click.currentTarget.select()}
                   onChange={({ target }) => changeBeat(at, { minutes: Number(target.value) })}
                 />
                 <span>{t('common.min')}</span>

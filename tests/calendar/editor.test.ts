@@ -73,8 +73,8 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await editor(page).locator('summary', { hasText: '반복 안 함' }).press('Enter')
   await editor(page).getByLabel('반복', { exact: true }).selectOption('WEEKLY')
   const interval = editor(page).getByLabel('반복 간격')
-  await interval.fill('3')
-  await interval.hover()
+  await interval.click()
+  await page.keyboard.type('3')
   const { y } = (await interval.boundingBox())!
   await page.mouse.wheel(0, 120)
   await expect.poll(async () => (await interval.boundingBox())!.y).toBeLessThan(y)

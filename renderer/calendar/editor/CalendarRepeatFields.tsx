@@ -167,6 +167,8 @@ const NumberField = ({ label, max, value, onChange }: NumberFieldProps) => (
     min={1}
     max={max}
     value={value || ''}
+    // A digit typed after a click replaces the number.
+    onClick={click => click.currentTarget.select()}
     onChange={({ target }) => onChange(Number(target.value))}
   />
 )
