@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import { classes } from '../../ui/classes.ts'
 import { isFocusLost } from '../../ui/focus.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { withCentury } from '../../view/days.ts'
 import { sourceName } from '../entries/labels.ts'
 import { MAX_QUERY_LENGTH } from '../model/search.ts'
 import { type CalendarState, shownCalendars } from '../model/state.ts'
@@ -116,6 +117,7 @@ function DateFilter({ model, state, locked }: FilterProps) {
         disabled={locked}
         value={state[name]}
         onChange={({ target }) => model.set({ [name]: target.value })}
+        onBlur={({ target }) => model.set({ [name]: withCentury(target.value) })}
       />
     </label>
   )
