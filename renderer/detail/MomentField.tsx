@@ -36,7 +36,10 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
   function finish(field: HTMLInputElement) {
     const next = chosen && withCentury(chosen)
     if (field.validity.badInput || (next && !isWhole(next))) revert(field)
-    else if (next !== null) apply(next)
+    else if (next !== null) {
+      setChosen(next)
+      apply(next)
+    }
   }
 
   function revert(field: HTMLInputElement) {
