@@ -72,9 +72,12 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
         onMouseDown={press => {
           const field = press.currentTarget
           if (document.activeElement === field) return
-          // The words were clicked, not a part of the date, so typing begins with its first part.
+          // The words were clicked, not a part of the date, so typing begins with the month or the hour. In Korean, the
+          // year and 오전 come first; while they are hidden, they can't take the focus.
           press.preventDefault()
+          field.classList.add('is-entered')
           field.focus()
+          field.classList.remove('is-entered')
         }}
         onKeyDown={press => {
           if (isSubmit(press)) finish(press.currentTarget)
