@@ -255,6 +255,7 @@ export function ItemProperties({
               label={t('itemDetail.startTime')}
               value={item.startTime}
               words={item.startTime}
+              onFocus={() => writes.startTyping.begin()}
               onPick={time => writes.setStartTime(time)}
             />
             <span className="count">–</span>

@@ -11,13 +11,14 @@ interface MomentFieldProps {
   /** The value in words, shown while the field doesn't have the focus. */
   words: ReactNode
   onPick: (value: string | null) => Promise<unknown>
+  onFocus?: () => void
 }
 
 /**
  * A date or time field. A picked value is applied at once. A typed one is applied after a pause or on leaving the
  * field, since each key press changes it to another date, or to an invalid one.
  */
-export function MomentField({ type, label, value, words, onPick }: MomentFieldProps) {
+export function MomentField({ type, label, value, words, onPick, onFocus }: MomentFieldProps) {
   const stored = value ?? ''
   const [chosen, setChosen] = useState<string | null>(null)
   const typing = useRef(false)
@@ -57,6 +58,7 @@ export function MomentField({ type, label, value, words, onPick }: MomentFieldPr
         aria-label={label}
         max={type === 'date' ? '9998-12-31' : undefined}
         value={chosen ?? stored}
+        onFocus={onFocus}
         onChange={({ target }) => {
           const next = target.value
           setChosen(next)
