@@ -12,30 +12,20 @@ export const MouseSelection = Extension.create({
   name: 'mouseSelection',
 
   addProseMirrorPlugins() {
-    /** The last event while the button is pressed. */
-    let mouse: MouseEvent | null = null
-    const isOverText = (text: Element) => mouse !== null && text.contains(mouse.target as Node)
+    let again = 0
     return [
       new Plugin({
         props: {
-          handleScrollToSelection: view => isOverText(view.dom),
-          handleDOMEvents: {
-            mousedown(view, press) {
-              mouse = press
-              const stop = new AbortController()
-              const follow = (event: MouseEvent) => {
-                mouse = event.buttons ? event : null
-                if (!mouse) stop.abort()
-              }
-              for (const name of ['mousemove', 'mouseup', 'dragend'] as const)
-                window.addEventListener(name, follow, { capture: true, signal: stop.signal })
-              // The editor selects and scrolls at each of these events.
-              const again = setInterval(() => {
-                if (mouse && !isOverText(view.dom))
-                  mouse.target?.dispatchEvent(new MouseEvent('mousemove', mouse))
-              }, PACE)
-              stop.signal.addEventListener('abort', () => clearInterval(again))
-            },
+          handleScrollToSelection(view) {
+            clearTimeout(again)
+            const { event } = window
+            if (!(event instanceof MouseEvent)) return false
+            if (view.dom.contains(event.target as Node)) return true
+            // Until the button is released, the editor selects up to the mouse at each of these events. It scrolls only
+            // if that changes the selection, so this ends with the text.
+            const move = () => document.dispatchEvent(new MouseEvent('mousemove', event))
+            if (event.type === 'mousemove') again = window.setTimeout(move, PACE)
+            return false
           },
         },
       }),
