@@ -125,6 +125,7 @@ describe('typing', () => {
     ['1. a\n\n2. b\n\n3. 9. c\n3. 12. d', '1. a\n2. b\n3\\. 9. c\n3\\. 12. d'],
     ['1. 5.\n1. 6. a\n1. 1.5 L\nb', '1\\. 5.\n1\\. 6. a\n1. 1.5 L\n2. b'],
     ['12. 26. a\n12. 27.\n2026. 3. 9.\n7. b', '12\\. 26. a\n12\\. 27.\n2026\\. 3. 9.\n7\\. b'],
+    ['*a*\n1. 5\n6.5', '*a*\n1. 5\n2. 6.5'],
   ])(
     'starts a list after 1, continues it after the next number, and leaves dates alone: %j',
     async (text, after) => {

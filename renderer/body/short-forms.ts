@@ -45,11 +45,16 @@ export const ShortForms = Extension.create({
     new Plugin<Reading | null>({
       state: {
         init: () => null,
-        apply(tr, last, { selection: { $from } }, { selection: { from } }) {
+        apply(tr, last, { selection: before }, { selection: { $from, from } }) {
           if (tr.getMeta('inputRule')) {
-            return { change: tr, line: $from.parent.textBetween(0, $from.parentOffset), from, to: from }
+            const line = before.$from.parent.textBetween(0, before.$from.parentOffset)
+            return { change: tr, line, from, to: from }
           }
-          const typedOn = last && tr.mapping.map(last.to, -1) === last.to && tr.mapping.map(last.to) === from
+          const typedOn =
+            last &&
+            $from.start() <= last.from &&
+            tr.mapping.map(last.to, -1) === last.to &&
+            tr.mapping.map(last.to) === from
           return typedOn ? { ...last, to: from } : null
         },
       },
