@@ -126,8 +126,10 @@ describe('typing', () => {
     ['1. 5.\n1. 6. a\n1. 1.5 L\nb', '1\\. 5.\n1\\. 6. a\n1. 1.5 L\n2. b'],
     ['12. 26. a\n12. 27.\n2026. 3. 9.\n7. b', '12\\. 26. a\n12\\. 27.\n2026\\. 3. 9.\n7\\. b'],
     ['*a*\n1. 5\n6.5', '*a*\n1. 5\n2. 6.5'],
+    ['1. a\n2. b\n3. 1.5 L\n4. 3. 9. c', '1. a\n2. b\n3. 1.5 L\n4. 4. 3. 9. c'],
+    ['+ 30000\n-\n1.\n- a\n- b', '\\+ 30000\n\\-\n1\\.\n- a\n- b'],
   ])(
-    'starts a list after 1, continues it after the next number, and leaves dates alone: %j',
+    'starts a list after a dash or 1, continues it after the next number, and leaves other lines alone: %j',
     async (text, after) => {
       await open()
       await type(text)

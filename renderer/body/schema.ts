@@ -1,7 +1,7 @@
 import { type Extensions, InputRule, markPasteRule, wrappingInputRule } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Link } from '@tiptap/extension-link'
-import { ListItem, OrderedList } from '@tiptap/extension-list'
+import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 import type { Node } from '@tiptap/pm/model'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -27,12 +27,14 @@ export const bodyExtensions = ({
     underline: false,
     hardBreak: false,
     trailingNode: false,
+    bulletList: false,
     orderedList: false,
     listItem: false,
     link: false,
     heading: { levels: [1, 2, 3] },
   }),
   BodyLink,
+  DashedList,
   NumberedList,
   LineListItem,
   NamedHighlight,
@@ -71,6 +73,13 @@ const BodyLink = Link.extend({
   shouldAutoLink: address => findAddresses(address)[0]?.text === address,
 })
 
+/** A typed "- " or "* " starts a list. "+ 30000" keeps its sign. */
+const DashedList = BulletList.extend({
+  addInputRules() {
+    return [wrappingInputRule({ find: /^\s*[-*] $/, type: this.type })]
+  },
+})
+
 /** A typed number starts a list if it is 1, or continues the list right above. Any other may be a date, such as 12. 26. */
 const NumberedList = OrderedList.extend({
   addInputRules() {
@@ -78,7 +87,7 @@ const NumberedList = OrderedList.extend({
       above?.type === this.type && above.attrs.start + above.childCount === Number(number)
     const list = wrappingInputRule({
       // Or a decimal after the number, which looked like a date up to its point.
-      find: /^(\d{1,3})\.\s(\d{1,2}\.\d)?$/,
+      find: /^(\d{1,3})\. (\d{1,2}\.\d)?$/,
       type: this.type,
       getAttributes: ([, start]) => ({ start: Number(start) }),
       joinPredicate: follows,

@@ -1,4 +1,4 @@
-import { Extension, markInputRule } from '@tiptap/core'
+import { Extension, InputRule, markInputRule } from '@tiptap/core'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 
 /** The signs that format the words typed between them. */
@@ -17,6 +17,19 @@ function between(sign: string): RegExp {
   const edge = char === '`' ? '(?<![\\p{L}\\p{N}`])' : '(?<=^|\\s)'
   return new RegExp(`${edge}${signs}(?!\\s)([^${char}]*[^\\s${char}])${signs}$`, 'u')
 }
+
+/** Many people type the number or the dash of each item themselves. The list already shows it. */
+const repeatedMarker = new InputRule({
+  find: /^(?:[-*]|(\d{1,3})\.) (\d{1,2}\.\d)?$/,
+  handler({ state, range, match: [, number, decimal = ''] }) {
+    const $line = state.doc.resolve(range.from)
+    if ($line.depth < 3) return null
+    const { type, attrs } = $line.node(-2)
+    const shown = type.name === 'orderedList' ? String(attrs.start + $line.index(-2)) : undefined
+    if (number !== shown) return null
+    state.tr.delete(range.from, range.to - decimal.length)
+  },
+})
 
 /**
  * A line up to the sign that changed it, a line break, and what was typed since: a closing sign in the middle of a word,
@@ -38,7 +51,8 @@ export const ShortForms = Extension.create({
 
   addInputRules() {
     const { marks } = this.editor.schema
-    return SIGNS.map(([mark, sign]) => markInputRule({ find: between(sign), type: marks[mark]! }))
+    const formats = SIGNS.map(([mark, sign]) => markInputRule({ find: between(sign), type: marks[mark]! }))
+    return [...formats, repeatedMarker]
   },
 
   addProseMirrorPlugins: () => [
