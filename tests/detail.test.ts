@@ -397,9 +397,13 @@ test('Enter in a note’s title goes to the text', async () => {
   await expect.poll(() => stored(id)).toMatchObject({ title: '회의록', body: '1-둘' })
 })
 
+const longText = Array.from(
+  { length: 40 },
+  (_, n) => `${n} ${'긴 줄은 너비에 따라 나뉜다. '.repeat(6)}`,
+).join('\n')
+
 test('a full page shows a note at the same line, with the caret, and so does the pane afterwards', async () => {
-  const lines = Array.from({ length: 40 }, (_, n) => `${n} ${'긴 줄은 너비에 따라 나뉜다. '.repeat(6)}`)
-  const id = await open({ title: '긴 글', kind: 'note', body: lines.join('\n') })
+  const id = await open({ title: '긴 글', kind: 'note', body: longText })
   const line = body().getByText(/^20 /)
   await title().hover()
   while (((await line.boundingBox())?.y ?? 0) > 500) await page.mouse.wheel(0, 100)
@@ -416,6 +420,24 @@ test('a full page shows a note at the same line, with the caret, and so does the
   }
   await expect.poll(async () => (await stored(id))?.body).toContain('\nab20 ')
   await page.getByRole('button', { name: '작업', exact: true }).click()
+})
+
+test('a full page and the pane show a long task at the same line, although its text scrolls only in the pane', async () => {
+  await open({ title: '긴 일', kind: 'task', body: longText })
+  const pane = page.getByRole('article')
+  for (const [number, name] of [
+    [10, '전체 페이지로'],
+    [20, '닫기'],
+  ] as const) {
+    const y = async () => (await body().getByText(`${number} 긴`).boundingBox())!.y
+    const { x, width } = (await pane.boundingBox())!
+    await page.mouse.move(x + width / 2, 300)
+    while ((await y()) > 100) await page.mouse.wheel(0, 50)
+    const before = await y()
+    await pane.getByRole('button', { name, exact: true }).click()
+    await expect.poll(async () => (await pane.boundingBox())!.width).not.toBe(width)
+    await expect.poll(async () => Math.abs((await y()) - before), { timeout: 5000 }).toBeLessThan(60)
+  }
 })
 
 // Must be the last test: after a floating window was open, headless Chromium draws the main one only once a second.

@@ -38,8 +38,12 @@ const FIELDS = [
   'error',
 ] as const satisfies (keyof OpenItemState)[]
 
-/** Lines wrap differently on a full page. The caret's line stays where it is. */
-const byLine = byPart('data-id', () => getSelection()?.focusNode?.parentElement?.closest('[data-id]') ?? null)
+/** Lines wrap differently on a full page, and a task's text scrolls by itself elsewhere. The caret's line stays where it is. */
+const byLine = byPart(
+  'data-id',
+  () => getSelection()?.focusNode?.parentElement?.closest('[data-id]') ?? null,
+  '.body-text',
+)
 
 export interface ItemDetailProps {
   /** Must not change: to show another item, give the component another `key`. */
