@@ -565,6 +565,20 @@ it('scrolls while a resting mouse selects past the edge, but not under a click o
   expect(await selected()).toContain('20 line')
 })
 
+it('scrolls a text with its own scrollbar while the mouse selects down to its last visible line', async () => {
+  await open(Array.from({ length: 90 }, (_, n) => `${n} line`).join('\n'))
+  await surface().evaluate(text => {
+    text.setAttribute('style', 'height: 300px; overflow: auto')
+    text.scrollTo(0, 0)
+  })
+  const { x, y } = (await surface().boundingBox())!
+  await page.mouse.move(x + 20, y + 100)
+  await page.mouse.down()
+  await page.mouse.move(x + 20, y + 290, { steps: 20 })
+  await page.mouse.up()
+  expect(await surface().evaluate(text => text.scrollTop)).toBeGreaterThan(50)
+})
+
 it('returns the selection as a range of the markdown copy', async () => {
   await open('# one\n- two **three**\n\n')
   const selected = () => page.evaluate(() => window.editorPage.handle?.selectionInCopy())

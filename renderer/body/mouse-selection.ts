@@ -5,8 +5,8 @@ import { Plugin } from '@tiptap/pm/state'
 const PACE = 80
 
 /**
- * Selecting with the mouse scrolls past the edges of the visible text, even while the mouse rests. Over the text it never
- * scrolls: otherwise a click on the lowest line would move another one under the pointer, and select what is between.
+ * Selecting with the mouse scrolls past the edges of the visible text, even while the mouse rests. A click on the text
+ * never scrolls: it would move another line under the pointer, and select what is between.
  */
 export const MouseSelection = Extension.create({
   name: 'mouseSelection',
@@ -20,7 +20,11 @@ export const MouseSelection = Extension.create({
             clearTimeout(again)
             const { event } = window
             if (!(event instanceof MouseEvent)) return false
-            if (view.dom.contains(event.target as Node)) return true
+            if (view.dom.contains(event.target as Node)) {
+              // A hand that trembles selects a letter.
+              const { from, to } = view.state.selection
+              return event.type === 'mousedown' || to - from < 3
+            }
             // Until the button is released, the editor selects up to the mouse at each of these events. It scrolls only
             // if that changes the selection, so this ends with the text.
             const move = () => document.dispatchEvent(new MouseEvent('mousemove', event))
