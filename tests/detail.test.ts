@@ -425,14 +425,16 @@ test('a full page shows a note at the same line, with the caret, and so does the
 test('a full page and the pane show a long task at the same line, although its text scrolls only in the pane', async () => {
   await open({ title: '긴 일', kind: 'task', body: longText })
   const pane = page.getByRole('article')
-  for (const [number, name] of [
-    [10, '전체 페이지로'],
-    [20, '닫기'],
+  // The text begins below the title in the pane, and has scrolled past it on the full page.
+  for (const [number, top, name] of [
+    [10, 80, '전체 페이지로'],
+    [20, 45, '닫기'],
   ] as const) {
     const y = async () => (await body().getByText(`${number} 긴`).boundingBox())!.y
     const { x, width } = (await pane.boundingBox())!
     await page.mouse.move(x + width / 2, 300)
-    while ((await y()) > 100) await page.mouse.wheel(0, 50)
+    await page.mouse.wheel(0, (await y()) - top)
+    await expect.poll(y).toBeLessThan(top + 2)
     const before = await y()
     await pane.getByRole('button', { name, exact: true }).click()
     await expect.poll(async () => (await pane.boundingBox())!.width).not.toBe(width)
