@@ -95,6 +95,15 @@ test('an incomplete range deletes nothing, and a late answer doesn’t bring del
   await panel.getByLabel('시작일').fill(day(1))
   await expect.poll(() => titles(panel)).toEqual(['어제'])
 
+  // The year is still typed with two digits when the user presses the button.
+  const [year, month, date] = day(1).split('-')
+  await panel.getByLabel('시작일').focus()
+  await page.keyboard.type(`${month}${date}${year!.slice(2)}`)
+  const deletion = await panel.getByRole('button', { name: '선택한 기간 삭제' }).boundingBox()
+  await page.mouse.click(deletion!.x + 20, deletion!.y + 10, { delay: 60 })
+  await press(panel, '취소')
+  await expect.poll(() => titles(panel)).toEqual(['어제'])
+
   // An excerpt is compared only with a captured one immediately before it.
   await press(panel, '발췌 보기')
   await panel.getByText('본문 접근이 허용되지 않았습니다.').waitFor()

@@ -1,4 +1,4 @@
-import { type InputHTMLAttributes, useState } from 'react'
+import { type InputHTMLAttributes, useEffect, useState } from 'react'
 import { isUsableDay, withCentury } from '../view/days.ts'
 import { isSubmit } from './keys.ts'
 
@@ -29,6 +29,16 @@ export function DateField({ timed, value, onChange, onLeave, onKeyDown, ...rest 
   function finish() {
     if (incomplete) take(withCentury(incomplete))
   }
+
+  // A disabled button doesn't take the focus, and may be disabled only because the date is incomplete.
+  useEffect(() => {
+    if (!incomplete) return
+    const onPointerDown = ({ target }: PointerEvent) => {
+      if ((target as Element).closest('button:disabled')) finish()
+    }
+    addEventListener('pointerdown', onPointerDown, true)
+    return () => removeEventListener('pointerdown', onPointerDown, true)
+  })
 
   const time = timed ? ['T00:00', 'T23:59'] : ['', '']
   return (
