@@ -14,6 +14,12 @@ interface MomentFieldProps {
   onFocus?: () => void
 }
 
+/** A time typed without AM or PM, such as 0930 or 930, which the browser leaves incomplete. */
+function typedTime(digits: string): string | null {
+  const [, hour, minute] = /^(0\d|1[0-2]|[2-9])([0-5]\d)$/.exec(digits) ?? []
+  return hour ? `${hour.padStart(2, '0')}:${minute}` : null
+}
+
 /**
  * A date or time field. A picked value is applied at once. A typed one is applied after a pause or on leaving the
  * field, since each key press changes it to another date, or to an invalid one.
@@ -22,6 +28,7 @@ export function MomentField({ type, label, value, words, onPick, onFocus }: Mome
   const stored = value ?? ''
   const [chosen, setChosen] = useState<string | null>(null)
   const typing = useRef(false)
+  const digits = useRef('')
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(pause.current), [])
   const isWhole = (next: string) => type === 'time' || isUsableDay(next)
@@ -35,8 +42,11 @@ export function MomentField({ type, label, value, words, onPick, onFocus }: Mome
   }
 
   function finish(field: HTMLInputElement) {
-    const next = chosen && withCentury(chosen)
-    if (field.validity.badInput || (next && !isWhole(next))) revert(field)
+    const { badInput } = field.validity
+    const typed = badInput && type === 'time' ? typedTime(digits.current) : null
+    digits.current = ''
+    const next = typed ?? (chosen && withCentury(chosen))
+    if ((badInput && !typed) || (next && !isWhole(next))) revert(field)
     else if (next !== null) {
       setChosen(next)
       apply(next)
@@ -70,18 +80,21 @@ export function MomentField({ type, label, value, words, onPick, onFocus }: Mome
         }}
         onPointerDown={() => {
           typing.current = false
+          digits.current = ''
         }}
         onMouseDown={press => {
           const field = press.currentTarget
           if (document.activeElement === field) return
-          // The words were clicked, not a part of the date, so typing begins with the month or the hour. In Korean, the
-          // year and 오전 come first; while they are hidden, they can't take the focus.
+          // The words were clicked, not a part of the date, so typing begins with its first part. A Korean time begins with
+          // 오전, which takes no digits; while it is hidden, it can't take the focus.
           press.preventDefault()
           field.classList.add('is-entered')
           field.focus()
           field.classList.remove('is-entered')
         }}
         onKeyDown={press => {
+          if (/^\d$/.test(press.key)) digits.current += press.key
+          else if (/^(Arrow|Backspace|Delete|Escape)/.test(press.key)) digits.current = ''
           if (isSubmit(press)) finish(press.currentTarget)
           else if (isCancel(press) && typing.current) {
             press.preventDefault()
