@@ -412,7 +412,7 @@ describe('pasted, dropped or changed content', () => {
     await open('one\ntwo')
     await type('!')
     const changed = JSON.parse(await lastKey())
-    changed.content[0].content[0].text = 'ONE and more'
+    changed.content[0].content[0].text = 'ONE on b.com '
     const changes = await page.evaluate(
       key => {
         window.editorPage.setValue(key)
@@ -420,13 +420,13 @@ describe('pasted, dropped or changed content', () => {
       },
       docKey(canonicalDoc(changed)),
     )
-    await surface().getByText('ONE and more').waitFor()
+    await surface().getByText('ONE on b.com').waitFor()
     expect(await page.evaluate(() => window.editorPage.changes.length)).toBe(changes)
     await type('?')
-    expect(await written()).toBe('ONE and more\ntwo!?')
+    expect(await written()).toBe('ONE on b.com \ntwo!?')
     // One or two undo steps, depending on the time between the letters.
     await press('ControlOrMeta+z', 'ControlOrMeta+z')
-    expect(await written()).toBe('ONE and more\ntwo')
+    expect(await written()).toBe('ONE on b.com \ntwo')
   })
 
   it('keeps the caret in its line, even if the blocks have new ids', async () => {

@@ -86,7 +86,9 @@ function changeTo({ state, schema }: Editor, key: string): Transaction | null {
   const next = schema.nodeFromJSON(toContent(key))
   if (doc.eq(next)) return null
   replaceChanged(tr, next)
-  return tr.doc.eq(next) ? tr : state.tr.replaceWith(0, doc.content.size, next.content)
+  const change = tr.doc.eq(next) ? tr : state.tr.replaceWith(0, doc.content.size, next.content)
+  // Only typed addresses become links.
+  return change.setMeta('preventAutolink', true)
 }
 
 /** A selected passage of the body, as a range of its markdown copy. */

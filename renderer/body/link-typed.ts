@@ -8,7 +8,7 @@ export const linkTyped = (link: MarkType): Plugin =>
   new Plugin({
     appendTransaction(transactions, before, { doc, tr }) {
       if (!transactions.some(({ docChanged }) => docChanged)) return null
-      // The link field and a pasted link set this.
+      // Set by the link field, by a pasted link and for a body that was changed elsewhere.
       if (transactions.some(transaction => transaction.getMeta('preventAutolink'))) return null
       for (const { newRange } of getChangedRanges(combineTransactionSteps(before.doc, [...transactions]))) {
         const $from = doc.resolve(newRange.from)
@@ -29,7 +29,7 @@ export const linkTyped = (link: MarkType): Plugin =>
     },
   })
 
-/** Code has no links, and a link that the user set stays; one to the start of this address was typed before its end. */
+/** Code has no links, and a link that the user set stays. One made before the address was typed to its end is replaced. */
 function mayLink(doc: Node, from: number, to: number, href: string): boolean {
   let isFree = true
   doc.nodesBetween(from, to, ({ marks }) => {
