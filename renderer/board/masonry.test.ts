@@ -56,6 +56,8 @@ test('a card dropped between others comes as close to that point as it can, and 
     'bacdef',
   ])
   expect([drop(3, 'f', 0, 29), drop(3, 'b', 1, 17), drop(3, 'e', 2, 99)]).toEqual(Array(3).fill('abcdef'))
+  // Deleted on another device during the drag.
+  expect(dropIndex(board, masonry(board, 3), 3, 'gone', { column: 0, row: 1 })).toBe(-1)
   // In a single column, where the gap is below c.
   expect(drop(1, 'a', 0, 70)).toBe('bcadef')
 })

@@ -45,7 +45,7 @@ const COLUMN_STEP = 80
 
 /**
  * The index among the other cards that brings a card closest to the point where it was dropped. Since the order decides
- * the column of each card, this tries every index.
+ * the column of each card, this tries every index. -1 if the card was deleted elsewhere during the drag.
  */
 export function dropIndex(
   cards: readonly (MasonryCard & { height: number })[],
@@ -55,6 +55,7 @@ export function dropIndex(
   at: { column: number; row: number },
 ): number {
   const own = cards.findIndex(({ key }) => key === dropped)
+  if (own < 0) return own
   const others = cards.toSpliced(own, 1)
   const { column, wide, rowStart, rowSpan } = places.get(dropped)!
   // Without the card, those below it move up.
