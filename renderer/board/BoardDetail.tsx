@@ -61,10 +61,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
       if (!isCancel(press) || press.defaultPrevented) return
       const target = press.target as Element
       const inside = target.closest('dialog') === dialog.current
-      const elsewhere = modal
-        ? document.querySelector(':popover-open')
-        : !inside || target.closest(OWN_ESCAPE)
-      if (elsewhere || (modal && !inside && target !== document.body)) return
+      if (document.querySelector(':popover-open') || !(inside || (modal && target === document.body))) return
       press.preventDefault()
       close()
     }
@@ -119,9 +116,6 @@ function revealBesideBoard(dialog: HTMLDialogElement): void {
   const pushedDown = dialog.closest('.at-side') && dialog.getBoundingClientRect().top > innerHeight / 3
   if (pushedDown) dialog.scrollIntoView({ block: 'start', behavior: 'instant' })
 }
-
-/** Elements that handle Escape themselves. */
-const OWN_ESCAPE = 'input, textarea, select, [contenteditable="true"], [popover]'
 
 /** How long to wait until the element that had the focus is visible again. */
 const PATIENCE_MS = 2000
