@@ -27,7 +27,8 @@ export function DateField({ timed, value, onChange, onLeave, onKeyDown, ...rest 
   }
 
   function finish() {
-    if (incomplete) take(withCentury(incomplete))
+    // The parent may have replaced an incomplete date.
+    if (incomplete && !value) take(withCentury(incomplete))
   }
 
   // A disabled button doesn't take the focus, and may be disabled only because the date is incomplete.
