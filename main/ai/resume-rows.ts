@@ -64,7 +64,7 @@ export async function recentSessions(
   // If there are enough own sessions, older group sessions can't be among the latest. `instr` avoids parsing
   // the others.
   const rows = await db.getAll<RecentSession>(
-    `WITH asked (vesk, team) AS (VALUES (?, ?)),
+    `WITH asked (vesk, vesk_group) AS (VALUES (?, ?)),
      own AS (
        ${COMPLETED} AND workspace_id = (SELECT vesk FROM asked)
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
@@ -76,7 +76,7 @@ export async function recentSessions(
                 WHEN instr(segments, (SELECT vesk FROM asked)) AND json_valid(segments) THEN EXISTS (
                   SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
                 )
-                WHEN group_id = (SELECT team FROM asked) AND json_valid(segments) THEN NOT EXISTS (
+                WHEN group_id = (SELECT vesk_group FROM asked) AND json_valid(segments) THEN NOT EXISTS (
                   SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom IS NOT NULL
                 )
               END

@@ -150,7 +150,10 @@ export class ImageUploadQueue {
     for (const { key, offline } of this.snapshot()) if (offline) this.retry(key)
   }
 
-  /** Some interruptions end unnoticed, since the sync's connection survives them. Each wait is twice as long as the last, up to a limit. */
+  /**
+   * Some interruptions end unnoticed, since the sync's connection survives them. Each wait is twice as long as the last,
+   * up to a limit.
+   */
   #retryLater(): void {
     clearTimeout(this.#retryTimer)
     this.#retryTimer = setTimeout(() => {

@@ -18,7 +18,7 @@ export function findAddresses(text: string): FoundAddress[] {
   })
 }
 
-/** Hangul right behind the last part of a host isn't its own, as in `naver.com을`. Further in front it may be. */
+/** Hangul after the last part of a host is a particle, as in `naver.com을`. The parts before it may be in Hangul. */
 const HOST = String.raw`(?:[\p{L}\p{N}_-]+\.)*(?:한국|(?:(?![가-힣])[\p{L}\p{N}-])+)`
 const REST = String.raw`(?::\d+)?(?:[/?#][^\s<>"]*)?`
 /** Without a scheme or “www.”, only these endings make a host: others are also files (`README.md`) or words (`it.So`). */

@@ -28,14 +28,11 @@ export async function grab(page: Page, source: Locator): Promise<void> {
 }
 
 /** Moves the pressed mouse like a hand, with a short rest before the release. */
-export async function dropOn(page: Page, x: number, y: number): Promise<void> {
-  await page.mouse.move(x, y, { steps: 30 })
+export async function dropAt(page: Page, day: string, time: string): Promise<void> {
+  await page.mouse.move(...(await pointAt(page, day, time)), { steps: 30 })
   await pause(250)
   await page.mouse.up()
 }
-
-export const dropAt = async (page: Page, day: string, time: string): Promise<void> =>
-  dropOn(page, ...(await pointAt(page, day, time)))
 
 export async function dragTo(page: Page, source: Locator, day: string, time: string): Promise<void> {
   await grab(page, source)

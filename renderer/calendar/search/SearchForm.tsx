@@ -109,6 +109,7 @@ function DateFilter({ model, state, locked }: FilterProps) {
   const dateField = (name: 'searchStart' | 'searchEnd', label: 'common.startDate' | 'common.endDate') => (
     <label>
       {t(label)}
+      {/* Not a `DateField`: an incomplete date would be an empty one, which doesn't limit the search. */}
       <input
         type="date"
         className="field"
