@@ -21,16 +21,14 @@ export const byPart = (
     const own = scrolled.querySelector(inner)
     const view = own?.scrollTop ? own : scrolled
     const edges = view.getBoundingClientRect()
-    const isAbove = (part: Element) => part.getBoundingClientRect().bottom <= edges.top
     const chosen = preferred()
     const isChosenVisible =
-      view.contains(chosen) && !isAbove(chosen!) && chosen!.getBoundingClientRect().top < edges.bottom
+      view.contains(chosen) &&
+      chosen!.getBoundingClientRect().bottom > edges.top &&
+      chosen!.getBoundingClientRect().top < edges.bottom
     if (view.scrollTop === 0 && !isChosenVisible) return { top, left }
 
-    const parts = view.querySelectorAll(`[${attribute}]`)
-    const part = isChosenVisible
-      ? chosen
-      : [...parts].find(part => !isAbove(part) && !part.querySelector(`[${attribute}]`))
+    const part = isChosenVisible ? chosen : partAt(view.querySelectorAll(`[${attribute}]`), edges.top)
     if (!part) return { top, left }
     const below = part.getBoundingClientRect().top - scrolled.getBoundingClientRect().top
     return { top, left, part: part.getAttribute(attribute)!, below }
@@ -53,3 +51,16 @@ export const byPart = (
     if (isOwnNow) there.scrollIntoView({ block: 'nearest', behavior: 'instant' })
   },
 })
+
+/** The part at the upper edge, or the one below it. A binary search, since it runs at each scroll event of a long list. */
+function partAt(parts: NodeListOf<Element>, edge: number): Element | undefined {
+  let first = 0
+  let end = parts.length
+  while (first < end) {
+    const middle = (first + end) >> 1
+    if (parts[middle]!.getBoundingClientRect().top <= edge) first = middle + 1
+    else end = middle
+  }
+  const above = parts[first - 1]
+  return above && above.getBoundingClientRect().bottom > edge ? above : parts[first]
+}
