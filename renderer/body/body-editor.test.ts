@@ -563,6 +563,15 @@ it('scrolls while a resting mouse selects past the edge, but not under a click o
   await expect.poll(offset).toBeGreaterThan(rested + 300)
   await page.mouse.up()
   expect(await selected()).toContain('20 line')
+
+  // The menu of a right click takes the release.
+  await page.mouse.move(x + 20, y + 100)
+  await page.mouse.down({ button: 'right' })
+  await press('ArrowRight', 'Enter')
+  const above = await offset()
+  await press(...Array(20).fill('Enter'))
+  expect(await offset()).toBeGreaterThan(above + 200)
+  await page.mouse.up({ button: 'right' })
 })
 
 it('scrolls a text with its own scrollbar while the mouse selects down to its last visible line', async () => {
