@@ -418,6 +418,7 @@ const longText = Array.from(
 ).join('\n')
 
 test('a full page shows a note at the same line, with the caret, and so does the pane afterwards', async () => {
+  await page.getByRole('button', { name: '노트', exact: true }).click()
   const id = await open({ title: '긴 글', kind: 'note', body: longText })
   const line = body().getByText(/^20 /)
   await title().hover()
