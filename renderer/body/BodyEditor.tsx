@@ -172,7 +172,7 @@ export function BodyEditor({
 const ABOVE_TOOLS = { top: 5, right: 0, bottom: 56, left: 0 }
 
 /** Without those of the marks, which would also read "5 * 3 m, 4 * 6 m" as formatting. */
-const INPUT_RULES = ['heading', 'bulletList', 'orderedList', 'shortForms']
+const INPUT_RULES = ['bulletList', 'orderedList', 'shortForms']
 
 /** Only for links: the other rules would read a pasted "2 * 3 * 4" or "__init__" as formatting. */
 const PASTE_RULES = ['link']

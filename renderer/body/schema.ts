@@ -87,7 +87,7 @@ const NumberedList = OrderedList.extend({
       above?.type === this.type && above.attrs.start + above.childCount === Number(number)
     const list = wrappingInputRule({
       // Or a decimal after the number, which looked like a date up to its point.
-      find: /^(\d{1,3})\. (\d{1,2}\.\d)?$/,
+      find: /^([1-9]\d{0,2})\. (\d{1,2}\.\d)?$/,
       type: this.type,
       getAttributes: ([, start]) => ({ start: Number(start) }),
       joinPredicate: follows,

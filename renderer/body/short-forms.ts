@@ -1,4 +1,4 @@
-import { Extension, InputRule, markInputRule } from '@tiptap/core'
+import { Extension, InputRule, markInputRule, textblockTypeInputRule } from '@tiptap/core'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 
 /** The signs that format the words typed between them. */
@@ -20,7 +20,7 @@ function between(sign: string): RegExp {
 
 /** Many people type the number or the dash of each item themselves. The list already shows it. */
 const repeatedMarker = new InputRule({
-  find: /^(?:[-*]|(\d{1,3})\.) (\d{1,2}\.\d)?$/,
+  find: /^(?:[-*]|([1-9]\d{0,2})\.) (\d{1,2}\.\d)?$/,
   handler({ state, range, match: [, number, decimal = ''] }) {
     const $line = state.doc.resolve(range.from)
     if ($line.depth < 3) return null
@@ -50,9 +50,17 @@ export const ShortForms = Extension.create({
   name: 'shortForms',
 
   addInputRules() {
-    const { marks } = this.editor.schema
+    const { marks, nodes } = this.editor.schema
+    // The heading's own rules would also take "#" and Enter, and lose both.
+    const headings = [1, 2, 3].map(level =>
+      textblockTypeInputRule({
+        find: new RegExp(`^#{${level}} $`),
+        type: nodes.heading!,
+        getAttributes: { level },
+      }),
+    )
     const formats = SIGNS.map(([mark, sign]) => markInputRule({ find: between(sign), type: marks[mark]! }))
-    return [...formats, repeatedMarker]
+    return [...headings, ...formats, repeatedMarker]
   },
 
   addProseMirrorPlugins: () => [
