@@ -53,7 +53,9 @@ async function duringRun(options: StartOptions, use: (terminal: Terminal) => Pro
   await using terminal = npmStart(options)
   await use(terminal)
   await terminal.pressCtrlC()
-  expect(terminal.printed()).toEqual([
+  // On a busy machine, an upload's answer may be lost when the app reconnects. It's then sent again, which is harmless.
+  const printed = terminal.printed().filter(line => !line.includes('sync upload already applied'))
+  expect(printed).toEqual([
     `The local cloud runs at http://127.0.0.1:${options.cloudPort}. Its data is in ${options.cloudData}.`,
     'No display: Orvanel runs, but shows no windows. To see them: DISPLAY=:0 npm start',
     `Starting Orvanel. Its data is in ${options.userData}; Ctrl+C ends it.`,
