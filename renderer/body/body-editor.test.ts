@@ -128,6 +128,7 @@ describe('typing', () => {
     ['*a*\n1. 5\n6.5', '*a*\n1. 5\n2. 6.5'],
     ['1. a\n2. b\n3. 1.5 L\n4. 3. 9. c', '1. a\n2. b\n3. 1.5 L\n4. 4. 3. 9. c'],
     ['+ 30000\n-\n1.\n- a\n- b', '\\+ 30000\n\\-\n1\\.\n- a\n- b'],
+    ['1. a\nb\n\n3. \n2. c', '1. a\n2. b\n2\\. c'],
     ['#\n01. a\n## b', '\\#\n01\\. a\n## b'],
   ])(
     'starts a list after a dash or 1, continues it after the next number, and leaves other lines alone: %j',

@@ -75,6 +75,7 @@ export const ShortForms = Extension.create({
           const typedOn =
             last &&
             $from.start() <= last.from &&
+            $from.depth === before.$from.depth &&
             tr.mapping.map(last.to, -1) === last.to &&
             tr.mapping.map(last.to) === from
           return typedOn ? { ...last, to: from } : null
@@ -89,7 +90,10 @@ export const ShortForms = Extension.create({
 
           const tr = view.state.tr.delete(last.from, from)
           const { steps, docs } = last.change
-          for (let n = steps.length - 1; n >= 0; n--) tr.step(steps[n]!.invert(docs[n]!))
+          for (let n = steps.length - 1; n >= 0; n--) {
+            // Another window may have changed the same lines.
+            if (tr.maybeStep(steps[n]!.invert(docs[n]!)).failed) return false
+          }
           view.dispatch(tr.insertText(typed))
           return true
         },
