@@ -84,6 +84,7 @@ async function work(app: App, name: string): Promise<Page> {
   await button(page, '시작').click()
   const task = page.getByLabel('시간을 기록할 작업')
   const vesk = page.getByLabel('시간을 기록할 베스크')
+  await task.waitFor()
   if (await vesk.isVisible()) await vesk.selectOption({ label: '봄호 편집' })
   await task.selectOption({ label: '여는 글 초고 쓰기' })
   await page.getByRole('button', { name: '리듬 · 뽀모도로 25/5' }).click()
