@@ -93,11 +93,7 @@ export class CatalogStore {
   }
 
   readonly settled = async (): Promise<boolean> => {
-    let read: Promise<void> | null
-    do {
-      read = this.#reading
-      await read
-    } while (read !== this.#reading)
+    await this.#reading
     return this.getSnapshot().ready
   }
 

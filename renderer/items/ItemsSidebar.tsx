@@ -95,7 +95,7 @@ export function ItemsSidebar({ groups, noteView, counts, place, onPicked, savedV
         onSelect={key => go(tagged(key))}
         onChanged={async () => {
           await refreshCatalog()
-          await model.load()
+          await model.refresh()
         }}
       />
       <NavSection title={t(isTask ? 'itemsView.tasksByVesk' : 'itemsView.notesByVesk')}>

@@ -251,15 +251,15 @@ test('a write is reported as an edit even if the read after it fails; a failed w
 
 test('only the newest read is applied, and unchanged items stay the same objects', async () => {
   const { page, server, stored } = openPage()
-  await page.load()
+  await page.refresh()
   const [old] = page.state.items
   const first = Promise.withResolvers<void>()
   server.list = () => first.promise
-  const late = page.load()
+  const late = page.refresh()
   server.list = async () => {}
   stored[0] = structuredClone(old!)
   stored.push(task({ id: 'new' }))
-  await page.load()
+  await page.refresh()
   const { items } = page.state
   expect(items.map(({ id }) => id)).toEqual(['old', 'new'])
   expect(items[0]).toBe(old)
@@ -300,7 +300,7 @@ test('a dropped task gets its column’s schedule, and keeps its own in the colu
   const nextWeek = task({ id: 'next week', horizon: '2026-W39' })
   const october = task({ id: 'october', dueDate: '2026-10-01', startTime: '10:00' })
   stored.push(yesterday, friday, nextWeek, october)
-  await page.load()
+  await page.refresh()
   await page.moves.place(yesterday, 'today')
   await page.moves.place(friday, 'week')
   await page.moves.place(nextWeek, 'week')
