@@ -224,7 +224,7 @@ test('tasks can be typed while others are being stored, and a refused one return
   await composer.open('task')
   composer.type('타일 고르기')
   const first = composer.enter()
-  expect([field(), board.state.addBusy]).toEqual(['', false])
+  expect(field()).toBe('')
   composer.enter()
   composer.type('싱크대 재기')
   await Promise.all([first, composer.enter()])
