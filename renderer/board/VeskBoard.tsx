@@ -55,7 +55,6 @@ export interface VeskBoardProps {
   onUnavailableItem: () => void
   /** Opens an item, which may be in another vesk. */
   onOpenRelatedItem: (id: string) => void
-  onItemsChanged: () => void
   onResourcesChanged: () => Promise<unknown>
 }
 
@@ -105,7 +104,6 @@ export function VeskBoard(props: VeskBoardProps) {
     canLeaveItem: props.canLeaveItem,
     flushRoom: room.flush,
     onOpenItem: props.onOpenItem,
-    onItemsChanged: props.onItemsChanged,
     onResourcesChanged: props.onResourcesChanged,
   }
   useEffect(() => {
@@ -174,10 +172,8 @@ export function VeskBoard(props: VeskBoardProps) {
       embedded
       itemId={openItemId}
       workspaces={workspaces}
-      rev={itemRev}
       conflict={props.conflicts.find(({ rowId }) => rowId === openItemId) ?? null}
       onOpenConflicts={props.onOpenConflicts}
-      onChanged={props.onItemsChanged}
       onClose={props.onCloseItem}
       onUnavailable={props.onUnavailableItem}
       onOpenItem={props.onOpenRelatedItem}

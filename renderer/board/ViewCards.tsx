@@ -31,7 +31,6 @@ function ViewCard({ name, ...view }: ViewCardProps) {
         itemRev={itemRev}
         openItemId={openItemId}
         onOpenItem={model.openFromView}
-        onEdited={() => model.host.onItemsChanged()}
       />
     </>
   )

@@ -52,7 +52,6 @@ async function openBoard(host: Partial<BoardHost> = {}) {
     canLeaveItem: () => true,
     flushRoom: () => true,
     onOpenItem: () => {},
-    onItemsChanged: () => {},
     onResourcesChanged: async () => {},
     ...host,
   }

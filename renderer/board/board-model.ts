@@ -35,7 +35,6 @@ export interface BoardHost {
   /** Stores the room's appearance. */
   flushRoom: Flush
   onOpenItem: (id: string) => void
-  onItemsChanged: () => void
   onResourcesChanged: () => Promise<unknown>
 }
 
@@ -435,7 +434,6 @@ export class BoardModel extends Model<BoardState> {
       if (!(await this.host.canLeaveItem())) return
       await this.deps.api.items.toggle(id)
       await this.load()
-      this.host.onItemsChanged()
     } catch (failure) {
       this.fail(failure)
     } finally {
@@ -474,7 +472,6 @@ export class BoardModel extends Model<BoardState> {
     await this.enqueue(async () => {
       await this.deps.api.items.removeSection(section.id, section)
       await this.load()
-      this.host.onItemsChanged()
     })
   }
 
@@ -483,7 +480,6 @@ export class BoardModel extends Model<BoardState> {
     await this.enqueue(async () => {
       await this.deps.api.items.remove(id)
       announceBinnedItem(id)
-      this.host.onItemsChanged()
       await this.load()
     })
   }

@@ -49,8 +49,6 @@ export interface ItemDetailProps {
   /** Must not change: to show another item, give the component another `key`. */
   itemId: string
   workspaces: WorkspaceView[]
-  /** The item is read again whenever this changes. */
-  rev?: number
   /** Inside another screen: the head has the buttons for back and forward. */
   embedded?: boolean
   /** In a floating window. */

@@ -42,8 +42,6 @@ export interface ItemsViewProps {
   itemRev: number
   openItemId: string | null
   onOpenItem: (id: string) => void
-  /** Called after each write of this page. */
-  onEdited: () => void
   /** The window's current time; by default that of the last render. */
   now?: number
   scrollMemory?: ScrollMemory
@@ -137,7 +135,6 @@ function Page(props: ItemsViewProps) {
     onNoteView: props.onNoteView,
     itemRev,
     onOpenItem: props.onOpenItem,
-    onEdited: props.onEdited,
     catalog,
     navigation,
   }

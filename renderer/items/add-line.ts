@@ -110,7 +110,6 @@ export class AddLine {
     await page.refresh()
     // The new row may have pushed the field out of view.
     if (this.#line) page.deps.reveal('add')
-    page.host.onEdited()
     return true
   }
 

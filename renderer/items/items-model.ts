@@ -30,7 +30,6 @@ export interface ItemsHost {
   onNoteView?: ((next: NoteViewConfig) => void) | undefined
   itemRev: number
   onOpenItem: (id: string) => void
-  onEdited: () => void
   catalog: Catalog
   navigation: Navigation | null
 }
@@ -159,7 +158,6 @@ export class ItemsModel extends Model<ItemsState> {
     this.set({ error: null })
     const written = await this.attempt(write)
     await this.refresh()
-    if (written) this.host.onEdited()
     return written
   }
 

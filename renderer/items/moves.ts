@@ -82,7 +82,6 @@ export class Moves {
       const to = statusDestination(item, column, states)
       if (stateRefKey(stateOf(item, states)) === stateRefKey(to)) return
       await page.deps.api.items.setStatus(item.id, { to, seen: statusSeen(item) })
-      page.host.onEdited()
     })
     this.#movingStatus = false
     await page.refresh()

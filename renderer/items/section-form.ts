@@ -73,7 +73,6 @@ export class SectionForm {
     if (!saved) return
     page.set({ sectionDraft: null })
     await page.refresh()
-    page.host.onEdited()
   }
 
   /** Bases the next attempt on the section as it is now. */

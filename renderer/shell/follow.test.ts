@@ -53,7 +53,7 @@ test('after a flight that arrives on the day of its departure, the plan is read 
 test('several quick edits read the plan once, after the last one', async () => {
   const { follower, count, stop } = await opened()
   for (let edit = 0; edit < 3; edit++) {
-    follower.onItemChanged()
+    follower.refreshPlanSoon()
     await vi.advanceTimersByTimeAsync(1000)
   }
   expect(count('plan:today')).toBe(0)

@@ -12,7 +12,6 @@ export function openPage(host: Partial<ItemsHost> = {}) {
   const created: ItemInput[] = []
   const calls: string[] = []
   const focused: string[] = []
-  let edits = 0
   /** Replace a method to make it fail or wait. */
   const server = {
     create: async () => {},
@@ -58,7 +57,6 @@ export function openPage(host: Partial<ItemsHost> = {}) {
     noteView: DEFAULT_NOTE_VIEW,
     itemRev: 1,
     onOpenItem: () => {},
-    onEdited: () => edits++,
     catalog: catalog as unknown as Catalog,
     navigation: null,
     ...host,
@@ -70,7 +68,6 @@ export function openPage(host: Partial<ItemsHost> = {}) {
     created,
     calls,
     focused,
-    edits: () => edits,
     titles: () => created.map(({ title }) => title),
     /** Opens a line and types into it. */
     async type(text: string, slot = 'head') {
