@@ -134,7 +134,6 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
     workspaces: workspaceRepo,
     groups: groupRepo,
     sessions: sessionRepo,
-    sync: syncRepo,
     transaction,
   })
   const workspaces = new WorkspaceService({

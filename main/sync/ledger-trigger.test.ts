@@ -75,14 +75,3 @@ test.each([
     strays.map(calendar_event_id => ({ session_id: 's', calendar_event_id })),
   )
 })
-
-test('the trigger ignores changes made on this device', async () => {
-  await account.db.execute(
-    "INSERT INTO calendar_sync (session_id, status, calendar_event_id) VALUES ('s', 'synced', 'event')",
-  )
-  await account.db.execute("UPDATE sessions SET log = 'Read', status = 'discarded'")
-  expect(await account.db.getOptional('SELECT log_dirty, delete_owed FROM calendar_sync')).toEqual({
-    log_dirty: 0,
-    delete_owed: 0,
-  })
-})

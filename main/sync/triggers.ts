@@ -140,24 +140,7 @@ const downloadTriggers = [
        END`,
     ]),
   ),
-  // When another device deletes, renames or edits the log of a session, its calendar event is still this
-  // device's: the ledger gets the same marks as for a change made here.
   'DROP TRIGGER IF EXISTS sessions_ledger_download',
-  `CREATE TRIGGER sessions_ledger_download AFTER UPDATE ON sessions FOR EACH ROW
-   WHEN powersync_in_sync_operation()
-   BEGIN
-     DELETE FROM calendar_sync
-      WHERE session_id = NEW.id AND NEW.status = 'discarded' AND OLD.status <> 'discarded'
-        AND calendar_event_id IS NULL AND attempts = 0;
-     UPDATE calendar_sync SET status = 'synced', title_dirty = 0, log_dirty = 0, delete_owed = 1
-      WHERE session_id = NEW.id AND NEW.status = 'discarded' AND OLD.status <> 'discarded';
-     UPDATE calendar_sync SET log_dirty = 1
-      WHERE session_id = NEW.id AND coalesce(NEW.log, '') <> coalesce(OLD.log, '')
-        AND calendar_event_id IS NOT NULL AND delete_owed = 0;
-     UPDATE calendar_sync SET title_dirty = 1
-      WHERE session_id = NEW.id AND NEW.workspace_name <> OLD.workspace_name
-        AND calendar_event_id IS NOT NULL AND status = 'synced' AND delete_owed = 0;
-   END`,
   // The ledger row is deleted with the session, and it alone knows which event is still to be deleted. A session
   // that was never in the trash here may only be missing from a server restored from an older copy: its event
   // stays, unless the session is old enough to have been thrown away and purged while this device was off.

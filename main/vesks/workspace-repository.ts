@@ -74,12 +74,6 @@ export class SqliteWorkspaceRepo {
   /** Deletes a vesk: its tasks and notes stay without a vesk, its sessions keep its name. */
   tombstone(id: string, at: string): Promise<void> {
     return this.db.transaction(async () => {
-      // Before the items lose their vesk: the calendar has to remove its name from their events.
-      await this.db.execute(
-        `UPDATE items SET calendar_dirty = 1, updated_at = ?
-          WHERE workspace_id = ? AND deleted_at IS NULL AND calendar_event_id IS NOT NULL`,
-        [at, id],
-      )
       await this.db.execute('DELETE FROM resources WHERE workspace_id = ?', [id])
       await this.db.execute(
         `UPDATE items SET workspace_id = NULL, section_id = NULL, state_id = NULL, updated_at = ?

@@ -44,9 +44,6 @@ export interface Item {
   /** A task's state as older versions stored it; null on every new row. */
   progress: 'in_progress' | 'waiting' | null
   priority: TaskPriority | null
-  calendarEventId: string | null
-  /** The item's event in the plan calendar is outdated; never leaves the device. */
-  calendarDirty: boolean
   createdAt: string
   updatedAt: string
   deletedAt: string | null
@@ -69,8 +66,6 @@ export const BLANK_ITEM = {
   recur: null,
   progress: null,
   priority: null,
-  calendarEventId: null,
-  calendarDirty: false,
   deletedAt: null,
 } as const satisfies Partial<Item>
 

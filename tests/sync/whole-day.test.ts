@@ -52,8 +52,7 @@ test('a day’s work on one device is uploaded completely, without a conflict, a
     Promise.all([
       orvanel.workspaces.list(),
       orvanel.groups.list(),
-      // Each device has its own marks for the calendar.
-      orvanel.items.list().then(items => items.map(item => ({ ...item, calendarDirty: null }))),
+      orvanel.items.list(),
       orvanel.items.listSections(),
       orvanel.taskStates.list(),
       orvanel.tags.list(),
