@@ -4,7 +4,7 @@ import type { Session } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { refreshCatalog } from '../catalog/catalog.ts'
 import { currentVisit } from '../navigation/history.ts'
-import { NewestRead } from '../ui/reading.ts'
+import { NewestRead, repeatsLater } from '../ui/reading.ts'
 import { noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Reads the main window's lists. Does nothing until the account's data may be read. */
@@ -62,7 +62,7 @@ export class Lists {
 
   readonly refreshElsewhere = this.#reader(
     () => orvanel.sessions.elsewhere(),
-    elsewhere => ({ elsewhere }),
+    sessionsElsewhere => ({ sessionsElsewhere }),
   )
 
   /** Updates the displayed session, and removes it if it has ended elsewhere. */
@@ -97,9 +97,10 @@ export class Lists {
       const planBlocks = await orvanel.plan.today()
       if (isNews()) this.#store.set({ planBlocks, planDay })
       return planBlocks
-    } catch {
+    } catch (failure) {
       // Expected while offline or not connected.
       this.#planFailed = true
+      repeatsLater(failure, this.refreshPlan)
       return []
     }
   }
