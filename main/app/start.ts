@@ -50,20 +50,20 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
   const bridge = new BrowserBridge(profileChoices)
 
   // Created after the services, which read them at each use.
-  const late: { account?: AccountManager; windows?: AppWindows; gate?: ProfileGate } = {}
+  const createdLater: { account?: AccountManager; windows?: AppWindows; gate?: ProfileGate } = {}
   const boot = await bootstrapProfile(root, storage, paths =>
     buildServices(paths, {
       root,
       bridge,
       config,
-      account: () => late.account ?? null,
-      getWindow: () => late.windows?.main ?? null,
+      account: () => createdLater.account ?? null,
+      getWindow: () => createdLater.windows?.main ?? null,
       activityAllowed() {
-        const { phase, state } = late.account?.status() ?? {}
+        const { phase, state } = createdLater.account?.status() ?? {}
         const isOpen = phase === 'idle' && (state === 'signed-in' || state === 'needs-login')
-        return isOpen && late.gate?.locked() === false
+        return isOpen && createdLater.gate?.locked() === false
       },
-      broadcast: (channel, payload) => late.windows?.broadcast(channel, payload),
+      broadcast: (channel, payload) => createdLater.windows?.broadcast(channel, payload),
     }),
   )
   const { services, partition } = boot
@@ -126,7 +126,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
       windows.destroyAll()
     },
   })
-  Object.assign(late, { account, windows, gate })
+  Object.assign(createdLater, { account, windows, gate })
 
   const updateFile = inRoot('update-session.json')
   let interrupted: UpdateMarker | null = null

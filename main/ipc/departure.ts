@@ -125,10 +125,10 @@ export class Departure {
     if (this.deps.isMainWindow(window)) this.last = () => window.isDestroyed() || window.close()
     const left = await gate.prepareClose(window)
     if (left.ok) this.saved.add(window)
-    const given = left.ok || (left.unfinished && (await leaveAnyway(left.reason, window)))
+    const mayClose = left.ok || (left.unfinished && (await leaveAnyway(left.reason, window)))
     this.closing.delete(window)
     if (window.isDestroyed()) return
-    if (!given) {
+    if (!mayClose) {
       // The window may be used again, unless a round has begun meanwhile.
       if (!gate.locked()) announceAccount()
     } else if (left.ok) window.close()

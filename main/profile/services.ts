@@ -253,7 +253,7 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
       root: app.root,
       profileDirectory: paths.directory,
       clock,
-      async checkedNow() {
+      async purgeTime() {
         if (!syncs) return clock.now()
         const token = deviceSync.caughtUp() ? await app.account()?.accessToken() : null
         return token ? timeWithin(token, clock.now()) : null

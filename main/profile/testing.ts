@@ -49,7 +49,7 @@ export function openTestServer() {
       root: folder,
       profileDirectory: name,
       clock: app.clock,
-      checkedNow: async () => app.clock.now(),
+      purgeTime: async () => app.clock.now(),
       keepers: [app.sessions, app.items],
     })
     return {

@@ -79,7 +79,7 @@ test('nothing is purged before other devices’ changes are downloaded, nor by a
       ...laptop,
       root: '',
       profileDirectory: '',
-      checkedNow: async () => now,
+      purgeTime: async () => now,
       keepers: [laptop.items],
     }).purgeExpired()
   expect(await purgeExpired(null)).toBe(0)

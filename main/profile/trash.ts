@@ -13,13 +13,13 @@ export interface TrashDeps {
   profileDirectory: string
   clock: Clock
   /** The time for deciding what to purge; null while restores from other devices may still have to be downloaded. */
-  checkedNow(): Promise<Date | null>
+  purgeTime(): Promise<Date | null>
   /** The services with a trash of their own. */
   keepers: { purgeExpired(start: TrashStart, now: Date): Promise<number> }[]
 }
 
 /** Purges what has been in the profile's trash long enough, never before a backup of the database exists. */
-export function profileTrash({ db, kv, root, profileDirectory, clock, checkedNow, keepers }: TrashDeps) {
+export function profileTrash({ db, kv, root, profileDirectory, clock, purgeTime, keepers }: TrashDeps) {
   const backupPath = trashBackupPath(root, basename(profileDirectory))
   const late = new LateTrash(db)
   const since = async () => (await kv.get(TRASH_STARTED_KEY)) ?? clock.now().toISOString()
@@ -28,7 +28,7 @@ export function profileTrash({ db, kv, root, profileDirectory, clock, checkedNow
     /** Has to run soon after each download that moved something to the trash. */
     noticeLate: () => late.notice(clock.now()),
     async purgeExpired(): Promise<number> {
-      const now = await checkedNow()
+      const now = await purgeTime()
       if (!now || !(await trashSince({ kv, db, backupPath, now: () => clock.now() }))) return 0
       await this.noticeLate()
       const start = await this.start()

@@ -128,11 +128,11 @@ const downloadTriggers = [
    BEGIN
      DELETE FROM item_completions WHERE item_id = NEW.item_id AND round = NEW.round AND id <> NEW.id;
    END`,
-  ...LATE_TRASH.flatMap(([table, binned, holdsText]) =>
+  ...LATE_TRASH.flatMap(([table, binned, isTrashed]) =>
     ['insert', 'update'].flatMap(event => [
       `DROP TRIGGER IF EXISTS ${table}_trash_${event}`,
       `CREATE TRIGGER ${table}_trash_${event} AFTER ${event} ON ${table} FOR EACH ROW
-       WHEN ${holdsText} AND powersync_in_sync_operation()
+       WHEN ${isTrashed} AND powersync_in_sync_operation()
        BEGIN
          INSERT INTO late_trash (id, binned) VALUES (NEW.id, ${binned})
          ON CONFLICT (id) DO UPDATE SET binned = excluded.binned, noticed_at = NULL

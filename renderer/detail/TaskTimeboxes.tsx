@@ -34,7 +34,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
 
   const times = useStartAndEnd(form ?? { start: '', end: '' }, editor.zone, changed => editor.edit(changed))
   const opened = form !== null
-  const still = busy || opened
+  const disabled = busy || opened
   const section = useRef<HTMLElement>(null)
   const addButton = useRef<HTMLButtonElement>(null)
   // The form or its error may be below the visible part of the detail.
@@ -67,7 +67,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
           type="button"
           ref={addButton}
           className="link"
-          disabled={still}
+          disabled={disabled}
           onClick={() => editor.open(null, task)}
         >
           {t('taskTimeboxes.addTimebox')}
@@ -82,7 +82,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
                 type="button"
                 className="grow"
                 aria-label={t('taskTimeboxes.editTimebox', { label })}
-                disabled={still}
+                disabled={disabled}
                 onClick={() => editor.open(block)}
               >
                 {label} — {moment(new Date(block.end))}
@@ -92,7 +92,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
                   type="button"
                   aria-label={t('taskTimeboxes.deleteTimebox', { label })}
                   title={t('common.delete')}
-                  disabled={still}
+                  disabled={disabled}
                   onClick={() => editor.remove(block)}
                 >
                   <Icon name="trash" className="s14" />

@@ -187,8 +187,8 @@ export class OpenItem {
     const result = await this.flush()
     if (result === 'held')
       return this.#refuse('held', t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst'))
-    if (result !== 'failed' || !(await this.#gone())) return result
-    this.#vanish()
+    if (result !== 'failed' || !(await this.#isDeleted())) return result
+    this.#closeDeleted()
     return 'closed'
   }
 
@@ -260,13 +260,13 @@ export class OpenItem {
     try {
       await this.#items.remove(this.#id)
     } catch (failure) {
-      if (!(await this.#gone())) return this.fail(failure)
+      if (!(await this.#isDeleted())) return this.fail(failure)
       removed = false
     }
     if (emptied) this.forget()
     if (removed) onBinned()
     this.host.onChanged()
-    this.#vanish()
+    this.#closeDeleted()
   }
 
   /** Discards the draft, so that nothing more is saved. */
@@ -337,7 +337,7 @@ export class OpenItem {
       this.#set({ sourceMissing: true })
       return 'saved'
     }
-    this.#vanish()
+    this.#closeDeleted()
     return 'closed'
   }
 
@@ -349,7 +349,7 @@ export class OpenItem {
       if (hidesTimeboxes && (await this.host.canLeaveTimeboxes?.()) === false) return false
       if (!item) {
         if (this.host.extraction) this.#set({ sourceMissing: true })
-        else this.#vanish()
+        else this.#closeDeleted()
         return false
       }
 
@@ -408,14 +408,14 @@ export class OpenItem {
     return current
   }
 
-  async #gone(): Promise<boolean> {
+  async #isDeleted(): Promise<boolean> {
     return this.#items.get(this.#id).then(
       item => item === null,
       () => false,
     )
   }
 
-  #vanish(): void {
+  #closeDeleted(): void {
     const state = this.state.get()
     if (state.item && state.draft && !sameText(state.draft, itemText(state.item))) {
       this.#set({ orphaned: unsavedInput(state) })

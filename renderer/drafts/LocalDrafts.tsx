@@ -18,7 +18,7 @@ export function LocalDrafts({ active }: { active: boolean }) {
     error: readError,
     setValue: setDrafts,
   } = useRead(() => orvanel.drafts.list(), [], { tables: ['local_drafts'], enabled: active })
-  const said = error || readError
+  const shownError = error || readError
 
   useEffect(() => {
     if (active) fail('')
@@ -47,7 +47,7 @@ export function LocalDrafts({ active }: { active: boolean }) {
           </li>
         ))}
       </ul>
-      {said && <Notice wrong>{said}</Notice>}
+      {shownError && <Notice wrong>{shownError}</Notice>}
     </section>
   )
 }

@@ -17,7 +17,7 @@ export function SavedViewList<Config>({
   const { rows, seen, busy, form, saveBlocked } = saved
   const gone = seen !== null && !saved.listed
   if (rows.length === 0 && !gone) return null
-  const off = busy || form !== null
+  const disabled = busy || form !== null
   return (
     <NavSection
       title={t('savedViews.savedViews')}
@@ -27,7 +27,7 @@ export function SavedViewList<Config>({
           className="icon-btn s"
           aria-label={t('savedViews.saveView')}
           title={saveBlocked ?? t('savedViews.saveView')}
-          disabled={off || saveBlocked !== null}
+          disabled={disabled || saveBlocked !== null}
           onClick={() => saved.open(true)}
         >
           <Icon name="plus" />
@@ -41,7 +41,7 @@ export function SavedViewList<Config>({
           label={name}
           count={count(config)}
           selected={id === seen?.id}
-          disabled={off}
+          disabled={disabled}
           onSelect={() => saved.pick(id)}
         />
       ))}
@@ -52,12 +52,12 @@ export function SavedViewList<Config>({
 /** The actions for the current view, at the end of the view menu. */
 export function SavedViewActions<Config>({ saved }: SavedViewsProps<Config>) {
   const { kind, seen, busy, form, saveBlocked } = saved
-  const off = busy || form !== null
+  const disabled = busy || form !== null
   const save = (label: string, fresh: boolean) => (
     <button
       type="button"
       data-close-panel
-      disabled={off || saveBlocked !== null}
+      disabled={disabled || saveBlocked !== null}
       aria-description={saveBlocked ?? undefined}
       onClick={() => saved.open(fresh)}
     >
@@ -70,7 +70,7 @@ export function SavedViewActions<Config>({ saved }: SavedViewsProps<Config>) {
       {save(t('savedViews.saveView'), true)}
       {saveBlocked && <p className="sum">{saveBlocked}</p>}
       {seen && (
-        <button type="button" data-close-panel disabled={off} onClick={() => saved.remove()}>
+        <button type="button" data-close-panel disabled={disabled} onClick={() => saved.remove()}>
           {t(kind === 'task' ? 'savedViews.deleteViewKeepTasks' : 'savedViews.deleteViewKeepNotes')}
         </button>
       )}

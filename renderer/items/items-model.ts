@@ -154,7 +154,7 @@ export class ItemsModel extends Model<ItemsState> {
   // ---- Writing
 
   /** Runs a write and then reads the lists. Returns whether the write succeeded, even if the read fails. */
-  async op(write: () => Promise<unknown>): Promise<boolean> {
+  async writeAndReload(write: () => Promise<unknown>): Promise<boolean> {
     this.set({ error: null })
     const written = await this.attempt(write)
     await this.refresh()
@@ -186,9 +186,9 @@ export class ItemsModel extends Model<ItemsState> {
   }
 
   /** Runs a check. Also false if the user has navigated meanwhile. */
-  async settled(gate: Flush): Promise<boolean> {
+  async mayContinue(check: Flush): Promise<boolean> {
     const memory = this.host.navigation?.visit.memory
-    if (!(await gate())) return false
+    if (!(await check())) return false
     const { navigation } = this.host
     return navigation?.visit.memory === memory && (navigation?.isCurrent() ?? true)
   }
@@ -200,7 +200,7 @@ export class ItemsModel extends Model<ItemsState> {
     this.#guarded(() => this.applyNoteView({ ...this.host.noteView, ...patch }))
 
   async #guarded(change: () => void, also: Partial<ItemsState> = {}): Promise<void> {
-    if (!(await this.settled(this.flush))) return
+    if (!(await this.mayContinue(this.flush))) return
     this.set({ notice: null, error: null, adding: null, ...also })
     change()
   }

@@ -30,7 +30,7 @@ export class Moves {
     const page = this.#page
     if (this.#busy.has(id)) return
     this.#busy.add(id)
-    await page.op(() => write(page.deps.api.items))
+    await page.writeAndReload(() => write(page.deps.api.items))
     this.#busy.delete(id)
   }
 
@@ -68,7 +68,7 @@ export class Moves {
     const item = page.state.items.find(item => item.id === id && item.kind === 'task')
     if (!item || [dragged, item].some(task => columnOf(task) === column)) return
     const { dueDate, horizon } = columnDefaults(column)
-    await page.op(() => page.deps.api.items.place(id, dueDate, horizon))
+    await page.writeAndReload(() => page.deps.api.items.place(id, dueDate, horizon))
   }
 
   /** Changes a task's status. Refused if the task has changed since it was displayed. */
@@ -89,7 +89,7 @@ export class Moves {
 
   async setSection({ id, workspaceId, sectionId }: ItemSummary, to: string | null): Promise<void> {
     const page = this.#page
-    await page.op(() =>
+    await page.writeAndReload(() =>
       page.deps.api.items.setSection(id, { sectionId: to, seen: { workspaceId, sectionId } }),
     )
   }

@@ -24,7 +24,7 @@ export class SectionForm {
   /** Opens the form for a section, or for a new one in the vesk that the page shows. */
   async edit(section: Section | null): Promise<void> {
     const page = this.#page
-    if (!(await page.settled(page.flush))) return
+    if (!(await page.mayContinue(page.flush))) return
     const workspaceId = section?.workspaceId ?? page.host.where
     if (!page.hasVesk(workspaceId)) return
     const wasOpen = this.#draft !== null && this.#draft.section?.id === section?.id
@@ -99,7 +99,7 @@ export class SectionForm {
     write: (items: ItemsModel['deps']['api']['items']) => Promise<unknown>,
   ): Promise<void> {
     const page = this.#page
-    if (await page.add.flush()) await page.op(() => write(page.deps.api.items))
+    if (await page.add.flush()) await page.writeAndReload(() => write(page.deps.api.items))
   }
 
   siblings({ workspaceId }: Section): Section[] {

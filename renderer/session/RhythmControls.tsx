@@ -39,7 +39,7 @@ export function RhythmControls({
   }
   const off = busy || disabled
   const start = ({ id }: Rhythm) => change(() => orvanel.rhythm.start(sessionId, id))
-  const said = error && <Notice wrong>{error}</Notice>
+  const shownError = error && <Notice wrong>{error}</Notice>
 
   if (!run) {
     return (
@@ -90,7 +90,7 @@ export function RhythmControls({
             )}
           </Menu>
         </span>
-        {said}
+        {shownError}
       </>
     )
   }
@@ -120,7 +120,7 @@ export function RhythmControls({
             <Icon name="close" className="s16" />
           </button>
         </div>
-        {said}
+        {shownError}
       </>
     )
   }
@@ -156,7 +156,7 @@ export function RhythmControls({
           )}
         </Menu>
       </span>
-      {said}
+      {shownError}
     </>
   )
 }

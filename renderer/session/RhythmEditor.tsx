@@ -40,7 +40,7 @@ export function RhythmEditor({
   onClose,
   onRebase,
 }: RhythmEditorProps) {
-  const off = preset || busy
+  const disabled = preset || busy
   const { beats } = draft
   const setBeats = (next: Beat[]) => onChange({ ...draft, beats: next })
   const changeBeat = (index: number, patch: Partial<Beat>) =>
@@ -72,7 +72,7 @@ export function RhythmEditor({
           aria-label={t('rhythmSettings.rhythmName')}
           required
           maxLength={MAX_NAME}
-          disabled={off}
+          disabled={disabled}
           value={draft.name}
           onChange={({ target }) => onChange({ ...draft, name: target.value })}
         />
@@ -89,7 +89,7 @@ export function RhythmEditor({
                 aria-label={t('rhythmSettings.beatName', { index })}
                 required
                 maxLength={MAX_NAME}
-                disabled={off}
+                disabled={disabled}
                 value={beat.name}
                 onChange={({ target }) => changeBeat(at, { name: target.value })}
               />
@@ -102,7 +102,7 @@ export function RhythmEditor({
                   min={1}
                   max={1440}
                   step={1}
-                  disabled={off}
+                  disabled={disabled}
                   value={beat.minutes || ''}
                   // A digit typed after a click replaces the number.
                   onClick={click => click.currentTarget.select()}
@@ -113,7 +113,7 @@ export function RhythmEditor({
               <Tick
                 label={t('rhythmSettings.rest')}
                 checked={beat.rest}
-                disabled={off}
+                disabled={disabled}
                 onChange={rest => changeBeat(at, { rest })}
               />
               <span className="mv">
@@ -121,7 +121,7 @@ export function RhythmEditor({
                   type="button"
                   className="icon-btn"
                   aria-label={t('rhythmSettings.beatMoveUp', { index })}
-                  disabled={off || at === 0}
+                  disabled={disabled || at === 0}
                   onClick={() => move(at, -1)}
                 >
                   ↑
@@ -130,7 +130,7 @@ export function RhythmEditor({
                   type="button"
                   className="icon-btn"
                   aria-label={t('rhythmSettings.beatMoveDown', { index })}
-                  disabled={off || index === beats.length}
+                  disabled={disabled || index === beats.length}
                   onClick={() => move(at, 1)}
                 >
                   ↓
@@ -139,7 +139,7 @@ export function RhythmEditor({
                   type="button"
                   className="icon-btn"
                   aria-label={t('rhythmSettings.beatDelete', { index })}
-                  disabled={off || beats.length === 1}
+                  disabled={disabled || beats.length === 1}
                   onClick={() => setBeats(beats.toSpliced(at, 1))}
                 >
                   <Icon name="close" className="s14" />
@@ -151,7 +151,7 @@ export function RhythmEditor({
         <button
           type="button"
           className="add add-beat"
-          disabled={off || beats.length >= MAX_BEATS}
+          disabled={disabled || beats.length >= MAX_BEATS}
           onClick={() => setBeats([...beats, { name: t('rhythmSettings.work'), minutes: 25, rest: false }])}
         >
           {t('rhythmSettings.beat')}
@@ -160,14 +160,14 @@ export function RhythmEditor({
       <Tick
         label={t('rhythmSettings.repeatFromTheBeginning')}
         checked={draft.repeat}
-        disabled={off}
+        disabled={disabled}
         onChange={repeat => onChange({ ...draft, repeat })}
       />
       <label className="advance">
         {t('rhythmSettings.whenTimeRunsOut')}
         <select
           className="pick"
-          disabled={off}
+          disabled={disabled}
           value={draft.advance}
           onChange={({ target }) =>
             onChange({ ...draft, advance: target.value === 'auto' ? 'auto' : 'manual' })

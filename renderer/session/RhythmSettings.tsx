@@ -47,7 +47,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
     reload: readSets,
   } = useRead(() => orvanel.rhythm.list(), [], { tables: ['rhythms'] })
   const sets = value ?? []
-  const said = error || readError
+  const shownError = error || readError
   const [editing, setEditing] = useState<Editing | null>(() =>
     create ? { base: null, draft: newRhythm() } : null,
   )
@@ -57,8 +57,8 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
 
   // The error is below the editor, which may be taller than the dialog.
   useEffect(() => {
-    if (said) place.current?.querySelector('[role=alert]')?.scrollIntoView({ block: 'nearest' })
-  }, [said])
+    if (shownError) place.current?.querySelector('[role=alert]')?.scrollIntoView({ block: 'nearest' })
+  }, [shownError])
 
   const unsaved = editing !== null && isUnsaved(editing)
   const clearDraft = useLocalDraft(
@@ -153,7 +153,7 @@ export function RhythmSettings({ create = false, onLeaveReady }: RhythmSettingsP
             onRebase={base => edit({ base, draft: editing.draft })}
           />
         )}
-        {said && <Notice wrong>{said}</Notice>}
+        {shownError && <Notice wrong>{shownError}</Notice>}
       </div>
     </div>
   )

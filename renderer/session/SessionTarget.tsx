@@ -31,7 +31,7 @@ export function SessionTarget({
   const left = current?.workspaceId && !members.some(({ id }) => id === current.workspaceId)
   const choose = (id: string) =>
     write(async () => onChanged(await orvanel.sessions.allocate(session.id, id || null)))
-  const said = error || externalError
+  const shownError = error || externalError
 
   return (
     <>
@@ -56,7 +56,7 @@ export function SessionTarget({
           </option>
         ))}
       </select>
-      {said && <Notice wrong>{said}</Notice>}
+      {shownError && <Notice wrong>{shownError}</Notice>}
     </>
   )
 }

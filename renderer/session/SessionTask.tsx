@@ -23,7 +23,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
   const timed = last?.stoppedAt === null ? last : null
   const vesk = session.groupId ? session.segments?.at(-1)?.workspaceId : session.workspaceId
   const { tasks, error: readError } = useTasks(vesk)
-  const said = error || readError
+  const shownError = error || readError
 
   // Memoised, since a vesk can have thousands of tasks and this renders for each letter of the session's log.
   const options = useMemo(
@@ -67,7 +67,7 @@ export function SessionTask({ session, disabled = false, onChanged }: SessionTas
         {options}
       </select>
       {timed && <TaskClock startedAt={timed.startedAt} />}
-      {said && <Notice wrong>{said}</Notice>}
+      {shownError && <Notice wrong>{shownError}</Notice>}
     </>
   )
 }

@@ -43,7 +43,7 @@ const FIELDS = [
   'groups',
   'conflicts',
   'conflictsOpen',
-  'elsewhere',
+  'sessionsElsewhere',
   'itemRev',
   'nowTs',
   'calendarStatus',
@@ -59,7 +59,7 @@ const FIELDS = [
   'targetError',
   'starting',
   'navigating',
-  'preparing',
+  'leaving',
 ] as const satisfies (keyof WindowState)[]
 
 interface MainRegionProps {
@@ -244,7 +244,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
               starting={starting}
               onStart={sessions.start}
               sessionControls={sessionControls}
-              activeElsewhere={state.elsewhere.find(({ workspaceId }) => workspaceId === id) ?? null}
+              activeElsewhere={state.sessionsElsewhere.find(({ workspaceId }) => workspaceId === id) ?? null}
               conflict={conflictOf(id)}
               onOpenConflicts={openers.openConflicts}
               backgroundButton={room.backgroundButton}

@@ -44,9 +44,9 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   const [sidebarSlot, setSidebarSlot] = useState<HTMLElement | null>(null)
   const [calendarRequested, setCalendarRequested] = useState(false)
   const sidebarWidth = usePaneWidth(SIDEBAR)
-  const crossing = useCrossing(state.threshold)
+  const crossing = useCrossing(state.sessionChanges)
   useKeptFocus(busy(state))
-  useHeadingFocus(state.restoredVisitId, state.threshold)
+  useHeadingFocus(state.restoredVisitId, state.sessionChanges)
 
   const shown = sidebarShown(state)
   const overlay = state.compact && shown
@@ -88,7 +88,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         <div className="winnav">
           <SidebarButton
             shown={shown}
-            disabled={state.preparing || state.starting}
+            disabled={state.leaving || state.starting}
             onToggle={() => toggleSidebar(store)}
           />
           <HistoryControls />
@@ -196,20 +196,20 @@ function SidebarButton({ shown, disabled, onToggle }: SidebarButtonProps) {
 }
 
 /** True while the page fades in after a session has started or ended. */
-function useCrossing(threshold: number): boolean {
+function useCrossing(sessionChanges: number): boolean {
   const [over, setOver] = useState(0)
   useEffect(() => {
-    const timer = setTimeout(() => setOver(threshold), CROSS_MS + 40)
+    const timer = setTimeout(() => setOver(sessionChanges), CROSS_MS + 40)
     return () => clearTimeout(timer)
-  }, [threshold])
-  return over !== threshold
+  }, [sessionChanges])
+  return over !== sessionChanges
 }
 
 /**
  * Focuses the page's heading after a step back or forward, unless the user is typing. Also after a session has started
  * or ended, which removes the button that was pressed.
  */
-function useHeadingFocus(restoredVisitId: string | null, threshold: number): void {
+function useHeadingFocus(restoredVisitId: string | null, sessionChanges: number): void {
   useEffect(() => {
     if (!restoredVisitId) return
     const frame = requestAnimationFrame(() => {
@@ -219,12 +219,12 @@ function useHeadingFocus(restoredVisitId: string | null, threshold: number): voi
     return () => cancelAnimationFrame(frame)
   }, [restoredVisitId])
   useEffect(() => {
-    if (threshold === 0) return
+    if (sessionChanges === 0) return
     const frame = requestAnimationFrame(() => {
       if (isFocusLost()) focusHeading()
     })
     return () => cancelAnimationFrame(frame)
-  }, [threshold])
+  }, [sessionChanges])
 }
 
 /** In a narrow window the sidebar covers the page. Focuses its button when it opens or closes. */

@@ -38,11 +38,11 @@ test('only one navigation runs at a time, none during a leave, and a failure is 
   const slow = Promise.withResolvers<{ selectedId: string }>()
   const first = navigator.navigate(() => slow.promise)
   expect(await navigator.navigate({ selectedId: 'shop' })).toBe(false)
-  store.set({ preparing: true })
+  store.set({ leaving: true })
   slow.resolve({ selectedId: 'home' })
   expect(await first).toBe(false)
   expect(await navigator.navigate({ selectedId: 'shop' })).toBe(false)
-  store.set({ preparing: false })
+  store.set({ leaving: false })
 
   const failing = () =>
     Promise.reject(new Error("Error invoking remote method 'items:get': Error: 읽지 못했어요"))
@@ -69,12 +69,12 @@ test('a new vesk is created only if uploads may be interrupted, and then counts 
 
   answers['workspaces:list'] = list
   answers['groups:create'] = () => {
-    store.set({ preparing: true })
+    store.set({ leaving: true })
     return group('new group')
   }
   expect(await openers.createGroup('new group')).toBe(true)
   expect(route().selectedId).toBe('desk')
-  store.set({ preparing: false })
+  store.set({ leaving: false })
 
   answers['groups:create'] = () => {
     throw new Error('이름을 입력하세요')

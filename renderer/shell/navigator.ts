@@ -84,8 +84,8 @@ export class Navigator {
   }
 
   #interrupted(): boolean {
-    const { starting, preparing } = this.#store.get()
-    return starting || preparing
+    const { starting, leaving } = this.#store.get()
+    return starting || leaving
   }
 
   async #mayLeave(itemOnly: boolean): Promise<boolean> {

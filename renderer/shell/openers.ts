@@ -113,8 +113,8 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
     },
 
     async deleteVesk(id: string): Promise<void> {
-      if (!(await checks.canLeave()) || store.get().preparing) return
-      if (!(await checks.canLeaveImages('vesk')) || store.get().preparing) return
+      if (!(await checks.canLeave()) || store.get().leaving) return
+      if (!(await checks.canLeaveImages('vesk')) || store.get().leaving) return
       await orvanel.workspaces.delete(id)
       replace({ openItemId: null, selectedId: null })
       await lists.refreshWorkspaces().catch(logFailure('reading vesks'))
@@ -122,8 +122,8 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
 
     /** Shows a floating window's content in the main window. */
     async revealFloating(target: FloatingTarget, stopTimer: boolean): Promise<void> {
-      const { starting, preparing } = store.get()
-      if (starting || preparing) {
+      const { starting, leaving } = store.get()
+      if (starting || leaving) {
         return store.set({ floatingError: t('app.finishTheCurrentOperationThenReopen') })
       }
       const revealed = await navigate(async () => {
@@ -148,7 +148,7 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
           throw new Error(t('app.thisImageWasDetachedFromTheVesk'))
         }
         const state = store.get()
-        if (state.preparing) return null
+        if (state.leaving) return null
         store.set({
           ...withoutOverlay(state),
           floatingError: null,

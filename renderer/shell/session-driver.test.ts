@@ -31,7 +31,7 @@ test("starting a vesk's session hides the sidebar, starting a group's doesn't", 
   expect(desk.state()).toMatchObject({
     session: { id: 'session' },
     sessionNavigationOpen: false,
-    threshold: 1,
+    sessionChanges: 1,
   })
   desk.sessions.onResourceOpened([
     { resourceId: 'a', ok: true },

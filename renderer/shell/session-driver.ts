@@ -21,13 +21,13 @@ interface SessionDriverDeps {
 /** Starts, ends and follows the session that runs on this device. */
 export function createSessionDriver({ store, checks, lists, navigator }: SessionDriverDeps) {
   /** Runs the screens' checks. Also false if a leave has begun meanwhile. */
-  const mayGoOn = async () => (await checks.canLeave()) && !store.get().preparing
+  const mayGoOn = async () => (await checks.canLeave()) && !store.get().leaving
 
   async function end(finish: (session: Session) => Promise<unknown>): Promise<Session | null> {
     const { session } = store.get()
     if (!session || !(await mayGoOn())) return null
     await finish(session)
-    store.set({ ...noSession, threshold: store.get().threshold + 1 })
+    store.set({ ...noSession, sessionChanges: store.get().sessionChanges + 1 })
     return session
   }
 
@@ -53,7 +53,7 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
           firstPick: session.groupId !== undefined,
           openResults: results,
           shadeError,
-          threshold: store.get().threshold + 1,
+          sessionChanges: store.get().sessionChanges + 1,
           ...(isFolding({ session }) && { sessionNavigationOpen: false }),
         })
       } finally {

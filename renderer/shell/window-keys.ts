@@ -20,11 +20,7 @@ export function handleWindowKey(press: KeyboardEvent, { store, navigator }: Main
   if (!state.loaded || !state.dataReady) return
 
   if (togglesSidebar(press, orvanel.platform)) {
-    if (
-      state.preparing ||
-      state.starting ||
-      document.querySelector('dialog[open], [role=dialog]:popover-open')
-    )
+    if (state.leaving || state.starting || document.querySelector('dialog[open], [role=dialog]:popover-open'))
       return
     press.preventDefault()
     toggleSidebar(store)

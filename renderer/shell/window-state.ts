@@ -26,7 +26,7 @@ export interface WindowState {
   groups: Group[]
   conflicts: ConflictView[]
   syncStatus: SyncStatus | null
-  elsewhere: Session[]
+  sessionsElsewhere: Session[]
   planBlocks: PlanBlock[]
   /** The day on which the plan was last read. */
   planDay: string | null
@@ -62,10 +62,10 @@ export interface WindowState {
   firstPick: boolean
   binnedSession: string | null
   /** How often a session has started or ended. Each time, the page fades in. */
-  threshold: number
+  sessionChanges: number
 
   /** A leave is in progress, and the window is inert. */
-  preparing: boolean
+  leaving: boolean
 
   compact: boolean
   /** Whether the sidebar is open, stored for each situation: a narrow window, a wide one, and a vesk's session. */
@@ -98,7 +98,7 @@ const initialState = (): WindowState => ({
   groups: [],
   conflicts: [],
   syncStatus: null,
-  elsewhere: [],
+  sessionsElsewhere: [],
   planBlocks: [],
   planDay: null,
   unsynced: 0,
@@ -131,9 +131,9 @@ const initialState = (): WindowState => ({
   targetError: null,
   firstPick: false,
   binnedSession: null,
-  threshold: 0,
+  sessionChanges: 0,
 
-  preparing: false,
+  leaving: false,
 
   compact: false,
   navigationOpen: false,
@@ -157,8 +157,8 @@ export const noSession = {
 export const busy = ({
   navigating,
   starting,
-  preparing,
-}: Pick<WindowState, 'navigating' | 'starting' | 'preparing'>): boolean => navigating || starting || preparing
+  leaving,
+}: Pick<WindowState, 'navigating' | 'starting' | 'leaving'>): boolean => navigating || starting || leaving
 
 /** Changes the current visit's route. Returns the state to set. */
 export const patchRoute = (

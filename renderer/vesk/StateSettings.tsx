@@ -66,7 +66,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
     .filter(({ workspaceId }) => workspaceId === workspace.id)
     .sort((a, b) => a.sortOrder - b.sortOrder || (a.id < b.id ? -1 : 1))
   const labels: Labels = { todo: workspace.todoLabel, done: workspace.doneLabel }
-  const off = !catalog.ready || busy || edit !== null
+  const disabled = !catalog.ready || busy || edit !== null
 
   const store = (operation: () => Promise<unknown>) =>
     write(async () => {
@@ -129,13 +129,13 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
       <span className="acts">
         <button
           type="button"
-          disabled={off}
+          disabled={disabled}
           onClick={() => setEdit({ id: end, text: labels[end] ?? '', labels })}
         >
           {t('catalog.rename')}
         </button>
         {labels[end] && (
-          <button type="button" disabled={off} onClick={() => setLabels({ [end]: null }, labels)}>
+          <button type="button" disabled={disabled} onClick={() => setLabels({ [end]: null }, labels)}>
             {t('states.resetLabel')}
           </button>
         )}
@@ -157,7 +157,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
                 <span className="acts">
                   <button
                     type="button"
-                    disabled={off}
+                    disabled={disabled}
                     onClick={() => setEdit({ id: state.id, text: state.name, seen: state })}
                   >
                     {t('catalog.rename')}
@@ -165,7 +165,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
                   <button
                     type="button"
                     aria-label={t('states.up')}
-                    disabled={off || index === 0}
+                    disabled={disabled || index === 0}
                     onClick={() => move(state.id, -1)}
                   >
                     ↑
@@ -173,14 +173,14 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
                   <button
                     type="button"
                     aria-label={t('states.down')}
-                    disabled={off || index === states.length - 1}
+                    disabled={disabled || index === states.length - 1}
                     onClick={() => move(state.id, 1)}
                   >
                     ↓
                   </button>
                   <button
                     type="button"
-                    disabled={off}
+                    disabled={disabled}
                     onClick={({ currentTarget }) => remove(state, currentTarget)}
                   >
                     {t('catalog.delete')}
@@ -194,7 +194,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
           <button
             type="button"
             className="add"
-            disabled={off || states.length >= MAX_STATES}
+            disabled={disabled || states.length >= MAX_STATES}
             onClick={() => setEdit({ id: 'new', text: '' })}
           >
             + {t('states.add')}
@@ -271,7 +271,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
         </div>
       )}
 
-      <HiddenFields workspace={workspace} disabled={off} store={store} />
+      <HiddenFields workspace={workspace} disabled={disabled} store={store} />
       {error && <Notice wrong>{error}</Notice>}
     </>
   )

@@ -25,7 +25,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const busy = isSaving(state, editor)
   const disabled = readOnly || busy
   // After a failed save, its draft opens while the user is typing the next event's title.
-  const [interrupts] = useState(state.nextEditor !== null && editor !== state.nextEditor)
+  const [opensOverTyping] = useState(state.nextEditor !== null && editor !== state.nextEditor)
   const [restored] = useState(useNavigation()?.restoring && entry !== null)
   const answerable = canRespond(state, entry)
   const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
@@ -38,9 +38,9 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   useEffect(() => {
     // The visit remembers where the last event was scrolled to.
     if (!restored) scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
-    const first = title.current?.matches(':disabled') || interrupts ? heading : title
+    const first = title.current?.matches(':disabled') || opensOverTyping ? heading : title
     first.current?.focus({ preventScroll: true })
-  }, [interrupts, restored])
+  }, [opensOverTyping, restored])
 
   return (
     <form

@@ -233,10 +233,10 @@ export function changedInput(editor: EditorState, pageZone: string): EventInput 
   const input = formInput(editor, pageZone)
   const { guests, repeat } = input
   // The following occurrences don't have what this one was given alone, nor its etag.
-  const isLikeFollowing = scope !== 'following' || entry?.etag === series?.master.etag
+  const followsSeries = scope !== 'following' || entry?.etag === series?.master.etag
   const isSame =
     entry &&
-    isLikeFollowing &&
+    followsSeries &&
     sameTiming(entry, input) &&
     (['title', 'description', 'location'] as const).every(field => input[field] === entry[field]) &&
     (!guests || guests.toSorted().join() === guestEmails(entry).toSorted().join()) &&

@@ -65,8 +65,15 @@ export class EventReader {
   follow(): void {
     const { state } = this.#model
     if (state.accountAction || state.seriesWriting) return
-    const { status, date, selected, revision, restores } = state
-    const wanted = [status?.eventsAccess, monthRange(date), readContext(state), selected, revision, restores]
+    const { status, date, selected, revision, restoredVisits } = state
+    const wanted = [
+      status?.eventsAccess,
+      monthRange(date),
+      readContext(state),
+      selected,
+      revision,
+      restoredVisits,
+    ]
     if (JSON.stringify(wanted) === this.#startedFor) return
     this.#startedFor = JSON.stringify(wanted)
     this.#start()
@@ -179,10 +186,10 @@ export class EventReader {
 
   #start(): void {
     const { state } = this.#model
-    const { status, selected, revision, restores, searching, date } = state
+    const { status, selected, revision, restoredVisits, searching, date } = state
     const run = this.beginRun()
     const place = [modeOf(state), zoneOf(state), status?.eventsAccess, selected, searching]
-    this.#months.enter(JSON.stringify([...place, revision, restores, run.writeRevision]))
+    this.#months.enter(JSON.stringify([...place, revision, restoredVisits, run.writeRevision]))
 
     const remembered = searching ? undefined : this.#months.get(monthRange(date))
     if (remembered) {
@@ -299,7 +306,7 @@ export class EventReader {
       ),
       paging: structuredClone(read.paging),
       readError: null,
-      ...(complete && { restoreRead: state.restores }),
+      ...(complete && { lastVisitRead: state.restoredVisits }),
     })
 
     const fresh = this.writes.layOver(read.entries, run.writeRevision)

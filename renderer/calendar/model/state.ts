@@ -116,8 +116,8 @@ export interface CalendarState extends VisitState {
   calendarUndo: string | null
 
   /** The number of visits restored by back or forward, and the one for which a read has completed. */
-  restores: number
-  restoreRead: number
+  restoredVisits: number
+  lastVisitRead: number
   /** The restored visit's data is loaded, so that its scroll positions can be restored. */
   settled: boolean
   /** A new object for each request to scroll to a task. */
@@ -156,8 +156,8 @@ export const INITIAL = {
   notice: null,
   binnedSessions: [],
   calendarUndo: null,
-  restores: 0,
-  restoreRead: 0,
+  restoredVisits: 0,
+  lastVisitRead: 0,
   settled: true,
   reveal: null,
   arrival: null,

@@ -36,9 +36,9 @@ export class Visits {
 
     this.#awaitingEntry = visit.restoring && visit.entry !== null
     if (visit.restoring) {
-      const { date, view, restores } = model.state
+      const { date, view, restoredVisits } = model.state
       const restored = readVisitState(visit.memory, model.host.memory, { date, view })
-      model.set({ ...restored, restores: restores + 1, settled: false, editor: null })
+      model.set({ ...restored, restoredVisits: restoredVisits + 1, settled: false, editor: null })
     } else {
       const { editor } = model.state
       model.set({ settled: true, ...(!visit.entry && editor?.entry && !editor.dirty && { editor: null }) })
@@ -57,7 +57,7 @@ export class Visits {
   follow(): void {
     const { state, taskLayer } = this.#model
     const read = currentRead(state)
-    if (!read || state.loading || state.restoreRead !== state.restores) return
+    if (!read || state.loading || state.lastVisitRead !== state.restoredVisits) return
     if (taskLayer.isCurrent) this.#model.set({ settled: true })
 
     const wanted = this.#awaitingEntry && this.#visit?.entry
