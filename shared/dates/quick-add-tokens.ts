@@ -119,7 +119,7 @@ const KOREAN_CLOCK = `정오|(?:(?:${HALF_OF_DAY})_)?(?:\\d{1,2}:\\d{2}|\\d{1,2}
 export const TOKENS: readonly QuickAddToken[] = [
   recur('매일'),
   recur(`매주_${LETTER}(?:요일)?(?:(?:_[,·])?_${LETTER}(?:요일)?)*`, true),
-  recur('매월_\\d{1,2}일'),
+  recur('매[월달]_\\d{1,2}일'),
   recur('완료_후_\\d{1,4}일'),
   recur('daily|every day'),
   recur(`every (?:week on )?${WEEKDAY_LIST}`, true),

@@ -56,7 +56,7 @@ function readKorean(phrase: string): RecurRule | null {
   if (phrase === '매일') return { kind: 'daily' }
   const [, letters] = /^매주([일월화수목금토\s,·]+)$/.exec(phrase) ?? []
   if (letters) return weekly(weekday => letters.includes(WEEKDAY_LETTERS[weekday]!))
-  const [, day] = /^매월\s*(\d{1,2})일?$/.exec(phrase) ?? []
+  const [, day] = /^매[월달]\s*(\d{1,2})일?$/.exec(phrase) ?? []
   if (day) return monthly(Number(day))
   const [, days] = /^완료\s*후\s*(\d{1,4})일?$/.exec(phrase) ?? []
   return days ? after(Number(days)) : null
