@@ -13,7 +13,7 @@ import { belongsToMore, DAY, endsInPreposition, MONTH, spaced } from './unread-d
 /** A day as a phrase names it, not yet resolved to a date. Weekdays run from 0 for Sunday to 6. */
 export type DateSpec =
   | { kind: 'offset'; days: number }
-  | { kind: 'weekday'; weekday: number; week: 'upcoming' | 'this' | 'next' }
+  | { kind: 'weekday'; weekday: number; week: 'upcoming' | 'nearest' | 'this' | 'next' }
   | { kind: 'monthDay'; month: number; day: number; year?: number }
   | { kind: 'day'; day: number }
 
@@ -155,10 +155,10 @@ export const TOKENS: readonly QuickAddToken[] = [
 
   inDays('(?:the )?day after tomorrow', 2),
   token('date', 'today|tomorrow', day => ({ kind: 'offset', days: day.toLowerCase() === 'today' ? 0 : 1 })),
-  token('date', `(?:(this|next) (?:week )?|on )?(${WEEKDAY})`, (_, which, name) => ({
+  token('date', `(?:(this|next) (week )?|on )?(${WEEKDAY})`, (_, which, week, name) => ({
     kind: 'weekday',
     weekday: weekdayNamed(name),
-    week: which ? (ahead(which) ? 'next' : 'this') : 'upcoming',
+    week: which ? (ahead(which) ? 'next' : week ? 'this' : 'nearest') : 'upcoming',
   })),
   inDays('in (\\d{1,3}) days?'),
   token('date', `${DAY_NAMED}${MONTH} ${DAY}${YEAR}`, (_, month, day, year) =>

@@ -29,7 +29,7 @@ describe('a line gives its title and', () => {
     ['report on Friday', 'report', on('2026-09-11')],
     ['Enjoy the sun', 'Enjoy the', on('2026-09-13')],
     ['이번 주 월요일 정산', '정산', on('2026-09-07')],
-    ['Review this monday', 'Review', on('2026-09-07')],
+    ['Review this monday', 'Review', on('2026-09-14')],
     ['정산 다음주 일요일', '정산', on('2026-09-20')],
     ['Review next week friday', 'Review', on('2026-09-18')],
     ['갱신 100일 뒤', '갱신', on('2026-12-18')],
@@ -209,6 +209,10 @@ test.each<[now: Date, line: string, dueDate: string]>([
   [new Date(2028, 1, 28, 23, 59), '내일 정산', '2028-02-29'],
   [new Date(2026, 11, 31, 23, 59), 'call 11:59pm', '2027-01-01'],
   [new Date(2026, 8, 14), 'monday report', '2026-09-21'],
+  [new Date(2026, 8, 14), 'this monday report', '2026-09-14'],
+  [new Date(2026, 8, 13), 'Call Tim this Friday', '2026-09-18'],
+  [new Date(2026, 8, 13), 'Call Tim this week Friday', '2026-09-11'],
+  [new Date(2026, 8, 13), '이번 주 금요일 전화', '2026-09-11'],
 ])('read on %s, "%s" is due on %s', (now, line, dueDate) => {
   expect(parseQuickAdd(line, now).dueDate).toBe(dueDate)
 })

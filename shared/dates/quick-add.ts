@@ -146,7 +146,9 @@ export function resolveDate(spec: DateSpec, now: Date): string {
     case 'offset':
       return addDays(today, spec.days)
     case 'weekday': {
-      if (spec.week === 'upcoming') return addDays(today, (spec.weekday - weekdayOf(today) + 7) % 7 || 7)
+      const daysAhead = (spec.weekday - weekdayOf(today) + 7) % 7
+      if (spec.week === 'upcoming') return addDays(today, daysAhead || 7)
+      if (spec.week === 'nearest') return addDays(today, daysAhead)
       const monday = addDays(mondayOf(today), spec.week === 'next' ? 7 : 0)
       return addDays(monday, (spec.weekday + 6) % 7)
     }
