@@ -6,6 +6,7 @@ import {
   readEnglishClock,
   type Time,
 } from './clock.ts'
+import { uiLocale } from '../language/locale.ts'
 import type { Rung } from './horizon.ts'
 import { parseRecur, WEEKDAY, WEEKDAY_LETTERS, WEEKDAY_LIST, weekdayNamed } from './recur.ts'
 import { belongsToMore, DAY, endsInPreposition, MONTH, spaced } from './unread-dates.ts'
@@ -148,8 +149,10 @@ export const TOKENS: readonly QuickAddToken[] = [
   token('date', `(?:(20\\d{2})년_)?(\\d{1,2})월_(\\d{1,2})일${ON_WEEKDAY}`, (_, year, month, day) =>
     monthDay(Number(month), Number(day), year),
   ),
-  token('date', `(\\d{1,2})/(\\d{1,2})${ON_WEEKDAY}`, (_, month, day) =>
-    monthDay(Number(month), Number(day)),
+  token('date', `(\\d{1,2})/(\\d{1,2})${ON_WEEKDAY}`, (_, first, second) =>
+    uiLocale() === 'en-GB'
+      ? monthDay(Number(second), Number(first))
+      : monthDay(Number(first), Number(second)),
   ),
   token('date', '(\\d{1,2})일', dayOfMonth),
 

@@ -1,4 +1,5 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { setUiLocale } from '../language/locale.ts'
 import { parseQuickAdd, type QuickAddResult } from './quick-add.ts'
 
 /** Wednesday 2026-09-09, half past ten. */
@@ -215,6 +216,17 @@ test.each<[now: Date, line: string, dueDate: string]>([
   [new Date(2026, 8, 13), '이번 주 금요일 전화', '2026-09-11'],
 ])('read on %s, "%s" is due on %s', (now, line, dueDate) => {
   expect(parseQuickAdd(line, now).dueDate).toBe(dueDate)
+})
+
+test.each([
+  ['en-GB', 'Dentist 5/1 3pm', '2027-01-05'],
+  ['en-GB', 'Dentist 1/13 3pm', null],
+  ['en-US', 'Dentist 5/1 3pm', '2027-05-01'],
+  ['ko', '치과 5/1 3시', '2027-05-01'],
+])('in %s, "%s" is due on %s', (language, line, dueDate) => {
+  setUiLocale(language)
+  onTestFinished(() => setUiLocale('ko'))
+  expect(parseQuickAdd(line, NOW).dueDate).toBe(dueDate)
 })
 
 test('the last week of a year with 53 is read', () => {
