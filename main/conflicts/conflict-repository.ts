@@ -1,4 +1,5 @@
 import type { Queryable } from '#main/database/queryable.ts'
+import { SYNCED_COLUMNS } from '#main/sync/synced-columns.ts'
 import type { Conflict } from '#shared/records/conflict.ts'
 import { parseJson } from '#shared/records/reading.ts'
 
@@ -21,6 +22,17 @@ export class SqliteConflictRepo {
   async get(id: string): Promise<Conflict | null> {
     const row = await this.db.getOptional<ConflictRow>('SELECT * FROM conflicts WHERE id = ?', [id])
     return row && toConflict(row)
+  }
+
+  /** This device's own rows of a table that are in an open conflict, deleted ones included. */
+  async listRows(table: string): Promise<Record<string, unknown>[]> {
+    // The name becomes part of the SQL text, and another version of the app may have more tables.
+    if (!Object.hasOwn(SYNCED_COLUMNS, table)) return []
+    return this.db.getAll(
+      `SELECT * FROM ${table}
+        WHERE id IN (SELECT row_id FROM conflicts WHERE resolved_at IS NULL AND table_name = ?)`,
+      [table],
+    )
   }
 
   /** Resolves the open conflicts that concern only these columns, each given as `table.column`. */

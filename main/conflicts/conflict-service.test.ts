@@ -106,6 +106,18 @@ test('a deleted item can be restored as a new one, from what both devices had', 
   await record('items', 'c', { op: 'PATCH', done: 1 }, { kind: 'task', title: '', body: '첫 줄\n글' })
   expect(await service.restoreItem('items:c')).toMatchObject({ title: '첫 줄', body: '첫 줄\n글' })
 
+  // An item that was edited after the conflict and then deleted comes back as it was last.
+  await app.addTask('edited', { title: '셋째 제목', body: '끝까지 쓴 글', deletedAt: '2026' })
+  await record('items', 'edited', { title: '둘째 제목', body: '글' }, { title: '첫 제목' })
+  expect(await service.restoreItem('items:edited')).toMatchObject({
+    title: '셋째 제목',
+    body: '끝까지 쓴 글',
+  })
+  // The trash still has this one, but the refused edit is only in the conflict.
+  await app.addTask('refused', { title: '첫 제목', deletedAt: '2026' })
+  await record('items', 'refused', { title: '둘째 제목' }, { title: '첫 제목', deleted_at: '2026' })
+  expect(await service.restoreItem('items:refused')).toMatchObject({ title: '둘째 제목' })
+
   await record('items', 'b', { title: '일' }, { tag_ids: '[1]' })
   expect(await service.restoreItem('items:b')).toMatchObject({ title: '일', tagIds: [] })
   await record('tags', 'a', {})

@@ -4,7 +4,7 @@ import type { SqliteItemRepo } from '#main/items/item-repository.ts'
 import type { ItemService } from '#main/items/item-service.ts'
 import { firstPlainLine } from '#shared/body/plain-text.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import type { Conflict, ConflictView } from '#shared/records/conflict.ts'
+import { type Conflict, type ConflictView, isRefused } from '#shared/records/conflict.ts'
 import { type Item, isNoteCategory, UNTITLED } from '#shared/records/item.ts'
 import { isUuid } from '#shared/records/reading.ts'
 import { MAX_TAGS_OF_A_ROW, readTagIds } from '#shared/records/tag-ids.ts'
@@ -26,7 +26,7 @@ type Vesk = Pick<Workspace, 'id' | 'name'>
 /** Columns that the app derives from other rows, or from an order on the screen. */
 const DERIVED = ['sessions.workspace_id', 'sessions.workspace_name', 'vesk_cards.position']
 
-/** Edits of this account that lost against another device's, until the user has resolved them. */
+/** Edits of two devices that overlap, until the user has resolved them. */
 export class ConflictService {
   private readonly deps: ConflictDeps
 
@@ -39,9 +39,14 @@ export class ConflictService {
     const open = await conflicts.listOpen()
     const items = await itemRepo.getAll(open.filter(of('items')).map(conflict => conflict.rowId))
     const vesks = open.some(of('workspaces')) ? await workspaces.list() : []
+    const tables = [...new Set(open.map(({ tableName }) => tableName))]
+    const rows = new Map(
+      await Promise.all(tables.map(async table => [table, await conflicts.listRows(table)] as const)),
+    )
     return open.map(conflict => ({
       ...conflict,
       ...describe(conflict, items, vesks),
+      stored: rows.get(conflict.tableName)?.find(({ id }) => id === conflict.rowId) ?? null,
       fromThisDevice: conflict.deviceId === deviceId,
     }))
   }
@@ -71,7 +76,10 @@ export class ConflictService {
       if (conflict.resolvedAt) throw refusal('conflictResolved')
       if (conflict.tableName !== 'items') throw refusal('conflictNotItem')
 
-      const row = { ...conflict.theirs, ...conflict.mine }
+      const stored = (await conflicts.listRows('items')).find(({ id }) => id === conflict.rowId)
+      // A purged row has no text left, and a refused write was never in the row.
+      const hasLatest = !isRefused(conflict) && (stored?.title || stored?.body || stored?.body_doc)
+      const row = { ...conflict.theirs, ...conflict.mine, ...(hasLatest ? stored : null) }
       const text = (column: string) => (typeof row[column] === 'string' ? row[column] : null)
       const workspaceId = text('workspace_id')
       const noteCategory = text('note_category')

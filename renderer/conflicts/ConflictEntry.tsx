@@ -37,7 +37,7 @@ export function ConflictEntry({ conflict, catalog, onOpen, onRestore, onResolve 
           <thead>
             <tr>
               <td />
-              <th scope="col">{t('conflictPane.otherDevice')}</th>
+              <th scope="col">{t('conflictPane.otherVersion')}</th>
               <th scope="col">{t('common.now')}</th>
             </tr>
           </thead>

@@ -18,6 +18,7 @@ const catalog: CatalogNames = {
   ] as Tag[],
 }
 
+/** The upload was applied, unless `stored` says otherwise. */
 const conflict = (fields: Partial<ConflictView>): ConflictView => ({
   id: 'conflict',
   tableName: 'items',
@@ -31,6 +32,7 @@ const conflict = (fields: Partial<ConflictView>): ConflictView => ({
   subject: '여는 글',
   alive: true,
   fromThisDevice: false,
+  stored: fields.mine?.op === 'DELETE' ? null : { ...fields.theirs, ...fields.mine },
   ...fields,
 })
 
@@ -58,17 +60,29 @@ test.each<[string, ConflictView['theirs'], ConflictView['mine'], string, string]
   ['advance', { advance: 'manual' }, { advance: 'later' }, '내가 넘기기', 'later'],
   ['beats', { beats: BEATS }, { beats: '[]' }, '초고 45분 · 산책 10분 (쉼)', '[]'],
   ['config', { config: { layout: 'list' } }, { config: '{}' }, '{"layout":"list"}', '{}'],
-  ['body_doc', { body: null, body_doc: null }, { body_doc: stored('**굵게**').body_doc }, '(없음)', '굵게'],
-  ['body_doc', { body: '- 하나' }, { body_doc: '{' }, '하나', '(없음)'],
+  ['body_doc', { body: null, body_doc: null }, stored('**굵게**'), '(없음)', '굵게'],
+  ['body_doc', { body: '- 하나' }, { body_doc: '{' }, '(없음)', '하나'],
   ['tag_ids', { tag_ids: '["a","b","gone"]' }, { tag_ids: '{' }, '전시 · 표지', '(없음)'],
   ['state_id', { workspace_id: 'thesis' }, { state_id: 'review' }, '할 일', '검토'],
   ['state_id', IN_REVIEW, { ...IN_REVIEW, workspace_id: 'other' }, '검토', '알 수 없는 상태'],
-  ['state_id', { ...IN_REVIEW, done: 1 }, { state_id: null }, '완료', '할 일'],
-  ['state_id', { ...IN_REVIEW, recur: '매일', completed_at: NOW }, {}, '완료', '검토'],
+  ['state_id', { ...IN_REVIEW, done: 1 }, { state_id: null }, '할 일', '완료'],
+  ['state_id', { ...IN_REVIEW, recur: '매일', completed_at: NOW }, {}, '검토', '완료'],
   ['state_id', { ...IN_REVIEW, recur: '매일', completed_at: '2020-01-01T00:00:00Z' }, {}, '검토', '검토'],
-  ['progress', IN_REVIEW, { progress: 'waiting' }, '검토', '대기'],
+  ['progress', IN_REVIEW, { progress: 'waiting' }, '대기', '검토'],
 ])('%s: %j beside %j', (field, theirs, mine, other, now) => {
   expect(rows({ fields: [field], theirs, mine })).toEqual([[expect.any(String), other, now]])
+})
+
+const DELETED = { title: '봄', deleted_at: NOW }
+test.each<[string, ConflictView['theirs'], ConflictView['mine'], string, string]>([
+  ['an applied upload', { title: '봄' }, { title: '겨울' }, '겨울', '봄'],
+  ['one edited since', { title: '봄' }, { title: '겨울' }, '여름', '봄'],
+  ['one undone by hand', { title: '봄' }, { title: '겨울' }, '봄', '겨울'],
+  ['an edit of a note that was deleted, then restored', DELETED, { title: '겨울' }, '봄', '겨울'],
+  ['the same, edited since', DELETED, { title: '겨울' }, '여름', '겨울'],
+  ['a restore with an edit', DELETED, { title: '겨울', deleted_at: null }, '여름', '봄'],
+])('beside the stored value is the one that would be lost: %s', (_, theirs, mine, now, other) => {
+  expect(rows({ theirs, mine, stored: { title: now } })).toEqual([['제목', other, now]])
 })
 
 test('a body is one row of plain text, and an unknown column keeps its name', () => {

@@ -2,7 +2,7 @@ import { envelopeDoc } from '#shared/body/decode.ts'
 import { docToPlain, plainBody } from '#shared/body/plain-text.ts'
 import { dateKey } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
-import type { Conflict } from '#shared/records/conflict.ts'
+import { type Conflict, type ConflictView, isRefused } from '#shared/records/conflict.ts'
 import { readRhythm } from '#shared/records/rhythm.ts'
 import { readTagIds } from '#shared/records/tag-ids.ts'
 import type { Catalog } from '../catalog/catalog.ts'
@@ -17,6 +17,7 @@ export interface ShownValue {
 
 export interface ComparedField {
   field: string
+  /** The value that exists only in the conflict, so resolving the conflict loses it. */
   other: ShownValue
   now: ShownValue
 }
@@ -26,23 +27,26 @@ export type CatalogNames = Pick<Catalog, 'ready' | 'error' | 'states' | 'tags'>
 type Row = Record<string, unknown>
 
 /** Both values of each field in conflict. The body's document and its markdown copy are one field. */
-export function compareFields(conflict: Conflict, catalog: CatalogNames): ComparedField[] {
+export function compareFields(conflict: ConflictView, catalog: CatalogNames): ComparedField[] {
+  const { theirs, stored } = conflict
   const fields = new Set(conflict.fields.map(field => (field === 'body_doc' ? 'body' : field)))
-  return [...fields].map(field => ({
-    field,
-    other: otherSide(conflict, field, catalog),
-    now: nowSide(conflict, field, catalog),
-  }))
+  return [...fields].map(field => {
+    const now = stored ? rowValue(stored, field, catalog) : absent(t('conflictPane.deleted'))
+    const before = theirs ? rowValue(theirs, field, catalog) : absent(t('conflictPane.noExistingRow'))
+    const written = writtenValue(conflict, field, catalog)
+    const [lost, kept] = isRefused(conflict) ? [written, before] : [before, written]
+    // The user may since have put the lost value back.
+    return { field, other: lost.text === now.text ? kept : lost, now }
+  })
 }
 
-function otherSide({ theirs }: Conflict, field: string, catalog: CatalogNames): ShownValue {
-  if (!theirs) return absent(t('conflictPane.noExistingRow'))
-  if (field !== 'state_id' && field !== 'progress') return fieldValue(theirs, field, catalog)
+function rowValue(row: Row, field: string, catalog: CatalogNames): ShownValue {
+  if (field !== 'state_id' && field !== 'progress') return fieldValue(row, field, catalog)
   if (!catalog.ready) return catalogProblem(catalog)
-  return shown(isDone(theirs) ? t('taskStatus.done') : stateName(theirs, catalog))
+  return shown(isDone(row) ? t('taskStatus.done') : stateName(row, catalog))
 }
 
-function nowSide({ mine, theirs }: Conflict, field: string, catalog: CatalogNames): ShownValue {
+function writtenValue({ mine, theirs }: Conflict, field: string, catalog: CatalogNames): ShownValue {
   if (mine.op === 'DELETE') return absent(t('conflictPane.deleted'))
   if (field === 'progress') return shown(progressName(mine.progress))
   if (field !== 'state_id') return fieldValue(mine, field, catalog)

@@ -94,8 +94,8 @@ export class Follower {
       this.#store.set({ itemRev: itemRev + 1 })
       this.refreshPlanSoon()
     }
-    // The conflict pane offers Open or Restore by whether the row still exists.
-    if (names('conflicts') || (conflictsOpen && names('items', 'workspaces'))) quietly(lists.refreshConflicts)
+    // The conflict pane shows the rows themselves, which can be of any table.
+    if (names('conflicts') || conflictsOpen) quietly(lists.refreshConflicts)
     if (names('sessions')) quietly(lists.refreshElsewhere, lists.refreshActive)
   }
 

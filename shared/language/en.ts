@@ -596,7 +596,7 @@ export const en = {
   'conflictPane.open': 'Open',
   'conflictPane.openOnStart': 'Open on start',
   'conflictPane.order': 'Order',
-  'conflictPane.otherDevice': 'Other device',
+  'conflictPane.otherVersion': 'Other version',
   'conflictPane.previousVeskRhythm': 'Previous Vesk rhythm',
   'conflictPane.repeatOff': 'Repeat off',
   'conflictPane.repeatOn': 'Repeat on',

@@ -576,7 +576,7 @@ export const ko = {
   'conflictPane.open': '열기',
   'conflictPane.openOnStart': '벽',
   'conflictPane.order': '순서',
-  'conflictPane.otherDevice': '다른 기기',
+  'conflictPane.otherVersion': '다른 버전',
   'conflictPane.previousVeskRhythm': '이전 베스크 리듬',
   'conflictPane.repeatOff': '반복 끔',
   'conflictPane.repeatOn': '반복 켬',

@@ -44,7 +44,7 @@ test('two devices edit the same notes offline: the losing text can be read, and 
   await entry('전시 메모').waitFor()
   expect(await sides('여는 글')).toEqual(['사람 이야기부터.\n화분은 뺀다.', '화분 이야기부터.'])
   await expect.poll(() => entry('여는 글').innerText()).toMatch(/노트 · .* · 다른 기기가 올린 것/)
-  expect(await sides('전시 메모')).toEqual(['첫 줄', '액자는 스무 개'])
+  expect(await sides('전시 메모')).toEqual(['액자는 스무 개', '첫 줄'])
   await expect
     .poll(() => entry('전시 메모').getByRole('button').allInnerTexts())
     .toEqual(['되살리기', '확인'])
