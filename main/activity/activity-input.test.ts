@@ -14,8 +14,8 @@ test('settings are stored in a normalised form for comparing', () => {
   const given = {
     enabled: true,
     paused: false,
-    excludedApps: [' Notes ', 'notes', ''],
-    excludedSites: ['Example.COM', '예시.한국'],
+    excludedApps: [' Notes ', 'notes', '', '메모, 사진'],
+    excludedSites: ['Example.COM', '예시.한국', 'www.example.com, www.naver.com', 'www.kr'],
     contentApps: ['com.apple.TextEdit'],
     contentOrigins: ['HTTPS://Example.com:443', 'http://localhost:3000/'],
     extra: 1,
@@ -23,8 +23,8 @@ test('settings are stored in a normalised form for comparing', () => {
   const read = {
     enabled: true,
     paused: false,
-    excludedApps: ['notes'],
-    excludedSites: ['example.com', 'xn--vv4b11d.xn--3e0b707e'],
+    excludedApps: ['notes', '메모', '사진'],
+    excludedSites: ['example.com', 'xn--vv4b11d.xn--3e0b707e', 'naver.com', 'www.kr'],
     contentApps: ['com.apple.textedit'],
     contentOrigins: ['https://example.com', 'http://localhost:3000'],
   }

@@ -20,7 +20,7 @@ export function activitySettings(value: unknown): ActivitySettings {
   if (typeof enabled !== 'boolean' || typeof paused !== 'boolean') {
     throw refusal('checkTheActivityRecordingSettings')
   }
-  const excludedSites = readList(lists.excludedSites).map(readHost)
+  const excludedSites = [...new Set(readList(lists.excludedSites, ',').map(readHost))]
   const contentApps = readList(lists.contentApps ?? [])
   if (contentApps.some(app => app !== 'com.apple.textedit')) {
     throw refusal('textCollectionCurrentlySupportsTextEdit')
@@ -29,7 +29,7 @@ export function activitySettings(value: unknown): ActivitySettings {
   return {
     enabled,
     paused,
-    excludedApps: readList(lists.excludedApps),
+    excludedApps: readList(lists.excludedApps, ','),
     excludedSites,
     contentApps,
     contentOrigins,
@@ -69,16 +69,21 @@ export function activityRange(value: unknown): ActivityRange {
 export const excludedSite = (host: string, sites: readonly string[]): boolean =>
   sites.some(site => host === site || host.endsWith(`.${site}`))
 
+/** False for the name of a bank or a shop, which would exclude nothing. */
+export const isHost = (site: string): boolean => site.includes('.') || site === 'localhost'
+
 export const isWeb = ({ protocol }: URL): boolean => protocol === 'https:' || protocol === 'http:'
 
-function readList(value: unknown): string[] {
+/** The form asks for one entry per line, but several may have been typed on one. */
+function readList(value: unknown, separator = '\n'): string[] {
   const isEntry = (entry: unknown) =>
     // biome-ignore lint/suspicious/noControlCharactersInRegex: an entry must not contain them.
     typeof entry === 'string' && entry.length <= 256 && !/[\u0000-\u001f]/.test(entry)
   if (!Array.isArray(value) || value.length > 100 || !value.every(isEntry)) {
     throw refusal('useNoMoreThan100Exclusions')
   }
-  return [...new Set(value.map((entry: string) => entry.trim().toLowerCase()).filter(Boolean))]
+  const entries = value.flatMap((line: string) => line.split(separator))
+  return [...new Set(entries.map(entry => entry.trim().toLowerCase()).filter(Boolean))]
 }
 
 function readHost(site: string): string {
@@ -86,7 +91,8 @@ function readHost(site: string): string {
   if (!/^(?!\.)[\p{L}\p{N}.-]+(?<!\.)$/u.test(site) || !URL.canParse(address)) {
     throw refusal('enterOnlyTheHostnameForExcludedSitesForExample', { site })
   }
-  return new URL(address).hostname
+  // A site's pages are often on both hosts. Without `www.`, the entry covers both.
+  return new URL(address).hostname.replace(/^www\.(?=.+\.)/, '')
 }
 
 function readOrigin(entry: string): string {

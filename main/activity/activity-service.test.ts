@@ -152,6 +152,18 @@ test('leaves out excluded apps, and gives the reason when it can record only the
   ])
 })
 
+test('an excluded site is shown as it was typed, and a name without a dot is refused unless it is stored', async () => {
+  await here.db.execute(`INSERT INTO kv (key, value) VALUES ('activity-settings', ?)`, [
+    JSON.stringify({ ...DEFAULT_SETTINGS, excludedSites: ['wiki', 'www.naver.com'] }),
+  ])
+  activity = await open()
+  const excludedSites = [...activity.state().settings.excludedSites, '예시.한국', 'localhost']
+  const { settings } = await configure({ excludedSites })
+  expect(settings.excludedSites).toEqual(['wiki', 'naver.com', '예시.한국', 'localhost'])
+  await expect(configure({ excludedSites: ['국민은행'] })).rejects.toThrow('(예: example.com): 국민은행')
+  expect(activity.state().settings).toEqual(settings)
+})
+
 test('in a browser, only the tab in front is recorded', async () => {
   await configure()
   await here.sessions.start(vesk)
