@@ -52,7 +52,7 @@ export interface VeskBoardProps {
   canLeaveItem: Flush
   onOpenItem: (id: string) => void
   onCloseItem: () => void
-  onUnavailableItem: () => void
+  onUnavailableItem: (notice: string | null) => void
   /** Opens an item, which may be in another vesk. */
   onOpenRelatedItem: (id: string) => void
   onResourcesChanged: () => Promise<unknown>

@@ -61,7 +61,7 @@ export interface ItemDetailProps {
   onChanged?: () => void
   onClose: () => void
   /** Called when the item was deleted; `onClose` by default. */
-  onUnavailable?: () => void
+  onUnavailable?: (notice: string | null) => void
   onKindChanged?: (kind: 'task' | 'note') => void
   /** By default, other items open in floating windows. */
   onOpenItem?: (id: string) => void

@@ -467,11 +467,12 @@ describe('an item that is moved to the trash while the user types in it', () => 
     'leaves the text as a draft when a %s finds it deleted',
     async step => {
       const { id } = await task()
-      const window = await show(id)
+      const notices: unknown[] = []
+      const window = await show(id, { onUnavailable: notice => notices.push(notice) })
       window.write('unsaved')
       await app.items.remove(id)
       await window.detail[step]()
-      expect(window.heard).toContain('unavailable')
+      expect(notices).toEqual([expect.stringContaining('이 기기의 초안')])
       expect(unsavedInput(window.state)).toMatchObject({ itemId: id, draft: { body: 'unsaved' } })
       expect(await window.detail.leaveReason()).toBeNull()
     },

@@ -53,7 +53,8 @@ export interface ScheduleTexts {
 /** Callbacks of the screen around the detail and of the detail's parts. They may change at any time. */
 export interface OpenItemHost {
   onChanged: () => void
-  onUnavailable: () => void
+  /** Called when the item was deleted, with what the user should know if that wasn't done in this detail. */
+  onUnavailable: (notice: string | null) => void
   onClose: () => void
   /** Called when leaving is refused, to scroll to the reason. */
   onRefused?: () => void
@@ -188,7 +189,7 @@ export class OpenItem {
     if (result === 'held')
       return this.#refuse('held', t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst'))
     if (result !== 'failed' || !(await this.#isDeleted())) return result
-    this.#closeDeleted()
+    this.#closeDeleted(true)
     return 'closed'
   }
 
@@ -266,7 +267,7 @@ export class OpenItem {
     if (emptied) this.forget()
     if (removed) onBinned()
     this.host.onChanged()
-    this.#closeDeleted()
+    this.#closeDeleted(!removed)
   }
 
   /** Discards the draft, so that nothing more is saved. */
@@ -337,7 +338,7 @@ export class OpenItem {
       this.#set({ sourceMissing: true })
       return 'saved'
     }
-    this.#closeDeleted()
+    this.#closeDeleted(false)
     return 'closed'
   }
 
@@ -349,7 +350,7 @@ export class OpenItem {
       if (hidesTimeboxes && (await this.host.canLeaveTimeboxes?.()) === false) return false
       if (!item) {
         if (this.host.extraction) this.#set({ sourceMissing: true })
-        else this.#closeDeleted()
+        else this.#closeDeleted(true)
         return false
       }
 
@@ -415,13 +416,16 @@ export class OpenItem {
     )
   }
 
-  #closeDeleted(): void {
+  #closeDeleted(elsewhere: boolean): void {
     const state = this.state.get()
     if (state.item && state.draft && !sameText(state.draft, itemText(state.item))) {
       this.#set({ orphaned: unsavedInput(state) })
     }
     this.forget()
-    if (this.#mounted) this.host.onUnavailable()
+    const notice = this.state.get().orphaned
+      ? t('itemDetail.deletedElsewhereWithDraft')
+      : t('itemDetail.deletedElsewhere')
+    if (this.#mounted) this.host.onUnavailable(elsewhere ? notice : null)
   }
 
   #refuse(result: Settled, error: string): Settled {

@@ -150,3 +150,16 @@ test('a floating window’s content opens in the main window, or a notice says w
   expect(state().floatingError).toBe('진행 중인 작업을 마친 뒤 다시 열어주세요')
   await settle()
 })
+
+test('an item deleted elsewhere is named as deleted, but not one deleted in this window', async () => {
+  const { navigator, openers, store, state, route } = await opened()
+  for (const [binnedItem, navigationNotice] of [
+    ['a', null],
+    [null, '지워졌습니다'],
+  ]) {
+    await navigator.navigate({ openItemId: 'a' }, true)
+    store.set({ binnedItem })
+    openers.unavailableItem('지워졌습니다')
+    expect([route().openItemId, state().navigationNotice]).toEqual([null, navigationNotice])
+  }
+})

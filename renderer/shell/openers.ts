@@ -60,7 +60,12 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
   return {
     openItem: (id: string) => navigate({ openItemId: id }, true),
     closeItem: () => navigate({ openItemId: null }, true),
-    unavailableItem: () => replace({ openItemId: null }),
+    unavailableItem(notice: string | null): void {
+      const { openItemId } = visit().route
+      replace({ openItemId: null })
+      // An item that was deleted in this window, as in a list, already offers to undo that.
+      if (notice && store.get().binnedItem !== openItemId) store.set({ navigationNotice: notice })
+    },
     /** Shows the open item over the whole items page, or again beside the list. */
     showFullPage: (fullPage: boolean) => navigate({ openItemId: visit().route.openItemId, fullPage }, true),
 

@@ -754,6 +754,9 @@ export const en = {
   'itemDetail.daysFromToday': 'Days from today',
   'itemDetail.deadline': 'Deadline',
   'itemDetail.deadlineDate': 'Deadline date',
+  'itemDetail.deletedElsewhere': 'The open item was deleted in another window or on another device.',
+  'itemDetail.deletedElsewhereWithDraft':
+    'The open item was deleted in another window or on another device. The text you were typing is in Settings › Connections, under “Drafts on this device”.',
   'itemDetail.editsFromAnotherWindowOrDevice': 'Edits from another window or device',
   'itemDetail.eGEveryMonWedFri': 'e.g. every Mon, Wed, Fri',
   'itemDetail.endTime': 'End time',

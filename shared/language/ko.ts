@@ -732,6 +732,9 @@ export const ko = {
   'itemDetail.daysFromToday': '오늘부터 일수',
   'itemDetail.deadline': '마감',
   'itemDetail.deadlineDate': '마감 날짜',
+  'itemDetail.deletedElsewhere': '열어 둔 항목이 다른 창이나 기기에서 지워졌습니다.',
+  'itemDetail.deletedElsewhereWithDraft':
+    '열어 둔 항목이 다른 창이나 기기에서 지워졌습니다. 입력하던 글은 설정 › 연결의 ‘이 기기의 초안’에 있습니다.',
   'itemDetail.editsFromAnotherWindowOrDevice': '다른 창·기기의 편집',
   'itemDetail.eGEveryMonWedFri': '예: 매주 월수금',
   'itemDetail.endTime': '종료 시간',
