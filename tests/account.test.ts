@@ -70,7 +70,7 @@ test('a user signs in through the browser, works, exports the data and deletes t
   const remove = settings.getByRole('button', { name: '계정 영구 삭제' })
   await settings.getByLabel('확인 문구').fill('계정')
   expect(await remove.isEnabled()).toBe(false)
-  await settings.getByLabel('확인 문구').fill('계정 삭제')
+  await settings.getByLabel('확인 문구').fill(' 계정 삭제 ')
   const relaunched = app.relaunched()
   await clickToClose(remove)
   await relaunched

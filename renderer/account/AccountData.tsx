@@ -42,6 +42,7 @@ function Deletion({ onDelete }: { onDelete: () => void }) {
   const [phrase, setPhrase] = useState('')
   const id = useId()
   const wanted = t('accountControl.deleteAccount')
+  const confirmed = phrase.trim().toLowerCase() === wanted.toLowerCase()
   return (
     <div className="account-fold">
       <p>{t('accountControl.permanentlyDeleteYourVesksTasksNotesAndRecordsFrom')}</p>
@@ -49,17 +50,16 @@ function Deletion({ onDelete }: { onDelete: () => void }) {
       <p>{t('images.purgeNotice')}</p>
       <div className="account-confirm">
         <label className="label" htmlFor={id}>
-          {t('accountControl.confirmationPhrase')}
+          {t('accountControl.confirmationPhrase')}: {wanted}
         </label>
         <input
           id={id}
           className="field"
-          placeholder={wanted}
           autoComplete="off"
           value={phrase}
           onChange={change => setPhrase(change.target.value)}
         />
-        <button type="button" className="btn l late" disabled={phrase !== wanted} onClick={onDelete}>
+        <button type="button" className="btn l late" disabled={!confirmed} onClick={onDelete}>
           {t('accountControl.permanentlyDeleteAccount')}
         </button>
       </div>
