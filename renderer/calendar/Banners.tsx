@@ -51,7 +51,7 @@ export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
 }
 
 /** The notice, the error, and messages about the Google connection and each failed account. */
-export function Banners({ model, state }: PageProps) {
+export function Banners({ model, state, connecting }: PageProps & { connecting: boolean }) {
   const { notice, accounts, accountErrors, calendarErrors, accountAction, cancelling, busy } = state
   const error = pageError(state)
   return (
@@ -65,7 +65,7 @@ export function Banners({ model, state }: PageProps) {
         </Notice>
       )}
       {error && <Notice wrong>{error}</Notice>}
-      {accountAction === 'connect' && (
+      {connecting && (
         <Notice className="cal-connect">
           <p className="grow">
             <b>{t('calendarView.connectingInBrowser2')}</b>{' '}
@@ -81,7 +81,7 @@ export function Banners({ model, state }: PageProps) {
           </button>
         </Notice>
       )}
-      {offersConnection(state) && (
+      {!connecting && offersConnection(state) && (
         <Notice className="cal-connect">
           <p className="grow">
             <b>{t('calendarView.yourGoogleEventsInOnePlace')}</b>{' '}

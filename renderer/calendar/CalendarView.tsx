@@ -44,6 +44,9 @@ export interface CalendarViewProps {
   onFocusDone: (id: string) => void
   memory: CalendarMemory
   onCalendarChanged: () => unknown
+  /** Whether a Google account is being connected, here or elsewhere in the window. */
+  connecting: boolean
+  whileConnecting: (connect: () => Promise<void>) => Promise<void>
   onEdited: () => void
   onOpenItem: (id: string) => void
   onOpenWorkspace: (id: string) => void
@@ -109,7 +112,7 @@ export function CalendarView(props: CalendarViewProps) {
       <SessionUndo {...page} />
       {navigationTarget ? createPortal(sidebar, navigationTarget) : sidebar}
       {searching && <SearchForm {...page} />}
-      <Banners {...page} />
+      <Banners {...page} connecting={props.connecting} />
       <div className="cal-body">
         <div className="cal-centre" inert={compact && hasPanel}>
           {centre()}

@@ -33,6 +33,7 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
       },
       onEdited: () => latest.current.props.onEdited(),
       onCalendarChanged: () => latest.current.props.onCalendarChanged(),
+      whileConnecting: connect => latest.current.props.whileConnecting(connect),
       onOpenItem: id => latest.current.props.onOpenItem(id),
       onOpenWorkspace: id => latest.current.props.onOpenWorkspace(id),
     }

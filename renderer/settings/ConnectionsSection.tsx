@@ -61,6 +61,7 @@ function GoogleCalendar({ calendar, calendarPart, busy, onConnect, onCancel }: G
       <p>{t('settingsPanel.connectGoogleCalendarSeparatelyFromOrvanelSignIn')}</p>
       {mode === 'server' && <p>{t('settingsPanel.onceConnectedTheServerSavesWorkRecordedOnYour')}</p>}
       {canMigrate && <p>{t('settingsPanel.quitOrvanelOnYourOtherDevicesBeforeConnectingExisting')}</p>}
+      {canMigrate && state === 'not-connected' && <p>{t('settingsPanel.googleAsksTwice')}</p>}
       {obstacle && <p>{stripIpcError(obstacle)}</p>}
       {connecting ? (
         <button type="button" className="btn" disabled={cancelling} onClick={onCancel}>

@@ -139,6 +139,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
               setCalendarRequested(true)
               openSettings()
             }}
+            onCancelCalendar={calendar.cancel}
             onOpenConflicts={openers.openConflicts}
           />
         </div>

@@ -28,6 +28,14 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
       quietly(lists.refreshCalendar)
     },
 
+    /** Shows a connection that the calendar page makes, so that it can be cancelled everywhere. */
+    async whileConnecting(connect: () => Promise<void>): Promise<void> {
+      // If one is already running, this one is refused, and the other is still shown.
+      const { connecting } = store.get()
+      store.set({ connecting: true })
+      await connect().finally(() => store.set({ connecting: connecting && store.get().connecting }))
+    },
+
     async cancel(): Promise<void> {
       store.set({ cancellingCalendar: true })
       try {

@@ -120,6 +120,17 @@ test('a calendar connection that the user has cancelled shows no error', async (
   expect(state().calendarError).toBe('Google에 닿지 못했습니다')
 })
 
+test('a connection made on the calendar page is shown by the window, also while a second one is refused', async () => {
+  const { calendar, state } = await opened()
+  const consent = Promise.withResolvers<void>()
+  const first = calendar.whileConnecting(() => consent.promise)
+  await expect(calendar.whileConnecting(() => Promise.reject(new Error('refused')))).rejects.toThrow()
+  expect(state().connecting).toBe(true)
+  consent.resolve()
+  await first
+  expect(state().connecting).toBe(false)
+})
+
 test('activity recording learns of a session left open only once the user resumes it', async () => {
   const { store, sessions, count } = await opened({ 'sessions:active': session })
   await sessions.beginStop()

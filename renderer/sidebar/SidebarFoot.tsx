@@ -4,7 +4,13 @@ import type { WorkspaceListProps } from './WorkspaceList.tsx'
 
 type SidebarFootProps = Pick<
   WorkspaceListProps,
-  'calendar' | 'unsyncedCount' | 'sync' | 'onRetrySync' | 'onConnectCalendar' | 'onOpenConflicts'
+  | 'calendar'
+  | 'unsyncedCount'
+  | 'sync'
+  | 'onRetrySync'
+  | 'onConnectCalendar'
+  | 'onCancelCalendar'
+  | 'onOpenConflicts'
 > & { moveError: string }
 
 /** Notices at the bottom of the sidebar: about the calendar, sync, and errors. */
@@ -15,6 +21,7 @@ export function SidebarFoot({
   sync,
   onRetrySync,
   onConnectCalendar,
+  onCancelCalendar,
   onOpenConflicts,
 }: SidebarFootProps) {
   const { status, connecting, error } = calendar
@@ -25,8 +32,12 @@ export function SidebarFoot({
           {moveError}
         </p>
       )}
-      {status?.state === 'not-connected' && (
-        <button type="button" className="side-row is-quiet" onClick={onConnectCalendar}>
+      {(connecting || status?.state === 'not-connected') && (
+        <button
+          type="button"
+          className="side-row is-quiet"
+          onClick={connecting ? onCancelCalendar : onConnectCalendar}
+        >
           {connecting ? t('workspaceList.connectingCancel') : t('common.connectGoogleCalendar')}
         </button>
       )}

@@ -50,6 +50,7 @@ export interface WorkspaceListProps {
   onAssign: (workspaceId: string, groupId: string | null) => Promise<unknown>
   onRetrySync: () => void
   onConnectCalendar: () => void
+  onCancelCalendar: () => void
   onOpenConflicts: () => void
 }
 

@@ -1199,6 +1199,8 @@ export const en = {
   'settingsPanel.downloadingUpdate': 'Downloading update · {percent}%',
   'settingsPanel.finishConnectingInYourBrowserIfYouClosedIt':
     'Finish connecting in your browser. If you closed it, cancel and connect again.',
+  'settingsPanel.googleAsksTwice':
+    'Google asks twice. After the first page, a similar one opens: allow access on both.',
   'settingsPanel.installingTheUpdate': 'Installing the update.',
   'settingsPanel.light': 'Light',
   'settingsPanel.onceConnectedTheServerSavesWorkRecordedOnYour':

@@ -1161,6 +1161,8 @@ export const ko = {
   'settingsPanel.downloadingUpdate': '새 버전 다운로드 중 · {percent}%',
   'settingsPanel.finishConnectingInYourBrowserIfYouClosedIt':
     '브라우저에서 연결 중입니다. 창을 닫으셨다면 취소 후 다시 연결하세요.',
+  'settingsPanel.googleAsksTwice':
+    'Google이 두 번 묻습니다. 첫 화면을 마치면 비슷한 화면이 한 번 더 열리니, 두 번 모두 허용하세요.',
   'settingsPanel.installingTheUpdate': '업데이트를 설치하고 있습니다.',
   'settingsPanel.light': '라이트',
   'settingsPanel.onceConnectedTheServerSavesWorkRecordedOnYour':

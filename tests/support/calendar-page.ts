@@ -262,6 +262,7 @@ async function openPage(api: CalendarApi, timeZone: string) {
       clearRouteEntry: () => enter({ ...current(), entry: null }),
       onEdited: () => model.set({ itemRev: model.state.itemRev + 1 }),
       onCalendarChanged: () => {},
+      whileConnecting: connect => connect(),
       onOpenItem: () => {},
       onOpenWorkspace: () => {},
     },

@@ -21,7 +21,7 @@ export class Accounts {
   connect(id?: string): Promise<void> {
     const model = this.#model
     const { schedule, calendar } = model.api
-    return this.#accountAction('connect', async () => {
+    const connect = async () => {
       if (id === 'primary') {
         await calendar.connectEvents()
         await model.host.onCalendarChanged()
@@ -30,7 +30,8 @@ export class Accounts {
       await schedule.connectAccount(id)
       // While another account can't be read, an earlier version's list still counts, and would hide the new calendars.
       if (!id) model.set({ selected: withoutUnlisted(model.state.selected, model.state.sources) })
-    })
+    }
+    return this.#accountAction('connect', () => model.host.whileConnecting(connect))
   }
 
   remove(id: string): Promise<void> {

@@ -51,6 +51,8 @@ export interface CalendarHost {
   clearRouteEntry(): void
   onEdited(): void
   onCalendarChanged(): unknown
+  /** Runs the connection of an account. The window shows it meanwhile. */
+  whileConnecting(connect: () => Promise<void>): Promise<void>
   onOpenItem(id: string): void
   onOpenWorkspace(id: string): void
 }
