@@ -24,15 +24,20 @@ export class SqliteConflictRepo {
     return row && toConflict(row)
   }
 
-  /** This device's own rows of a table that are in an open conflict, deleted ones included. */
-  async listRows(table: string): Promise<Record<string, unknown>[]> {
-    // The name becomes part of the SQL text, and another version of the app may have more tables.
-    if (!Object.hasOwn(SYNCED_COLUMNS, table)) return []
-    return this.db.getAll(
-      `SELECT * FROM ${table}
-        WHERE id IN (SELECT row_id FROM conflicts WHERE resolved_at IS NULL AND table_name = ?)`,
-      [table],
-    )
+  /** The rows in conflict as this device stores them, deleted ones included, by the id of the conflict. */
+  async storedRows(conflicts: Conflict[]): Promise<Map<string, Record<string, unknown> | undefined>> {
+    const stored = new Map<string, Record<string, unknown> | undefined>()
+    for (const [table, own] of Map.groupBy(conflicts, ({ tableName }) => tableName)) {
+      // The name becomes part of the SQL text, and another version of the app may have more tables.
+      if (!Object.hasOwn(SYNCED_COLUMNS, table)) continue
+      const rows = await this.db.getAll<Record<string, unknown>>(
+        `SELECT * FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
+        [JSON.stringify(own.map(({ rowId }) => rowId))],
+      )
+      const byId = new Map(rows.map(row => [row.id, row]))
+      for (const { id, rowId } of own) stored.set(id, byId.get(rowId))
+    }
+    return stored
   }
 
   /** Resolves the open conflicts that concern only these columns, each given as `table.column`. */

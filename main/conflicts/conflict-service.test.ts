@@ -48,6 +48,9 @@ test('each conflict has a name to show, from the row itself or from the losing w
   expect(new Map(views.map(({ id, subject, alive }) => [id, [subject, alive]]))).toEqual(
     new Map(cases.map(([table, rowId, , , subject, alive]) => [`${table}:${rowId}`, [subject, alive]])),
   )
+  const stored = new Map(views.map(view => [view.id, view.stored]))
+  expect(stored.get('items:live')).toMatchObject({ title: '살아 있는 일', deleted_at: null })
+  expect(stored.get('later_table:a')).toBeNull()
 })
 
 test('a conflict about columns that only the app writes is resolved automatically', async () => {

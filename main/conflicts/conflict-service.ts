@@ -39,14 +39,11 @@ export class ConflictService {
     const open = await conflicts.listOpen()
     const items = await itemRepo.getAll(open.filter(of('items')).map(conflict => conflict.rowId))
     const vesks = open.some(of('workspaces')) ? await workspaces.list() : []
-    const tables = [...new Set(open.map(({ tableName }) => tableName))]
-    const rows = new Map(
-      await Promise.all(tables.map(async table => [table, await conflicts.listRows(table)] as const)),
-    )
+    const stored = await conflicts.storedRows(open)
     return open.map(conflict => ({
       ...conflict,
       ...describe(conflict, items, vesks),
-      stored: rows.get(conflict.tableName)?.find(({ id }) => id === conflict.rowId) ?? null,
+      stored: stored.get(conflict.id) ?? null,
       fromThisDevice: conflict.deviceId === deviceId,
     }))
   }
@@ -76,7 +73,7 @@ export class ConflictService {
       if (conflict.resolvedAt) throw refusal('conflictResolved')
       if (conflict.tableName !== 'items') throw refusal('conflictNotItem')
 
-      const stored = (await conflicts.listRows('items')).find(({ id }) => id === conflict.rowId)
+      const stored = (await conflicts.storedRows([conflict])).get(id)
       // A purged row has no text left, and a refused write was never in the row.
       const hasLatest = !isRefused(conflict) && (stored?.title || stored?.body || stored?.body_doc)
       const row = { ...conflict.theirs, ...conflict.mine, ...(hasLatest ? stored : null) }
