@@ -64,7 +64,8 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
       const { openItemId } = visit().route
       replace({ openItemId: null })
       // An item that was deleted in this window, as in a list, already offers to undo that.
-      if (notice && store.get().binnedItem !== openItemId) store.set({ navigationNotice: notice })
+      if (notice && openItemId && store.get().binnedItem !== openItemId)
+        store.set({ navigationNotice: notice })
     },
     /** Shows the open item over the whole items page, or again beside the list. */
     showFullPage: (fullPage: boolean) => navigate({ openItemId: visit().route.openItemId, fullPage }, true),
