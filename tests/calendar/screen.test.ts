@@ -316,8 +316,13 @@ test('a low window shows today in the month, and in the settings the button that
         shown.contains(document.elementFromPoint((left + right) / 2, y)),
       )
     })
-  await expect.poll(() => isInView(settings.getByRole('button', { name: /Calendar 연결/ }))).toBe(true)
+  const connect = settings.getByRole('button', { name: /Calendar 연결/ })
+  await expect.poll(() => isInView(connect)).toBe(true)
+  // The connection also runs behind the closed settings, where the sidebar cancels it.
+  await connect.click()
   await page.keyboard.press('Escape')
+  await button(page, '연결 중 · 취소').click()
+  await button(page, 'Google Calendar 연결').waitFor()
 
   // So low that either end of the month hides any week at least partly.
   await page.setViewportSize({ width: 900, height: 400 })
