@@ -72,6 +72,20 @@ test('a conflict about columns that only the app writes is resolved automaticall
   ])
 })
 
+test('of several refused saves of a deleted note, only the last stays', async () => {
+  const deleted = { title: '메모', body: '첫 줄', deleted_at: '2026' }
+  const save = async (id: string, mine: object, theirs: object = deleted) => {
+    await record('items', 'note', mine, theirs, JSON.stringify(Object.keys(mine)))
+    await app.db.execute('UPDATE conflicts SET id = ?, created_at = ? WHERE id = ?', [id, id, 'items:note'])
+  }
+  await save('1', { body: '첫 줄\n둘째 줄' })
+  await save('2', { title: '기차 메모' })
+  await save('3', { body: '첫 줄\n둘째 줄\n셋째 줄' })
+  await save('4', { body: '복원한 뒤의 글' }, { body: '첫 줄' })
+  await service.acknowledgeDerived()
+  expect((await service.list()).map(({ id }) => id)).toEqual(['2', '3', '4'])
+})
+
 test('a damaged conflict can still be shown and resolved, also twice', async () => {
   await record('tags', 'a', '{', { user_id: 'me', name: '급함' }, '["name", 1]')
   const [shown] = await service.list()

@@ -52,8 +52,15 @@ export class ConflictService {
    * Resolves conflicts that don't concern the user: a vesk renamed on two devices would otherwise cause one
    * for each of its past sessions.
    */
-  acknowledgeDerived(): Promise<void> {
-    return this.deps.conflicts.resolveOver(DERIVED, this.stamp())
+  async acknowledgeDerived(): Promise<void> {
+    const { conflicts } = this.deps
+    await conflicts.resolveOver(DERIVED, this.stamp())
+    // Each save of a note that was deleted elsewhere is refused on its own, and the last one has the latest text.
+    const refused = (await conflicts.listOpen()).filter(isRefused)
+    for (const [index, conflict] of refused.entries()) {
+      const isOutdated = refused.slice(index + 1).some(later => supersedes(later, conflict))
+      if (isOutdated) await conflicts.resolve(conflict.id, this.stamp())
+    }
   }
 
   resolve(id: string): Promise<void> {
@@ -111,6 +118,14 @@ export class ConflictService {
     return this.deps.clock.now().toISOString()
   }
 }
+
+/** Whether a device wrote the same columns of the same row again. */
+const supersedes = (later: Conflict, { tableName, rowId, deviceId, fields }: Conflict): boolean =>
+  later.tableName === tableName &&
+  later.rowId === rowId &&
+  later.deviceId === deviceId &&
+  fields.length > 0 &&
+  fields.every(field => field in later.mine)
 
 const of = (tableName: string) => (conflict: Conflict) => conflict.tableName === tableName
 
