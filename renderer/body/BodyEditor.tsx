@@ -147,7 +147,7 @@ export function BodyEditor({
       >
         <EditorContent editor={editor} />
       </div>
-      <div className="body-foot">
+      <div className="body-foot" tabIndex={-1}>
         {refused && (
           <p role="alert" className="notice wrong">
             {t('body.invalidEdit')}
@@ -178,15 +178,13 @@ const INPUT_RULES = ['bulletList', 'orderedList', 'shortForms']
 const PASTE_RULES = ['link']
 
 /**
- * Moves the focus out of the editor, to what is around it, so that another Escape closes that. The editor has handled
- * this one, so a dialog around it gets a `cancel` event.
+ * Moves the focus out of the text, in front of the toolbar, so that Tab goes on there and another Escape closes what is
+ * around the editor. The editor has handled this one, so a dialog around it gets a `cancel` event.
  */
 function leaveEditor() {
   const focused = document.activeElement as HTMLElement
   const dialog = focused.closest('dialog')
-  const around = focused.closest<HTMLElement>('[tabindex="-1"]')
-  focused.blur()
-  around?.focus({ preventScroll: true })
+  focused.closest('.body-editor')!.querySelector<HTMLElement>('.body-foot')!.focus({ preventScroll: true })
   setTimeout(() => {
     if (dialog?.open) dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
   })

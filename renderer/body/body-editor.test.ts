@@ -1,4 +1,4 @@
-import type { CDPSession, Page } from 'playwright-core'
+import type { CDPSession, Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { bodyContent, canonicalDoc, docKey, type Paragraph, parseDocKey } from '#shared/body/document.ts'
 import { markdownToDoc } from '#shared/body/markdown-reader.ts'
@@ -192,6 +192,23 @@ describe('typing', () => {
     expect(await written()).toBe('one\ntwo')
     await press('Backspace')
     expect(await written()).toBe('onetwo')
+  })
+
+  it('takes Tab as text after anything else was done in it, and lets it pass before that or after Escape', async () => {
+    await open('Name')
+    await press('Tab')
+    await type('Phone number')
+    await press('Shift+Tab', 'Shift+ArrowLeft', 'Tab', 'ArrowRight', '!')
+    expect(await written()).toBe('Name\tPhone number!')
+    const bold = page.getByRole('button', { name: '굵게' })
+    const hasFocus = (control: Locator) => control.evaluate(control => control === document.activeElement)
+    await press('Escape', 'Tab')
+    expect(await hasFocus(bold)).toBe(true)
+    await press('Shift+Tab')
+    expect(await hasFocus(surface())).toBe(true)
+    await press('Shift+Tab', 'Tab', 'Tab')
+    expect(await hasFocus(bold)).toBe(true)
+    expect(await written()).toBe('Name\tPhone number!')
   })
 
   it('gives a split-off block its own id, and undoes the split in one step', async () => {

@@ -18,6 +18,9 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
   Extension.create({
     name: 'bodyKeys',
 
+    /** True from a Tab outside the text until another key or the mouse is used: then Tab goes on through the page. */
+    addStorage: () => ({ passing: false }),
+
     addKeyboardShortcuts() {
       // A list item has only one line, so join the texts. By default, a second line would be added.
       const joinBack = () =>
@@ -28,10 +31,13 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
         this.editor.chain().joinTextblockForward().command(joinNumberedLists).run()
       const toPlain = () => isAtHeadingStart(this.editor) && this.editor.commands.setParagraph()
       const back = () => toPlain() || joinBack()
-      // In a list, Tab never moves the focus, even if the item can't be indented: the next keys would press a button.
+      // While one writes, Tab never moves the focus, even if an item can't be indented: the next keys would press a button.
       const move = (command: 'sinkListItem' | 'liftListItem') => () => {
-        if (!isInItem(this.editor)) return false
-        this.editor.commands[command]('listItem')
+        const { state, view } = this.editor
+        if (this.storage.passing) return false
+        if (isInItem(this.editor)) this.editor.commands[command]('listItem')
+        else if (command === 'sinkListItem' && state.selection.empty)
+          view.dispatch(state.tr.insertText('\t').scrollIntoView())
         return true
       }
       return {
@@ -53,6 +59,17 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
     addProseMirrorPlugins() {
       return [
         new Plugin({
+          view: view => {
+            const stop = new AbortController()
+            const follow = (press: Event) => {
+              const key = press instanceof KeyboardEvent && press.key
+              if (key === 'Shift') return
+              this.storage.passing = key === 'Tab' && (this.storage.passing || !view.hasFocus())
+            }
+            for (const type of ['keydown', 'pointerdown'])
+              document.addEventListener(type, follow, { capture: true, signal: stop.signal })
+            return { destroy: () => stop.abort() }
+          },
           filterTransaction(transaction) {
             if (!transaction.docChanged) return true
             try {

@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useRef } from 'react'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 import { TYPING } from '../ui/keys.ts'
 
-/** The item itself and the buttons in its head, which give the focus back to the text. */
-const HEAD = '.item-detail, .item-detail > header *'
+/** What has the focus after Escape, and the buttons in the item's head. They give the focus back to the text. */
+const HEAD = '.item-detail, .body-foot, .item-detail > header *'
 
 /** Keeps the focus in the item when it switches between the side pane and the full-page view. */
 export function usePageFocus(

@@ -136,7 +136,7 @@ describe('reading lines', () => {
 describe('random bodies', () => {
   it('keep all their formatting in a copy, if markdown can express it', () => {
     // Between letters, and beside brackets, markdown can't always tell where a mark ends.
-    const samples = new BodySamples(1, { words: [' 봄', ' 호 편집', ' a'], colors: ['yellow'], links: [] })
+    const samples = new BodySamples(1, { words: [' 봄', ' 호 편집', '\ta'], colors: ['yellow'], links: [] })
     for (let round = 0; round < 300; round++) {
       for (const block of samples.doc().content) {
         const [back, ...more] = markdownToDoc(blockMarkdown(block)).content
