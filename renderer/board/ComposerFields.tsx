@@ -46,7 +46,9 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     if (isCancel(press)) {
       press.preventDefault()
       press.stopPropagation()
-      composer.close()
+      // A note may have many lines.
+      if (kind === 'note' && text.trim()) composer.add()
+      else composer.close()
       return
     }
     // In a note, Enter adds a line.
