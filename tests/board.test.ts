@@ -294,7 +294,7 @@ test('an item opens over the board, beside it, as a page or in its card, and ret
   await detail.getByRole('button', { name: '닫기' }).click()
   await detail.waitFor({ state: 'detached' })
   await opener.click()
-  await expect.poll(inEditor).toBe(true)
+  await page.locator('.item-title:focus').waitFor()
   await page.keyboard.press('Escape')
   await detail.waitFor({ state: 'detached' })
   await expect.poll(focused).toBe(true)
@@ -322,11 +322,16 @@ test('on a long board, the card in use stays in view', async () => {
       return top >= 0 && bottom <= innerHeight + 1
     })
 
-  await page.getByRole('button', { name: '추가', exact: true }).click()
-  await page.getByRole('menuitem', { name: '노트' }).click()
-  await page.getByRole('textbox', { name: '새 노트 내용' }).fill(`${'봄\n'.repeat(10)}끝`)
-  await page.keyboard.press('Control+Enter')
-  await expect.poll(inSight(page.locator('.card.is-note', { hasText: '끝' }))).toBe(true)
+  for (const [last, key] of [
+    ['끝', 'Control+Enter'],
+    ['이만', 'Escape'],
+  ] as const) {
+    await page.getByRole('button', { name: '추가', exact: true }).click()
+    await page.getByRole('menuitem', { name: '노트' }).click()
+    await page.getByRole('textbox', { name: '새 노트 내용' }).fill(`${'봄\n'.repeat(10)}${last}`)
+    await page.keyboard.press(key)
+    await expect.poll(inSight(page.locator('.card.is-note', { hasText: last }))).toBe(true)
+  }
 
   // After an item was open as a page, the board has the same scroll position.
   const body = page.locator('.vesk-body')
@@ -356,6 +361,19 @@ test('on a long board, the card in use stays in view', async () => {
     await card(page, '가').locator('[data-control=grip]:enabled:focus').waitFor()
   }
   await expect.poll(inSight(grip(page, '가'))).toBe(true)
+
+  // In place, the line that was clicked stays under the mouse and gets what is typed.
+  await page.getByRole('button', { name: '가', exact: true }).click()
+  await placement.selectOption({ label: '제자리 편집' })
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await placement.waitFor({ state: 'detached' })
+  const { x, y } = (await card(page, '가').getByText('수선화').boundingBox())!
+  await page.mouse.click(x + 1, y + 9)
+  await page.locator('.body-text:focus').waitFor()
+  await page.keyboard.type('흰 ')
+  const underMouse = () =>
+    page.evaluate(([x, y]) => document.elementFromPoint(x, y)!.textContent, [x + 1, y + 9] as const)
+  await expect.poll(underMouse).toBe('흰 수선화')
 })
 
 test('a board’s "내일" becomes "오늘" at midnight', async () => {

@@ -1,5 +1,7 @@
+import type { MouseEvent } from 'react'
 import { firstPlainLine } from '#shared/body/plain-text.ts'
 import { BodyView } from '../body/BodyView.tsx'
+import { clickedPlace } from '../body/clicked-place.ts'
 import { useBoard, useBoardState } from './board-context.ts'
 import { byId } from './by-id.ts'
 import { InPlaceEditor } from './InPlaceEditor.tsx'
@@ -13,7 +15,7 @@ export function NoteCard({ id, editing }: { id: string; editing: boolean }) {
   if (editing) return <InPlaceEditor />
 
   const { title, body, bodyDoc = null } = note
-  const open = () => model.openCard(id)
+  const open = (click: MouseEvent) => model.openCard(id, clickedPlace(click))
   return (
     <>
       <TagChips tagIds={note.tagIds} />
@@ -35,7 +37,7 @@ export function NoteCard({ id, editing }: { id: string; editing: boolean }) {
           onKeyDown={press => {
             if (press.target !== press.currentTarget || (press.key !== 'Enter' && press.key !== ' ')) return
             press.preventDefault()
-            open()
+            model.openCard(id)
           }}
         >
           <BodyView body={body} bodyDoc={bodyDoc} />

@@ -171,6 +171,7 @@ export function VeskBoard(props: VeskBoardProps) {
       key={openItemId}
       embedded
       itemId={openItemId}
+      clicked={model.clicked}
       workspaces={workspaces}
       conflict={props.conflicts.find(({ rowId }) => rowId === openItemId) ?? null}
       onOpenConflicts={props.onOpenConflicts}

@@ -7,6 +7,7 @@ import type { Section } from '#shared/records/section.ts'
 import { cardKey, holdsTasks, type VeskCard } from '#shared/records/vesk-card.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
+import type { ClickedPlace } from '../body/clicked-place.ts'
 import type { Catalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import type { Flush } from '../navigation/checks.ts'
@@ -444,7 +445,11 @@ export class BoardModel extends Model<BoardState> {
   /** The element that had the focus when an item was opened. */
   opener: Element | null = null
 
-  readonly openCard = (id: string): void => {
+  /** Where the open note was clicked, until its editor has put the caret there. */
+  readonly clicked: { current: ClickedPlace | null } = { current: null }
+
+  readonly openCard = (id: string, clicked: ClickedPlace | null = null): void => {
+    this.clicked.current = clicked
     this.opener = this.deps.focused()
     this.set({ widgetItem: null })
     this.host.onOpenItem(id)

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { cardKey } from '#shared/records/vesk-card.ts'
+import { linesOf } from '../body/clicked-place.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import type { RevealImage } from '../navigation/requests.ts'
 import { isFocusLost } from '../ui/focus.ts'
@@ -69,15 +70,24 @@ export function useInPlaceFocus(grid: Grid): void {
   useEffect(() => {
     const editor = heldId && editorIn(grid)
     if (!editor) return
+    const clicked = model.clicked.current
     // The editor has its final height once its item is read, and the card one frame later.
     const grown = new ResizeObserver(() => {
       if (!editor.querySelector('.item-title')) return
       grown.disconnect()
-      requestAnimationFrame(() => bringIntoView(editor))
+      requestAnimationFrame(() => {
+        if (!clicked) return bringIntoView(editor)
+        // The clicked line stays under the mouse, whose next click would hit something else.
+        const line =
+          linesOf(editor.querySelector('.body-text')!)[clicked.line] ?? editor.querySelector('.item-title')!
+        editor
+          .closest('.vesk-body')!
+          .scrollBy({ top: line.getBoundingClientRect().top - clicked.top, behavior: 'instant' })
+      })
     })
     grown.observe(editor)
     return () => grown.disconnect()
-  }, [grid, heldId])
+  }, [model, grid, heldId])
 }
 
 const find = (grid: Grid, selector: string) => grid.current?.querySelector<HTMLElement>(selector)

@@ -17,8 +17,8 @@ import { bodyExtensions } from './schema.ts'
 import './body.css'
 
 export interface BodyEditorHandle {
-  /** Puts the caret at the start of the text. */
-  focus: () => void
+  /** Puts the caret at the start of the text, or in one of its lines. */
+  focus: (line?: number, offset?: number) => void
   /** Replaces the body as an edit that can be undone. */
   take: (docKey: string) => void
   selectionInCopy: () => SelectedPassage | null
@@ -107,8 +107,11 @@ export function BodyEditor({
   useImperativeHandle(
     rest.handle,
     () => ({
-      focus() {
-        editor.chain().setTextSelection(0).scrollIntoView().run()
+      focus(line = 0, offset = 0) {
+        const starts: number[] = []
+        editor.state.doc.descendants((node, at) => void (node.isTextblock && starts.push(at + 1)))
+        const caret = (starts[line] ?? 0) + offset
+        editor.chain().setTextSelection(caret).scrollIntoView().run()
         // The editor's own command would focus it a frame later, after the next letter.
         editor.view.focus()
       },

@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type RefObject, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { BodyEditorHandle } from '../body/BodyEditor.tsx'
+import type { ClickedPlace } from '../body/clicked-place.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import { useVisitFocus, useVisitScroll } from '../navigation/navigation.ts'
@@ -54,6 +55,8 @@ export interface ItemDetailProps {
   /** In a floating window. */
   floating?: boolean
   fullPage?: boolean
+  /** Where the item was clicked. The caret is put there once. */
+  clicked?: RefObject<ClickedPlace | null>
   /** More controls for the head. */
   headerActions?: ReactNode
   conflict?: ConflictView | null
@@ -173,6 +176,7 @@ export function ItemDetail(props: ItemDetailProps) {
           detail={detail}
           item={item}
           editor={editor}
+          clicked={props.clicked}
           sourceMissing={sourceMissing}
           onOpenLink={openLink}
         />

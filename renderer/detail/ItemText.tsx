@@ -1,12 +1,13 @@
-import { type RefObject, useMemo, useRef, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { bodyEditable, decodeBody } from '#shared/body/decode.ts'
 import { parseDocKey } from '#shared/body/document.ts'
 import { docToPlain } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import { BodyEditor, type BodyEditorHandle } from '../body/BodyEditor.tsx'
-import { useVisitScroll } from '../navigation/navigation.ts'
-import { isCancel, isSubmit } from '../ui/keys.ts'
+import type { ClickedPlace } from '../body/clicked-place.ts'
+import { useNavigation, useVisitScroll } from '../navigation/navigation.ts'
+import { isCancel, isSubmit, TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useSlice } from '../ui/use-slice.ts'
 import { HeldText } from './HeldText.tsx'
@@ -17,13 +18,14 @@ interface ItemTextProps {
   detail: OpenItem
   item: Item
   editor: RefObject<BodyEditorHandle | null>
+  clicked: RefObject<ClickedPlace | null> | undefined
   /** The item was deleted, so its text is read-only. */
   sourceMissing: boolean
   onOpenLink: (address: string) => void
 }
 
 /** The editable title and body. */
-export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: ItemTextProps) {
+export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenLink }: ItemTextProps) {
   const { draft, held } = useSlice(detail.state, ['draft', 'held'])
   const title = useRef<HTMLTextAreaElement>(null)
   const scroller = useRef<HTMLElement>(null)
@@ -34,6 +36,19 @@ export function ItemText({ detail, item, editor, sourceMissing, onOpenLink }: It
   const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
   const editable = bodyEditable(state)
   const isTask = item.kind === 'task'
+
+  const navigating = useNavigation()?.navigating ?? false
+  const shown = draft !== null
+  useEffect(() => {
+    // During a navigation, nothing can take the focus.
+    if (navigating || !shown || !clicked?.current) return
+    const { line, offset } = clicked.current
+    clicked.current = null
+    if (document.activeElement?.closest(TYPING)) return
+    if (line >= 0) return editor.current?.focus(line, offset)
+    title.current?.focus({ preventScroll: true })
+    title.current?.setSelectionRange(offset, offset)
+  }, [navigating, shown, clicked, editor])
   if (!draft) return null
 
   /** The buttons disappear after the choice, so the text gets the focus. */
