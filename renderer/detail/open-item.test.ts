@@ -109,23 +109,42 @@ describe('typed text', () => {
 
   it('stays when the service refuses it, and can be saved later', async () => {
     const { id } = await task()
-    const window = await show(id)
-    window.detail.edit('title', ' ')
+    const save: TestItems['items']['save'] = async (id, input) => {
+      if (input.title === '?') throw new Error('본문이 너무 깁니다')
+      return app.items.save(id, input)
+    }
+    const window = await show(id, {}, { save })
+    window.detail.edit('title', '?')
     await window.detail.close()
-    expect(window.state.error).toBe('내용을 입력하세요')
+    expect(window.state.error).toBe('본문이 너무 깁니다')
     expect(window.heard).toEqual([])
     expect(unsavedInput(window.state)).toMatchObject({
-      draft: { title: ' ', body: 'one\ntwo' },
+      draft: { title: '?', body: 'one\ntwo' },
       theirs: null,
     })
     window.detail.edit('title', '초고')
     expect([await window.detail.flush(), window.state.error]).toEqual(['saved', ''])
-    window.detail.edit('title', ' ')
+    window.detail.edit('title', '?')
     await window.detail.flush()
     window.detail.edit('title', '다시')
     await window.detail.close()
     expect(window.state.error).toBe('')
     expect(window.heard).toEqual(['changed', 'closed'])
+  })
+
+  it('is saved without the title of a task that was emptied, which returns when the task is left', async () => {
+    const { id } = await task()
+    const window = await show(id)
+    window.detail.edit('title', ' ')
+    window.write('three')
+    expect([await window.detail.flush(), window.title]).toEqual(['saved', ' '])
+    expect(await stored(id)).toEqual({ title: '초고', body: 'three' })
+    await window.detail.close()
+    expect([window.title, unsavedInput(window.state), window.heard]).toEqual([
+      '초고',
+      null,
+      ['changed', 'closed'],
+    ])
   })
 
   it('is saved when the detail unmounts, even after a change from elsewhere', async () => {

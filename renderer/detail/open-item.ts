@@ -179,7 +179,14 @@ export class OpenItem {
     })
   }
 
+  /** A task can't be without a title: one that was emptied and left gets its words back. */
+  restoreTitle(): void {
+    const { item, draft } = this.state.get()
+    if (item && draft) this.#set({ draft: withTitle(draft, item) })
+  }
+
   async #settleInput(): Promise<Settled> {
+    this.restoreTitle()
     const { canLeaveTimeboxes, canLeaveTags, extraction } = this.host
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
     const reason = extraction?.()
@@ -288,13 +295,15 @@ export class OpenItem {
   async #save(): Promise<Settled> {
     for (;;) {
       const { item, draft, held } = this.state.get()
-      if (!item || !draft || sameText(draft, itemText(item))) return this.#saved()
+      if (!item || !draft) return this.#saved()
+      const text = withTitle(draft, item)
+      if (sameText(text, itemText(item))) return this.#saved()
       if (Object.keys(held).length) return 'held'
 
-      this.#sending = { title: asStored('title', draft.title), body: asStored('body', draft.body) }
+      this.#sending = { title: asStored('title', text.title), body: asStored('body', text.body) }
       try {
         const seen = { title: item.title, body: item.body, bodyDoc: item.bodyDoc ?? null }
-        const result = await this.#items.save(item.id, { title: draft.title, doc: draft.body, seen })
+        const result = await this.#items.save(item.id, { title: text.title, doc: text.body, seen })
         if (!result.ok) {
           this.#merge(result.current)
           continue
@@ -457,6 +466,9 @@ export function unsavedInput({ item, draft, orphaned, held, inputs, derived }: O
     theirs: Object.keys(held).length ? held : null,
   }
 }
+
+const withTitle = (draft: ItemText, { kind, title }: Item): ItemText =>
+  kind === 'task' && !draft.title.trim() ? { ...draft, title } : draft
 
 const notApplied = (input: keyof ScheduleTexts): string =>
   t(input === 'days' ? 'itemDetail.applyOrRevertTheDateInput' : 'itemDetail.applyOrRevertTheRepeatInput')
