@@ -74,18 +74,29 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
         placeholder={t(isTask ? 'itemDetail.task' : 'itemDetail.titleOptional')}
         disabled={sourceMissing}
         value={composed ?? draft.title}
+        onBlur={({ target }) => {
+          // Not when the whole window loses the focus.
+          if (document.activeElement !== target) detail.restoreTitle()
+        }}
         onCompositionStart={() => setComposed(draft.title)}
         onCompositionEnd={() => setComposed(null)}
         onChange={({ target }) => {
           // The field wraps, but a title has no line breaks.
-          const typed = target.value.replaceAll(/\s*\n\s*/g, ' ')
+          const typed = inOneLine(target.value)
           detail.edit('title', typed, composed ?? undefined)
           if (composed !== null) setComposed(typed)
+        }}
+        onPaste={paste => {
+          // Inserted in one line from the start: a later change of the field's text breaks its undo history.
+          const text = paste.clipboardData.getData('text/plain')
+          if (inOneLine(text) === text) return
+          paste.preventDefault()
+          document.execCommand('insertText', false, inOneLine(text.trim()))
         }}
         onKeyDown={press => {
           if (isSubmit(press)) {
             press.preventDefault()
-            if (!isTask) editor.current?.focus()
+            editor.current?.focus()
           }
           if (!isCancel(press)) return
           press.preventDefault()
@@ -110,6 +121,8 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
     </>
   )
 }
+
+const inOneLine = (text: string) => text.replaceAll(/\s*[\r\n]\s*/g, ' ')
 
 /** Replaces the text with `execCommand`, the only way to add a step to the field's undo history. */
 function replaceAsTyped(input: HTMLTextAreaElement, text: string) {
