@@ -54,8 +54,9 @@ test('chosen, dropped and pasted pictures appear on the other device, upright an
   await button(page, '골목.jpg 미리보기').click()
   const preview = page.getByRole('dialog', { name: '골목.jpg 미리보기' })
   await preview.getByText('1000 × 3000픽셀').waitFor()
-  // While a dialog is open, a paste doesn't add a picture to the board.
+  // What is pasted or dropped while a dialog is open isn't added to the board behind it.
   await pastePicture(page, pasted)
+  await preview.dispatchEvent('drop', { dataTransfer: await transferOf(page, [pasted]) })
   await preview.getByPlaceholder('태그').fill('답사')
   await button(page, '닫기').click()
   await preview.getByText('이름을 저장하거나 취소해 주세요').waitFor()

@@ -14,7 +14,9 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
         if (!drag.dataTransfer?.types.includes('Files')) return
         drag.preventDefault()
         drag.stopPropagation()
-        handle(drag.dataTransfer)
+        // What is open over the board takes no pictures, and hides where they would go.
+        if ((drag.target as Element).closest('dialog, .item-detail')) drag.dataTransfer.dropEffect = 'none'
+        else handle(drag.dataTransfer)
       }
       area.addEventListener(type, listener, { signal: listening.signal })
     }
