@@ -144,6 +144,7 @@ describe('typing', () => {
     ['a == b and c == d, 5*3*2', 'a == b and c == d, 5*3*2'],
     ['*.md *.txt, 5 *3 m, 4*6 m', '*.md *.txt, 5 *3 m, 4*6 m'],
     ['__init__.py _my_name 5 o`clock`', '__init__.py _my_name 5 o`clock`'],
+    ['좋아요 *^^* *_* _*^^*_ ', '좋아요 *^^* *_* _*^^*_ '],
     ['**굵게**는 __굵게__. *a*, _b_ ==c==! `d`s', '[굵게]는 [굵게]. (a), (b) {c}! <d>s'],
   ])('formats words between signs, and leaves other signs alone: %s', async (text, after) => {
     await open()
@@ -313,7 +314,7 @@ describe('pasted, dropped or changed content', () => {
         'a',
         '**b** c d [e](https://e.com/) f',
         'g',
-        'h i',
+        'h\ti',
         '`j`',
         '`k`',
         '- l',
@@ -331,7 +332,29 @@ describe('pasted, dropped or changed content', () => {
       'a table, row by row',
       `<table><thead><tr><th>이름</th><th>수량</th><th>값</th></tr></thead><tr><td><p>사과</p></td><td>3<br>개</td>
        <td>1,200</td></tr><tr><td></td><td></td></tr><tr><td>배</td><td></td><td>900</td></tr></table>끝`,
-      '이름 수량 값\n사과 3 개 1,200\n\n배 900\n끝',
+      '이름\t수량\t값\n사과\t3 개\t1,200\n\n배\t\t900\n끝',
+    ],
+    [
+      'Word, with its lists',
+      [
+        ['1', 'l', '첫째'],
+        ['2', '1.', '하나'],
+        ['2', '2.', '둘'],
+        ['1', 'l', '둘째'],
+      ]
+        .map(
+          ([level, marker, text]) =>
+            `<p class=MsoListParagraph style='margin-left:40.0pt;mso-list:l0 level${level} lfo1'><![if !supportLists]>
+             <span style='font-family:Wingdings'><span style='mso-list:Ignore'>${marker}<span style='font:7.0pt "Times New Roman"'>
+             &nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`,
+        )
+        .join('\n'),
+      '- 첫째\n  1. 하나\n  2. 둘\n- 둘째',
+    ],
+    [
+      'a browser, with its raised digits',
+      '<p>10<sup>−8</sup> H<sub>2</sub>O 1<sup>st</sup></p><br class="Apple-interchange-newline">',
+      '10⁻⁸ H₂O 1st',
     ],
     [
       'a mail that is laid out in a table',

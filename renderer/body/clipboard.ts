@@ -60,6 +60,8 @@ export function pastedHtml(html: string): string {
   if (html.includes(OWN_COPY)) return html
   const page = new DOMParser().parseFromString(html, 'text/html')
   const content = page.body
+  // Chromium's sign that whole paragraphs were selected.
+  for (const end of content.querySelectorAll('br.Apple-interchange-newline')) end.remove()
   // Text outside of any block gets one, so that it can be split too.
   const text = page.createElement('div')
   text.append(...content.childNodes)
@@ -67,6 +69,8 @@ export function pastedHtml(html: string): string {
 
   // Other editors add this attribute, for nodes that a body doesn't have.
   for (const copy of content.querySelectorAll('[data-pm-slice]')) copy.removeAttribute('data-pm-slice')
+  for (const line of content.querySelectorAll('p[style*="mso-list"]')) makeItem(line)
+  for (const raised of content.querySelectorAll('sup, sub')) keepRaised(raised)
   for (const heading of content.querySelectorAll('li :is(h1, h2, h3, h4, h5, h6)')) {
     const paragraph = page.createElement('p')
     paragraph.append(...heading.childNodes)
@@ -114,6 +118,44 @@ function textsOf(element: Element): Text[] {
   return found
 }
 
+/** Word writes each item of a list as a paragraph that begins with its marker. */
+function makeItem(line: Element) {
+  const marker = line.querySelector('[style*="mso-list:Ignore"]')
+  const level = /mso-list:\s*\w+ level(\d)/.exec(line.getAttribute('style')!)?.[1]
+  if (!marker || !level) return
+  const number = /^\d+/.exec(marker.textContent.trim())?.[0]
+  marker.remove()
+  const page = line.ownerDocument
+  const item = page.createElement('li')
+  item.append(...line.childNodes)
+
+  let parent: Element | null = null
+  let list = line.previousElementSibling
+  for (let depth = 1; depth < Number(level) && list?.matches('ul, ol'); depth++) {
+    parent = list.lastElementChild!
+    list = parent.lastElementChild
+  }
+  if (!list?.matches(number ? 'ol' : 'ul')) {
+    list = page.createElement(number ? 'ol' : 'ul')
+    if (number) list.setAttribute('start', number)
+    if (parent) parent.append(list)
+    else line.before(list)
+  }
+  list.append(item)
+  line.remove()
+}
+
+const PLAIN = '0123456789+-=()'
+const RAISED = { SUP: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾', SUB: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎' }
+
+/** Without it, 10⁸ would become 108. */
+function keepRaised(element: Element) {
+  const signs = RAISED[element.nodeName as keyof typeof RAISED]
+  const text = element.textContent.trim().replace('−', '-')
+  if ([...text].every(char => PLAIN.includes(char)))
+    element.replaceWith([...text].map(char => signs[PLAIN.indexOf(char)]).join(''))
+}
+
 /** A body has no check boxes, so the state is written into the item's text. */
 function keepTick(item: Element) {
   const box = [...item.querySelectorAll<HTMLInputElement>('input[type=checkbox]')].find(
@@ -126,7 +168,7 @@ function keepTick(item: Element) {
   box?.remove()
 }
 
-/** One line for each row. Only a single cell with several lines, as in the layout of a mail, keeps them. */
+/** One line for each row, with a tab between its cells. Only a single cell with several lines, as in the layout of a mail, keeps them. */
 function rowBlocks(row: HTMLTableRowElement): Element[] {
   const page = row.ownerDocument
   const cells = [...row.cells]
@@ -143,10 +185,17 @@ function rowBlocks(row: HTMLTableRowElement): Element[] {
     })
   }
   const line = page.createElement('p')
-  for (const cell of cells) {
+  for (const cell of cells.slice(0, cells.indexOf(written.at(-1)!) + 1)) {
     for (const part of [...cell.querySelectorAll(`br, ${BLOCKS}`)].reverse())
       part.replaceWith(...part.childNodes, ' ')
-    line.append(...cell.childNodes, ' ')
+    cell.normalize()
+    const end = textsOf(cell).at(-1)
+    if (end) end.data = end.data.trimEnd()
+    const tab = page.createElement('span')
+    tab.style.whiteSpace = 'pre'
+    tab.append('\t')
+    if (cell !== cells[0]) line.append(tab)
+    line.append(...cell.childNodes)
   }
   if (!written.length) line.replaceChildren(EMPTY_LINE)
   return [line]

@@ -14,8 +14,10 @@ const SIGNS: [mark: string, sign: string][] = [
 function between(sign: string): RegExp {
   const [char] = sign
   const signs = `[${char}]{${sign.length}}`
+  // Without a letter or digit it may be a face: *^^*
+  const word = char === '`' ? '' : `(?=[^${char}]*[\\p{L}\\p{N}])`
   const edge = char === '`' ? '(?<![\\p{L}\\p{N}`])' : '(?<=^|\\s)'
-  return new RegExp(`${edge}${signs}(?!\\s)([^${char}]*[^\\s${char}])${signs}$`, 'u')
+  return new RegExp(`${edge}${signs}(?!\\s)${word}([^${char}]*[^\\s${char}])${signs}$`, 'u')
 }
 
 /** Many people type the number or the dash of each item themselves. The list already shows it. */
