@@ -331,8 +331,9 @@ describe('pasted, dropped or changed content', () => {
     [
       'a table, row by row',
       `<table><thead><tr><th>이름</th><th>수량</th><th>값</th></tr></thead><tr><td><p>사과</p></td><td>3<br>개</td>
-       <td>1,200</td></tr><tr><td></td><td></td></tr><tr><td>배</td><td></td><td>900</td></tr></table>끝`,
-      '이름\t수량\t값\n사과\t3 개\t1,200\n\n배\t\t900\n끝',
+       <td>1,200</td></tr><tr><td></td><td></td></tr><tr><td>배</td><td></td><td>900</td></tr>
+       <tr><td></td><td>합</td><td>2,100</td></tr></table>끝`,
+      '이름\t수량\t값\n사과\t3 개\t1,200\n\n배\t\t900\n\t합\t2,100\n끝',
     ],
     [
       'Word, with its lists',
@@ -353,8 +354,8 @@ describe('pasted, dropped or changed content', () => {
     ],
     [
       'a browser, with its raised digits',
-      '<p>10<sup>−8</sup> H<sub>2</sub>O 1<sup>st</sup></p><br class="Apple-interchange-newline">',
-      '10⁻⁸ H₂O 1st',
+      '<p>10<sup>−<b>8</b></sup> H<sub>2</sub>O 1<sup>st</sup></p><br class="Apple-interchange-newline">',
+      '10⁻**⁸** H₂O 1st',
     ],
     [
       'a mail that is laid out in a table',

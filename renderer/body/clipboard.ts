@@ -145,15 +145,15 @@ function makeItem(line: Element) {
   line.remove()
 }
 
-const PLAIN = '0123456789+-=()'
-const RAISED = { SUP: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾', SUB: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎' }
+const PLAIN = '0123456789+-−=()'
+const RAISED = { SUP: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾', SUB: '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎' }
 
-/** Without it, 10⁸ would become 108. */
+/** Without this, 10⁸ would become 108. */
 function keepRaised(element: Element) {
   const signs = RAISED[element.nodeName as keyof typeof RAISED]
-  const text = element.textContent.trim().replace('−', '-')
-  if ([...text].every(char => PLAIN.includes(char)))
-    element.replaceWith([...text].map(char => signs[PLAIN.indexOf(char)]).join(''))
+  if (![...element.textContent].every(char => PLAIN.includes(char))) return
+  for (const text of textsOf(element))
+    text.data = text.data.replace(/./g, char => signs[PLAIN.indexOf(char)]!)
 }
 
 /** A body has no check boxes, so the state is written into the item's text. */
