@@ -419,6 +419,8 @@ test('lines pasted into a task’s title can be undone; Enter leads to the text,
   await page.keyboard.press('Enter')
   await page.keyboard.type('영 ')
   await expect.poll(() => stored(id)).toMatchObject({ title: '초고 하나 둘', body: '영 하나\n둘' })
+  await title().click()
+  await page.keyboard.press('ControlOrMeta+z')
   expect(await title().inputValue()).toBe('초고 하나 둘')
 })
 

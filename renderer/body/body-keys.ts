@@ -18,7 +18,7 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
   Extension.create({
     name: 'bodyKeys',
 
-    /** True from a Tab outside the text until another key or the mouse is used: then Tab goes on through the page. */
+    /** The user goes through the page by Tab, and has done nothing in the text yet. Then Tab goes on. */
     addStorage: () => ({ passing: false }),
 
     addKeyboardShortcuts() {
@@ -31,7 +31,7 @@ export const bodyKeys = ({ onRefused, onEscape, lastHighlight }: BodyKeysOptions
         this.editor.chain().joinTextblockForward().command(joinNumberedLists).run()
       const toPlain = () => isAtHeadingStart(this.editor) && this.editor.commands.setParagraph()
       const back = () => toPlain() || joinBack()
-      // While one writes, Tab never moves the focus, even if an item can't be indented: the next keys would press a button.
+      // During writing, Tab never moves the focus, even if it changes nothing: the next keys would press a button.
       const move = (command: 'sinkListItem' | 'liftListItem') => () => {
         const { state, view } = this.editor
         if (this.storage.passing) return false

@@ -168,7 +168,10 @@ function keepTick(item: Element) {
   box?.remove()
 }
 
-/** One line for each row, with a tab between its cells. Only a single cell with several lines, as in the layout of a mail, keeps them. */
+/**
+ * One line for each row, with a tab between its cells. Only a single cell with several lines, as in the layout of a
+ * mail, keeps them.
+ */
 function rowBlocks(row: HTMLTableRowElement): Element[] {
   const page = row.ownerDocument
   const cells = [...row.cells]

@@ -31,6 +31,8 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
   const scroller = useRef<HTMLElement>(null)
   /** The title during IME composition, which would be aborted if a change from elsewhere replaced the text. */
   const [composed, setComposed] = useState<string | null>(null)
+  /** The title's `key`: a new field has no undo steps, which would garble the restored words. */
+  const [restored, setRestored] = useState(0)
   useVisitScroll(scroller, `detail-body:${item.id}`)
   const { body, bodyDoc } = item
   const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
@@ -67,6 +69,7 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
   return (
     <>
       <textarea
+        key={restored}
         ref={title}
         className="item-title"
         rows={1}
@@ -76,7 +79,9 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
         value={composed ?? draft.title}
         onBlur={({ target }) => {
           // Not when the whole window loses the focus.
-          if (document.activeElement !== target) detail.restoreTitle()
+          if (document.activeElement === target || !isTask || target.value.trim()) return
+          detail.restoreTitle()
+          setRestored(restored + 1)
         }}
         onCompositionStart={() => setComposed(draft.title)}
         onCompositionEnd={() => setComposed(null)}

@@ -14,7 +14,7 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
         if (!drag.dataTransfer?.types.includes('Files')) return
         drag.preventDefault()
         drag.stopPropagation()
-        // What is open over the board takes no pictures, and hides where they would go.
+        // An open item takes no pictures, and may hide the board, where they would go.
         if ((drag.target as Element).closest('dialog, .item-detail')) drag.dataTransfer.dropEffect = 'none'
         else handle(drag.dataTransfer)
       }
