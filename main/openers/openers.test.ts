@@ -18,6 +18,7 @@ const mac = new MacResourceOpener(null, programs)
 const windows = new WindowsResourceOpener(null, {
   start: programs.start,
   isFile: path => path.includes('Programs'),
+  isFolder: path => path.includes('folder'),
 })
 
 beforeEach(() => {
@@ -34,6 +35,7 @@ test.each([
   ['""', ['']],
   [`--name "big blue" 'it"s'`, ['--name', 'big blue', 'it"s']],
   [`a"b c"d`, ['ab cd']],
+  [`C:\\미나's\\a.txt --by=Tom's --to='big blue'`, [`C:\\미나's\\a.txt`, `--by=Tom's`, '--to=big blue']],
   ['"never closed', ['never closed']],
 ])('%j are the arguments %j', (text, args) => expect(splitArgs(text)).toEqual(args))
 
@@ -56,9 +58,10 @@ const here = { originOs: 'windows' } as const
 test('on Windows an app is started directly; pages and files open in their default app', async () => {
   await windows.open(resource('app', exe, { ...here, args: '--new' }))
   await windows.open(resource('url', 'https://example.com/'))
-  await windows.open(resource('file', 'D:\\plans\\june.docx', here))
+  const files = ['D:\\plans\\june.docx', '\\\\server01\\공유', 'D:\\folder\\example.com']
+  for (const path of files) await windows.open(resource('file', path, here))
   expect(started).toEqual([[exe, '--new']])
-  expect(desktop.opened).toEqual(['https://example.com/', 'D:\\plans\\june.docx'])
+  expect(desktop.opened).toEqual(['https://example.com/', ...files])
 })
 
 test.each<[SystemOpener, Resource, string]>([
@@ -72,6 +75,8 @@ test.each<[SystemOpener, Resource, string]>([
     'plan.md',
     '\\\\.\\C:\\plan.md',
     '\\\\?\\C:\\plan.md',
+    '\\\\./COM1',
+    '\\\\server01',
     'C:\\plan.md ',
     'C:\\plan.md:hidden',
     'C:\\a|b',

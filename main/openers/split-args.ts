@@ -1,4 +1,7 @@
-/** The arguments of a command line: split at white space, with quoted stretches kept whole. There are no escapes. */
+/**
+ * The arguments of a command line: split at white space, with quoted stretches kept whole. There are no escapes.
+ * After a letter or digit, a single quote is an apostrophe, as in `Mina's`.
+ */
 export function splitArgs(text = ''): string[] {
   const args: string[] = []
   let current: string | null = null
@@ -7,7 +10,7 @@ export function splitArgs(text = ''): string[] {
     if (quote) {
       if (char === quote) quote = null
       else current += char
-    } else if (char === '"' || char === "'") {
+    } else if (char === '"' || (char === "'" && !/[\p{L}\p{N}]$/u.test(current ?? ''))) {
       quote = char
       current ??= ''
     } else if (/\s/.test(char)) {

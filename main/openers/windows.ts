@@ -14,6 +14,7 @@ const EXECUTABLE = /\.(exe|com|bat|cmd|ps1|vbs|vbe|js|jse|wsf|wsh|msi|msp|scr|pi
 export interface WindowsOpenerDeps {
   start: Programs['start']
   isFile(path: string): boolean
+  isFolder(path: string): boolean
 }
 
 export class WindowsResourceOpener extends SystemOpener {
@@ -21,7 +22,7 @@ export class WindowsResourceOpener extends SystemOpener {
 
   constructor(
     browser: BrowserWindows | null,
-    deps: WindowsOpenerDeps = { start: programs.start, isFile: isRegularFile },
+    deps: WindowsOpenerDeps = { start: programs.start, isFile: isRegularFile, isFolder },
   ) {
     super(browser)
     this.deps = deps
@@ -30,7 +31,7 @@ export class WindowsResourceOpener extends SystemOpener {
   protected check({ kind, target, originOs, localTarget }: Resource): void {
     if (kind !== 'url' && originOs !== 'windows' && !localTarget) throw refusal('resourceNotBoundHere')
     if (kind === 'app') this.checkApp(target)
-    else if (kind === 'file') checkFile(target)
+    else if (kind === 'file') this.checkFile(target)
     else if (kind === 'url') checkUrl(target)
     else throw refusal('resourceUnsupported')
   }
@@ -52,11 +53,12 @@ export class WindowsResourceOpener extends SystemOpener {
     if (!/\.exe$/i.test(path)) throw refusal('appNotExe')
     if (!this.deps.isFile(path)) throw refusal('appMissing')
   }
-}
 
-function checkFile(path: string): void {
-  checkPath(path)
-  if (EXECUTABLE.test(path)) throw refusal('appAsFile')
+  private checkFile(path: string): void {
+    checkPath(path)
+    // A folder may be named `example.com`. What can't be read counts as a file.
+    if (EXECUTABLE.test(path) && !this.deps.isFolder(path)) throw refusal('appAsFile')
+  }
 }
 
 function checkUrl(target: string): void {
@@ -67,7 +69,7 @@ function checkUrl(target: string): void {
 /** Accepts absolute local and network paths: no device paths, streams or names that Windows reads as another file. */
 function checkPath(path: string): void {
   const local = /^[a-z]:[\\/]/i.test(path)
-  const network = /^\\\\(?![.?]\\)[^\\/]+[\\/][^\\/]+[\\/]/.test(path)
+  const network = /^\\\\(?![.?][\\/])[^\\/]+[\\/][^\\/]/.test(path)
   // biome-ignore lint/suspicious/noControlCharactersInRegex: it refuses them.
   const foul = /[\u0000-\u001f<>"|?*]/.test(path) || /[. ]$/.test(path) || path.includes(':', 2)
   if (!(local || network) || foul) throw refusal('absolutePath')
@@ -75,4 +77,12 @@ function checkPath(path: string): void {
 
 function isRegularFile(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
 }
