@@ -213,6 +213,7 @@ export async function startApp(language: DeviceSetting<UiLanguage>): Promise<voi
     try {
       return new SessionTray({
         open: () => runProfileWork(gate, () => windows.showMain()),
+        quit: () => app.quit(),
         display: deviceTrayDisplay(settingsFile),
         iconPath: join(app.getAppPath(), 'build/icon.png'),
         workspaces: async () => services?.workspaces.list() ?? [],

@@ -44,6 +44,7 @@ const group = {
 
 let display: TrayDisplay
 const open = vi.fn()
+const quit = vi.fn()
 const allocate = vi.fn()
 const shown = () => [...desktop.trays][0]?.getTitle()
 const entries = () => desktop.menu?.items.filter(({ label }) => label).map(item => item.label)
@@ -53,9 +54,10 @@ beforeEach(() => {
   vi.clearAllMocks()
   display = 'both'
 })
-const makeTray = () =>
+const makeTray = (platform: NodeJS.Platform = 'darwin') =>
   new SessionTray({
     open,
+    quit,
     allocate,
     display: {
       get: () => display,
@@ -72,7 +74,7 @@ const makeTray = () =>
       { id: 'c', name: '집' },
       { id: 'd', name: 'R&D', groupId: 'g' },
     ],
-    platform: 'darwin',
+    platform,
   })
 
 test('a click opens the app or, for a group session, the menu to choose the vesk', async () => {
@@ -99,6 +101,14 @@ test('a click opens the app or, for a group session, the menu to choose the vesk
   expect(allocate).toHaveBeenLastCalledWith('s', 'b')
   tray.destroy()
   expect(desktop.trays.size).toBe(0)
+})
+
+test('on Windows, where closing the window only hides the app, the menu ends it', async () => {
+  const tray = makeTray('win32')
+  await tray.showMenu()
+  expect(entries()).toEqual(['표시', '오르바넬 열기', '끝내기'])
+  desktop.choose('끝내기')
+  expect(quit).toHaveBeenCalledOnce()
 })
 
 test('a choice of what to show that cannot be stored does not change it', async () => {

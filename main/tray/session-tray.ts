@@ -11,6 +11,7 @@ import { sessionTitle } from './title.ts'
 
 export interface SessionTrayDeps {
   open(): void
+  quit(): void
   display: DeviceSetting<TrayDisplay>
   iconPath: string
   workspaces(): Promise<{ id: string; name: string; groupId?: string }[]>
@@ -99,11 +100,13 @@ export class SessionTray {
 
   private popUp(items: MenuItemConstructorOptions[]): void {
     const open = { label: t('sessionTray.openOrvanel'), click: () => this.deps.open() }
+    // On Windows, the app keeps running behind its icon when its window is closed.
+    const exit = this.onMac ? [] : [{ label: t('menu.exit'), click: () => this.deps.quit() }]
     // Menus interpret a single "&" in a vesk's name as the mark of an access key.
     const entries = items.map(item =>
       item.label ? { ...item, label: item.label.replaceAll('&', '&&') } : item,
     )
-    this.tray.popUpContextMenu(Menu.buildFromTemplate([...entries, open]))
+    this.tray.popUpContextMenu(Menu.buildFromTemplate([...entries, open, ...exit]))
   }
 
   /** The group itself and its vesks, with the current one checked. */
