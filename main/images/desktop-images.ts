@@ -1,4 +1,3 @@
-import { extname } from 'node:path'
 import type { Clock } from '#main/clock.ts'
 import type { Queryable } from '#main/database/queryable.ts'
 import { writeChosenFile } from '#main/files/write-atomically.ts'
@@ -10,7 +9,7 @@ import {
   variantMime,
 } from '#shared/images/image-checks.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import type { Image, ImageMime } from '#shared/records/image.ts'
+import type { Image } from '#shared/records/image.ts'
 import type {
   ImagePurgeResult,
   ImageUploadResult,
@@ -21,6 +20,7 @@ import type {
   TrashedImage,
 } from '#shared/records/image-store.ts'
 import { isInstant } from '#shared/records/reading.ts'
+import { fileName } from './file-name.ts'
 import { ImageCache } from './image-cache.ts'
 import { ImageDownloads } from './image-downloads.ts'
 import { ImageOperations, type ImageOperationsDeps, type Operation } from './image-operations.ts'
@@ -184,16 +184,3 @@ const isPurgeList = (entries: PurgeEntry[]) =>
   entries.length <= MAX_PURGES &&
   entries.every(isPurgeEntry) &&
   new Set(entries.map(entry => entry.id)).size === entries.length
-
-const EXTENSIONS: Record<ImageMime, string[]> = {
-  'image/png': ['.png'],
-  'image/jpeg': ['.jpg', '.jpeg'],
-  'image/gif': ['.gif'],
-  'image/webp': ['.webp'],
-}
-
-/** A pasted picture's name has no extension. A synced name must not change the dialog's folder. */
-function fileName({ name, mime }: Image): string {
-  const plain = name.replace(/[/\\]/g, '_')
-  return EXTENSIONS[mime].includes(extname(plain).toLowerCase()) ? plain : plain + EXTENSIONS[mime][0]
-}
