@@ -79,6 +79,16 @@ test('deleting a vesk leaves its tasks without a vesk and its sessions with its 
   await expect(here.workspaces.delete(id)).rejects.toThrow('베스크를 찾을 수 없습니다')
 })
 
+test('a typed page is stored with its scheme, and on Windows only if Windows can open it', async () => {
+  const { id } = await here.workspaces.create('논문')
+  const add = async (target: string) =>
+    (await here.workspaces.addResource(id, 'url', target, '')).resources.at(-1)!.target
+  expect(await add(' www.example.com/a ')).toBe('https://www.example.com/a')
+  expect(await add('file:///Users/mina/plan.md')).toBe('file:///Users/mina/plan.md')
+  here.here.os = 'windows'
+  await expect(add('file:///C:/plan.md')).rejects.toThrow('URL은 http:// 또는 https:// 로 시작해야 합니다')
+})
+
 test('a resource is checked, opens with its arguments and is removed with one click', async () => {
   const { id } = await here.workspaces.create('논문')
   await expect(here.workspaces.addResource(id, 'app', ' ', 'x')).rejects.toThrow('대상을 입력하세요')

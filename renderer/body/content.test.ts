@@ -52,6 +52,9 @@ it.each([
   ['ftp://a.com', null],
   ['javascript:alert(1)', null],
   [' ', null],
+  ['C:\\자료\\회의록.docx', null],
+  ['\\\\server01\\공유', null],
+  ['/Users/mina/plan.md', null],
 ])('links the typed address %j to %s', (typed, address) => {
   expect(linkAddress(typed)).toBe(address)
 })

@@ -129,7 +129,8 @@ const hrefOf = (node: Node | null): string | undefined =>
 /** The complete address for a typed one, or null if it is invalid. */
 export function linkAddress(typed: string): string | null {
   const address = typed.trim()
-  if (!address) return null
+  // With "https://" in front, a file's path would pass for an address.
+  if (!address || /^(?:[a-z]:)?[\\/](?!\/)/i.test(address)) return null
   if (/^[a-z]+:\/\//i.test(address)) return safeHref(address)
   const scheme = /^[^\s/:@]+@[^\s/:@]+$/.test(address) ? 'mailto:' : 'https://'
   return safeHref(address) ?? safeHref(scheme + address)
