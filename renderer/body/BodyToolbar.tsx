@@ -119,7 +119,7 @@ export function BodyToolbar({
 
 interface ToolProps {
   label: string
-  /** The keyboard shortcut. */
+  /** The keyboard shortcut on macOS. */
   keys?: string
   pressed?: boolean
   disabled?: boolean
@@ -131,7 +131,7 @@ const Tool = ({ label, keys, pressed, disabled, onPress, children }: ToolProps) 
   <button
     type="button"
     aria-label={label}
-    title={keys ? `${label} ${keys}` : label}
+    title={keys ? `${label} ${keysHere(keys)}` : label}
     aria-pressed={pressed}
     disabled={disabled}
     // The editor keeps the focus and the selection.
@@ -141,3 +141,6 @@ const Tool = ({ label, keys, pressed, disabled, onPress, children }: ToolProps) 
     {children}
   </button>
 )
+
+const keysHere = (keys: string) =>
+  orvanel.platform === 'macos' ? keys : keys.replace('⌘', 'Ctrl+').replace('⇧', 'Shift+')

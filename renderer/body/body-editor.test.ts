@@ -566,7 +566,9 @@ it('highlights in the colour used last, by the toolbar and by key', async () => 
   await press(`${BY_WORD}+Shift+ArrowLeft`, 'ControlOrMeta+Shift+h')
   expect(await lastKey()).toContain('"color":"yellow"')
   await page.getByRole('button', { name: '초록 하이라이트' }).click()
-  expect(await page.getByRole('button', { name: '초록 하이라이트' }).getAttribute('title')).toMatch(/⌘⇧H$/)
+  expect(await page.getByRole('button', { name: '초록 하이라이트' }).getAttribute('title')).toMatch(
+    / Ctrl\+Shift\+H$/,
+  )
   expect(await lastKey()).toContain('"color":"green"')
   await press('ControlOrMeta+Shift+h')
   expect(await lastKey()).not.toContain('highlight')

@@ -24,7 +24,7 @@ const editorPage: EditorPage = {
     root.render(<Owner key={shown} first={value} editable={editable} />)
   },
 }
-Object.assign(window, { editorPage })
+Object.assign(window, { editorPage, orvanel: { platform: 'windows' } })
 
 const root = createRoot(document.body.appendChild(document.createElement('main')))
 let shown = 0
