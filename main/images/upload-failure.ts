@@ -13,7 +13,7 @@ export function uploadFailure({ status, data }: ServerAnswer, needed: number, no
   }
   if (status === 429 && Number.isFinite(data.retryAfterSeconds)) {
     const until = new Date(now.getTime() + Math.max(0, Number(data.retryAfterSeconds)) * 1000)
-    return refusalText('imageRateLimited', { time: until.toLocaleTimeString() })
+    return refusalText('imageRateLimited', { time: until.toTimeString().slice(0, 8) })
   }
   if (data.reason === 'cleanup_unavailable') return refusalText('imageCleanup')
   return refusalText(status === 400 ? 'imageBadRequest' : 'imageRetry')

@@ -13,11 +13,7 @@ test.each<[string, Partial<SyncStatus> | null, string]>([
   ['offline with none', {}, '동기화 연결 중…'],
   ['connected for the first time', { connected: true }, '동기화 연결됨'],
   ['today', { connected: true, lastSyncedAt: at(2026, 2, 14, 9, 5) }, '동기화됨 · 마지막 09:05'],
-  [
-    'yesterday',
-    { connected: true, lastSyncedAt: at(2026, 2, 13, 9, 5) },
-    '동기화됨 · 마지막 3월 13일 오전 09:05',
-  ],
+  ['yesterday', { connected: true, lastSyncedAt: at(2026, 2, 13, 9, 5) }, '동기화됨 · 마지막 3월 13일 09:05'],
 ])('the line about syncing: %s', (_, status, line) => {
   expect(syncLine(status && { ...NO_SYNC, configured: true, ...status }, NOW)).toBe(line)
 })

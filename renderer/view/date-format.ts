@@ -2,7 +2,7 @@ import { deviceZone } from '#shared/dates/wall-clock.ts'
 import { uiLocale } from '#shared/language/locale.ts'
 
 /**
- * A formatter in the window's language. Its `Intl` objects are cached, since creating one for each row is slow. Each
+ * A formatter in the window's language, with 24 hours, as all times are typed and shown. Its `Intl` objects are cached, since creating one for each row is slow. Each
  * keeps the time zone in which it was created.
  */
 export function dateFormat(options: Intl.DateTimeFormatOptions): (at: Date) => string {
@@ -10,7 +10,7 @@ export function dateFormat(options: Intl.DateTimeFormatOptions): (at: Date) => s
   return at => {
     const locale = uiLocale()
     const key = `${locale} ${deviceZone()}`
-    const format = formats.get(key) ?? new Intl.DateTimeFormat(locale, options)
+    const format = formats.get(key) ?? new Intl.DateTimeFormat(locale, { hourCycle: 'h23', ...options })
     formats.set(key, format)
     return format.format(at)
   }
