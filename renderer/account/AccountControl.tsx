@@ -47,6 +47,11 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
       )}
 
       <Actions status={status} working={data.working} requests={requests} onDelete={data.remove} />
+      {failure && (
+        <div ref={reveal}>
+          <Notice wrong>{failure}</Notice>
+        </div>
+      )}
       {user && !isOver && !recovery[state] && (
         // Hidden, not unmounted, to keep the text typed to confirm a deletion.
         <div hidden={busy}>
@@ -67,10 +72,11 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
         <StorageNote syncs={sync?.configured ?? false} />
       )}
       {data.notice && <Notice className="account-exported">{data.notice}</Notice>}
-      {failure && <Notice wrong>{failure}</Notice>}
     </div>
   )
 }
+
+const reveal = (message: HTMLElement | null) => message?.scrollIntoView({ block: 'nearest' })
 
 /** The messages for states in which the data can't be shown. The user can then only return to the sign-in. */
 const recovery = {
