@@ -243,7 +243,7 @@ export function ItemProperties({
                   onLeave={() => writes.applyDays()}
                   onCancel={revert('days')}
                 />
-                {t('itemDetail.days')}
+                {t('itemDetail.days', { count: inputs.days })}
               </Fold>
             </div>
           </Property>

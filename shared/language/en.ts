@@ -19,10 +19,16 @@ export const en = {
   'accountControl.deleteAccount': 'Delete account',
   'accountControl.exportData': 'Export data',
   'accountControl.exportedTheDataOnThisDevice': 'Exported the data on this device.',
-  'accountControl.includedChangesWaitingToUpload': ' Included {pendingUploads} changes waiting to upload.',
+  'accountControl.includedChangesWaitingToUpload': {
+    one: ' Included {count} change waiting to upload.',
+    other: ' Included {count} changes waiting to upload.',
+  },
   'accountControl.offlineDataOnOtherDevicesCannotBeErasedRemotely':
     'Offline data on other devices cannot be erased remotely. Those devices lock the account when the server confirms its deletion.',
-  'accountControl.offlinePendingUploads': 'Offline · {pendingUploads} pending uploads',
+  'accountControl.offlinePendingUploads': {
+    one: 'Offline · {count} pending upload',
+    other: 'Offline · {count} pending uploads',
+  },
   'accountControl.permanentlyDeleteAccount': 'Permanently delete account',
   'accountControl.permanentlyDeleteYourVesksTasksNotesAndRecordsFrom':
     'Permanently delete your Vesks, tasks, notes and records from the server, and this account’s data from this device. This cannot be undone. Existing Google Calendar events and original files remain.',
@@ -106,8 +112,11 @@ export const en = {
     'Observed content does not prove that work was completed or saved. You can review and delete earlier excerpts below.',
   'activityPanel.observedSelection': 'Observed selection',
   'activityPanel.observedTextPartOfTheDocument': 'Observed text · part of the document',
-  'activityPanel.observedTimeRecentIntervalsUpTo500GapsBetween':
-    'Observed time {duration} · {count} recent intervals (up to 500). Gaps between intervals are not counted. After 5 minutes without input, an interval is marked Idle.',
+  'activityPanel.observedTimeRecentIntervalsUpTo500GapsBetween': {
+    one: 'Observed time {duration} · {count} recent interval (up to 500). Gaps between intervals are not counted. After 5 minutes without input, an interval is marked Idle.',
+    other:
+      'Observed time {duration} · {count} recent intervals (up to 500). Gaps between intervals are not counted. After 5 minutes without input, an interval is marked Idle.',
+  },
   'activityPanel.off': 'Off',
   'activityPanel.pauseCollection': 'Pause collection',
   'activityPanel.paused': 'Paused',
@@ -152,6 +161,7 @@ export const en = {
   'allocationReview.intervalStart2': 'Interval {index} start',
   'allocationReview.intervalVesk': 'Interval {index} Vesk',
   'allocationReview.mergeWithPreviousInterval': 'Merge with previous interval',
+  'allocationReview.noVesk': 'No Vesk',
   'allocationReview.only': '{workspaceName} only',
   'allocationReview.sessionTimeAllocation': 'Session time allocation',
   'allocationReview.split': 'Split',
@@ -286,7 +296,7 @@ export const en = {
   'calendarRepeatFields.monthlyPattern': 'Monthly pattern',
   'calendarRepeatFields.monthsOrYearsWithoutThatDateAreSkipped':
     'Months or years without that date are skipped.',
-  'calendarRepeatFields.never': 'Never',
+  'calendarRepeatFields.never': 'No end date',
   'calendarRepeatFields.occurrences': { one: ' · {count} occurrence', other: ' · {count} occurrences' },
   'calendarRepeatFields.occurrences2': 'Occurrences',
   'calendarRepeatFields.onADate': 'On a date',
@@ -494,7 +504,7 @@ export const en = {
   'common.advanceAutomatically': 'Advance automatically',
   'common.advanceManually': 'Advance manually',
   'common.allDay': 'All day',
-  'common.allVesk': 'All Vesk',
+  'common.allVesk': 'All Vesks',
   'common.arguments': 'Arguments',
   'common.byVesk': 'By Vesk',
   'common.calendar': 'Calendar',
@@ -658,7 +668,8 @@ export const en = {
   'format.hr': '{h} hr',
   'format.hrMin': '{h} hr {m} min',
   'format.in2Days': 'In 2 days',
-  'format.inDays': 'In {days} days{time}',
+  'format.inDays': 'In {days} days',
+  'format.inDaysAt': 'In {days} days at {time}',
   'format.min': '{m} min',
   'format.nextYear': 'Next year',
   'format.onDate': '{date}{time}',
@@ -673,7 +684,7 @@ export const en = {
   'format.weekOf': 'Week of {date}',
   'groupDetail.addVesk': 'Add Vesk',
   'groupDetail.addVeskToGroup': 'Add Vesk to group',
-  'groupDetail.addVeskToWorkOnTogether': 'Add Vesk to work on together.',
+  'groupDetail.addVeskToWorkOnTogether': 'Add Vesks to work on together.',
   'groupDetail.anotherGroup': 'another group',
   'groupDetail.changeTheVeskBeingRecordedFromTheTimer': 'Change the Vesk being recorded from the timer.',
   'groupDetail.chooseAVesk': 'Choose a Vesk…',
@@ -682,10 +693,10 @@ export const en = {
   'groupDetail.moveFrom': ' · Move from {name}',
   'groupDetail.remove': 'Remove',
   'groupDetail.removeFromGroup': 'Remove {name} from group',
-  'groupDetail.removeGroupKeepVesk': 'Remove group · Keep Vesk',
+  'groupDetail.removeGroupKeepVesk': 'Remove group · Keep Vesks',
   'groupDetail.saveOrCancelTheGroupName': 'Save or cancel the group name.',
   'groupDetail.startASessionThenMoveBetweenTheVeskIn':
-    'Start a session, then move between the Vesk in this group. The first Vesk you choose becomes the recording target.',
+    'Start a session, then move between the Vesks in this group. The first Vesk you choose becomes the recording target.',
   'groupDetail.thisGroupWasRemovedTheActiveSessionAndPast':
     'This group was removed. The active session and past records are preserved.',
   'images.clipboardWarning':
@@ -702,7 +713,10 @@ export const en = {
   'images.fileFailed': 'Could not upload {name}: {reason}',
   'images.leaveProfile':
     'Images that have not finished uploading will be lost when you close the app or change accounts. Original files remain on your device.',
-  'images.leaveTitle': '{count} images have not finished uploading',
+  'images.leaveTitle': {
+    one: '{count} image has not finished uploading',
+    other: '{count} images have not finished uploading',
+  },
   'images.leaveVesk':
     'Wait to stay here, or stop uploading to leave. Waiting and failed images will be removed. Requests already sent will finish in the background.',
   'images.loadFailed': 'Could not load the image.',
@@ -750,7 +764,7 @@ export const en = {
   'itemDetail.convertToNoteClearScheduleAndPriority': 'Convert to note · Clear schedule and priority',
   'itemDetail.convertToTask': 'Convert to task',
   'itemDetail.date': 'Date',
-  'itemDetail.days': 'days',
+  'itemDetail.days': { one: 'day', other: 'days' },
   'itemDetail.daysFromToday': 'Days from today',
   'itemDetail.deadline': 'Deadline',
   'itemDetail.deadlineDate': 'Deadline date',
@@ -804,7 +818,7 @@ export const en = {
   'itemsView.dragSectionHint': 'Drag to change section · also available in the menu',
   'itemsView.dragStatus': 'Drag to change status: {title}',
   'itemsView.dragStatusHint': 'Drag to change status · also available in the menu',
-  'itemsView.editedAt': '{date} edited',
+  'itemsView.editedAt': 'Edited {date}',
   'itemsView.filterByVesk': 'Filter by Vesk',
   'itemsView.groupBy': 'Group by',
   'itemsView.groupNotes': 'Group notes',
@@ -1224,7 +1238,10 @@ export const en = {
   'settingsPanel.zoomOut': 'Zoom out',
   'states.add': 'Add state',
   'states.chooseVesk': 'Choose a Vesk before adding a task to an intermediate state.',
-  'states.deleteConfirm': 'Delete state “{name}” and move {count} unfinished tasks?',
+  'states.deleteConfirm': {
+    one: 'Delete state “{name}” and move {count} unfinished task?',
+    other: 'Delete state “{name}” and move {count} unfinished tasks?',
+  },
   'states.deleteHelp': 'Deleting this state also clears it from completed tasks.',
   'states.down': 'Move state down',
   'states.empty': 'With no intermediate states, use the checkbox to complete tasks in this Vesk.',
@@ -1240,7 +1257,7 @@ export const en = {
   'tags.add': 'Add tag',
   'tags.all': 'All tags',
   'tags.deleteConfirm':
-    'Delete tag “{name}” from {items} items and {images} images? The items and images will remain.',
+    'Delete tag “{name}”? It will be removed from its items ({items}) and images ({images}), which will remain.',
   'tags.filter': 'Tag filter',
   'tags.filterRemoved': 'The selected tag was deleted, so its filter was cleared.',
   'tags.moveDisabled': 'Clear the tag filter to reorder cards',
@@ -1302,7 +1319,7 @@ export const en = {
     'Deleted session records, tasks and notes stay for 30 days. Restoring brings them back to their place and their calendar events.',
   'trashView.loading': 'Loading the trash',
   'trashView.purge': 'Delete for good',
-  'trashView.purgesIn': 'Deleted for good in {count} days',
+  'trashView.purgesIn': { one: 'Deleted for good in {count} day', other: 'Deleted for good in {count} days' },
   'trashView.purgesToday': 'Deleted for good today',
   'trashView.read': 'Read',
   'trashView.restore': 'Restore',
@@ -1361,7 +1378,10 @@ export const en = {
   'veskBoard.preview': 'Preview',
   'veskBoard.preview2': '{label} preview',
   'veskBoard.removeSection': 'Delete section',
-  'veskBoard.removeSectionConfirm': 'Move {count} tasks to Tasks and delete this section?',
+  'veskBoard.removeSectionConfirm': {
+    one: 'Move {count} task to Tasks and delete this section?',
+    other: 'Move {count} tasks to Tasks and delete this section?',
+  },
   'veskBoard.savingLayout': 'Saving layout…',
   'veskBoard.sectionName': 'Section name',
   'veskBoard.tasks': 'Tasks',
@@ -1407,7 +1427,10 @@ export const en = {
   'workspaceDetail.connectedOnThisDevice': 'Connected on this device',
   'workspaceDetail.connectOnThisDevice': 'Connect on this device',
   'workspaceDetail.connectToUsePlans': 'Connect to use plans',
-  'workspaceDetail.couldNotOpenResources': 'Could not open {count} resources.',
+  'workspaceDetail.couldNotOpenResources': {
+    one: 'Could not open {count} resource.',
+    other: 'Could not open {count} resources.',
+  },
   'workspaceDetail.couldNotOpenTheResource': 'Could not open the resource.',
   'workspaceDetail.deletePlan': 'Delete plan',
   'workspaceDetail.doubleClickToRename': 'Double-click to rename',
@@ -1472,9 +1495,9 @@ export const en = {
   'errors.adoptionNothing': 'There is no data to move.',
   'errors.adoptionRefused':
     'Nothing was moved: {table} has rows that break the server’s rules: {count} ({why})',
-  'errors.adoptionSessionHere': 'End or discard the running session before moving your data.',
+  'errors.adoptionSessionHere': 'End or delete the running session before moving your data.',
   'errors.adoptionSessionThere':
-    'The earlier data has a running session. Go back to “Use on this device only” and end or discard it first.',
+    'The earlier data has a running session. End or delete it in the earlier version of Orvanel first.',
   'errors.adoptionSignedOut': 'Sign in to move your data.',
   'errors.adoptionStates': 'up to 10 intermediate states',
   'errors.adoptionTag': 'tags',
@@ -1674,7 +1697,7 @@ export const en = {
   'errors.duplicateAPresetToEditIt': 'Duplicate a preset to edit it.',
   'errors.duplicateCalendar': 'Duplicate calendar.',
   'errors.editThisRecurrenceOnTheCalendarScreen': 'Edit this recurrence on the Calendar screen.',
-  'errors.endSessionFirst': 'End or discard the running session first.',
+  'errors.endSessionFirst': 'End or delete the running session first.',
   'errors.enterATarget': 'Enter a target.',
   'errors.enterATask': 'Enter a task.',
   'errors.enterOnlyTheHostnameForExcludedSitesForExample':
