@@ -98,6 +98,16 @@ describe('the form stays open, and blocks leaving the detail,', () => {
     expect([shown.editor.canLeave(), shown.error]).toEqual([true, ''])
   })
 
+  it('after an end before the start, whose error disappears with the next change', async () => {
+    const shown = editor()
+    shown.editor.open()
+    shown.editor.edit({ start: '2025-03-09T04:00', end: '2025-03-09T03:30' })
+    await shown.editor.save()
+    expect(shown.error).toBe('종료는 시작보다 뒤여야 합니다')
+    shown.editor.edit({ end: '2025-03-09T05:00' })
+    expect(shown.error).toBe('')
+  })
+
   it('after a refusal because another device moved the block', async () => {
     const shown = editor()
     shown.editor.open()

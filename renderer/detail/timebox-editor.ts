@@ -71,7 +71,8 @@ export class TimeboxEditor {
 
   edit(times: Partial<Times>): void {
     const state = this.state.get()
-    if (state.form) this.state.set({ ...state, form: { ...state.form, ...times } })
+    const error = state.error === t('errors.timeboxEnd') ? '' : state.error
+    if (state.form) this.state.set({ ...state, error, form: { ...state.form, ...times } })
   }
 
   /** `listed` are the displayed blocks. */

@@ -6,7 +6,14 @@ import { DEFAULT_MINUTES } from '../entries/days.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { onTaskLayer, TASK_CALENDAR, taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { type EditorState, type EventForm, editForm, type NewSpan, newForm } from './editor-form.ts'
+import {
+  changedInput,
+  type EditorState,
+  type EventForm,
+  editForm,
+  type NewSpan,
+  newForm,
+} from './editor-form.ts'
 import { type CalendarState, calendarWritable, isWriting, shownEditor, zoneOf } from './state.ts'
 import { PENDING } from './write-preview.ts'
 
@@ -135,9 +142,24 @@ export class Editor {
     this.#model.host.clearRouteEntry()
   }
 
-  /** Applies a change by the user. */
+  /** Applies a change by the user. It removes an error about the form that it has corrected. */
   change(patch: Partial<EditorState>): void {
+    const { error } = this.#model.state
+    const mistake = error && this.#mistake()
     this.#patch({ ...patch, dirty: true })
+    if (mistake && error.includes(mistake) && !this.#mistake()) this.#model.set({ error: null })
+  }
+
+  /** Why the form can't be saved as it is. */
+  #mistake(): string | null {
+    const { state } = this.#model
+    const editor = shownEditor(state)
+    try {
+      if (editor) changedInput(editor, zoneOf(state))
+      return null
+    } catch (failure) {
+      return failureText(failure)
+    }
   }
 
   edit(patch: Partial<EventForm>): void {
