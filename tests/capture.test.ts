@@ -50,8 +50,10 @@ test('the quick-add window opens over another app, and keeps its text while the 
     .toMatchObject([{ title: '우산 챙기기', kind: 'task', startTime: '15:00' }])
 
   await press(app)
-  await panel.getByRole('button', { name: '노트' }).click()
-  await panel.keyboard.insertText('표지는 흰 바탕')
+  await panel.keyboard.insertText('표지는')
+  for (const key of ['Tab', 'Tab', 'Space']) await panel.keyboard.press(key)
+  await expect.poll(() => focused(panel)).toBe('빠른 추가')
+  await panel.keyboard.insertText(' 흰 바탕')
   await compose(panel, '에')
   for (const key of ['Enter', 'Escape']) await panel.keyboard.press(key)
   await panel.keyboard.insertText('에')

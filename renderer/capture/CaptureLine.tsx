@@ -123,7 +123,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
 
   function chooseKind(choice: CaptureDraft['kind']) {
     setKind(choice)
-    setSuggesting(null)
+    closePanel()
     if (choice === 'note' && destination) {
       setDestination({ ...destination, sectionId: null, sectionName: null })
     }
@@ -166,7 +166,10 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
               type="button"
               className="btn bare destination"
               title={t('captureApp.clearDestination')}
-              onClick={() => setDestination(null)}
+              onClick={() => {
+                setDestination(null)
+                field.current?.focus()
+              }}
             >
               <span className="cut">{destinationName(destination)}</span> ×
             </button>
