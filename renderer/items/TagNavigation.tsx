@@ -89,7 +89,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
     <NavSection title={t('tags.title')}>
       {groups.map(group => (
         <NavRow
-          key={group.key}
+          key={group.ids[0]}
           label={group.name}
           count={count(group.key)}
           selected={group.key === selected}
