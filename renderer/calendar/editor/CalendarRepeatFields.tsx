@@ -117,36 +117,40 @@ function MonthlyPattern({ value, day, onChange }: RuleProps) {
 function End({ value, day, openedDay, onChange }: RuleProps & { openedDay: string }) {
   const end = endOf(value)
   return (
-    <div className="cal-inline">
-      <select
-        className="pick"
-        aria-label={t('calendarRepeatFields.repeatEnds')}
-        value={end}
-        onChange={({ target }) => onChange(withEnd(value, target.value as RepeatEnd, openedDay))}
-      >
-        <option value="never">{t('calendarRepeatFields.never')}</option>
-        <option value="until">{t('calendarRepeatFields.onADate')}</option>
-        <option value="count">{t('calendarRepeatFields.afterANumberOfOccurrences')}</option>
-      </select>
-      {end === 'until' && (
-        <DateField
-          className="field"
-          aria-label={t('calendarRepeatFields.repeatEndDate')}
-          required
-          min={day}
-          value={value.until!}
-          onChange={until => onChange({ ...value, until })}
-        />
-      )}
+    <>
+      <div className="cal-inline">
+        <select
+          className="pick"
+          aria-label={t('calendarRepeatFields.repeatEnds')}
+          value={end}
+          onChange={({ target }) => onChange(withEnd(value, target.value as RepeatEnd, openedDay))}
+        >
+          <option value="never">{t('calendarRepeatFields.never')}</option>
+          <option value="until">{t('calendarRepeatFields.onADate')}</option>
+          <option value="count">{t('calendarRepeatFields.afterANumberOfOccurrences')}</option>
+        </select>
+        {end === 'until' && (
+          <DateField
+            className="field"
+            aria-label={t('calendarRepeatFields.repeatEndDate')}
+            required
+            min={day}
+            value={value.until!}
+            onChange={until => onChange({ ...value, until })}
+          />
+        )}
+      </div>
       {end === 'count' && (
-        <NumberField
-          label={t('calendarRepeatFields.occurrences2')}
-          max={10_000}
-          value={value.count!}
-          onChange={count => onChange({ ...value, count })}
-        />
+        <div className="cal-inline">
+          <NumberField
+            label={t('calendarRepeatFields.occurrences2')}
+            max={10_000}
+            value={value.count!}
+            onChange={count => onChange({ ...value, count })}
+          />
+        </div>
       )}
-    </div>
+    </>
   )
 }
 
@@ -159,16 +163,18 @@ interface NumberFieldProps {
 
 /** An empty field reports 0 but stays empty, so that the form is invalid. */
 const NumberField = ({ label, max, value, onChange }: NumberFieldProps) => (
-  <input
-    type="number"
-    className="field"
-    aria-label={label}
-    required
-    min={1}
-    max={max}
-    value={value || ''}
-    // A digit typed after a click replaces the number.
-    onClick={click => click.currentTarget.select()}
-    onChange={({ target }) => onChange(Number(target.value))}
-  />
+  <label>
+    {label}
+    <input
+      type="number"
+      className="field"
+      required
+      min={1}
+      max={max}
+      value={value || ''}
+      // A digit typed after a click replaces the number.
+      onClick={click => click.currentTarget.select()}
+      onChange={({ target }) => onChange(Number(target.value))}
+    />
+  </label>
 )
