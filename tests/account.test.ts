@@ -58,10 +58,15 @@ test('a user signs in through the browser, works, exports the data and deletes t
   await settings.getByText(email).waitFor()
   await settings.getByText(/^동기화됨 · 마지막 \d\d:\d\d$/).waitFor()
   const file = join(folder, 'export.json')
+  // Here, today isn't the same day as in UTC.
+  const timeZone = new Date().getUTCHours() < 11 ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati'
+  await app.run((_, zone) => Object.assign(process.env, { TZ: zone }).TZ, timeZone)
   await app.run(({ desktop }, filePath) => void desktop.answers.push({ filePath }), file)
   await settings.getByRole('button', { name: '자료 내보내기' }).press('Enter')
   await settings.getByText('이 기기의 자료를 내보냈습니다.').waitFor()
   await expect.poll(() => focused(main)).toBe('자료 내보내기')
+  const today = new Date().toLocaleDateString('sv', { timeZone })
+  expect(await app.run(({ desktop }) => desktop.dialogs.at(-1)?.defaultPath)).toBe(`오르바넬-${today}.json`)
   const exported = JSON.parse(readFileSync(file, 'utf8'))
   expect(exported.account).toMatchObject({ email, name: '김하늘' })
   expect(exported.data.items).toMatchObject([{ title: '우산 챙기기' }])
