@@ -34,7 +34,7 @@ test.each([
   ['  ', []],
   ['""', ['']],
   [`--name "big blue" 'it"s'`, ['--name', 'big blue', 'it"s']],
-  [`a"b c"d`, ['ab cd']],
+  [`a"b c"d 'e''f g'`, ['ab cd', 'ef g']],
   [`C:\\미나's\\a.txt --by=Tom's --to='big blue'`, [`C:\\미나's\\a.txt`, `--by=Tom's`, '--to=big blue']],
   ['"never closed', ['never closed']],
 ])('%j are the arguments %j', (text, args) => expect(splitArgs(text)).toEqual(args))

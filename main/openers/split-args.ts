@@ -6,11 +6,12 @@ export function splitArgs(text = ''): string[] {
   const args: string[] = []
   let current: string | null = null
   let quote: string | null = null
+  let before = ''
   for (const char of text) {
     if (quote) {
       if (char === quote) quote = null
       else current += char
-    } else if (char === '"' || (char === "'" && !/[\p{L}\p{N}]$/u.test(current ?? ''))) {
+    } else if (char === '"' || (char === "'" && !/[\p{L}\p{N}]/u.test(before))) {
       quote = char
       current ??= ''
     } else if (/\s/.test(char)) {
@@ -19,6 +20,7 @@ export function splitArgs(text = ''): string[] {
     } else {
       current = (current ?? '') + char
     }
+    before = char
   }
   if (current !== null) args.push(current)
   return args
