@@ -1,7 +1,8 @@
 import { TYPING } from '../ui/keys.ts'
 import { isGestureActive } from './gestures/pointer-gesture.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
-import { anyWritable, shownEditor } from './model/state.ts'
+import { isEditorReadOnly } from './model/editor.ts'
+import { anyWritable, isSaving, shownEditor } from './model/state.ts'
 import { closeTaskPanel } from './TaskPanel.tsx'
 
 /** Fields in which letters are typed. Not the title's hidden date field, which keeps the focus after picking a day. */
@@ -30,8 +31,12 @@ function escapeAction(model: CalendarModel): (() => unknown) | null {
 
 function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknown) | null {
   const typing = press.target instanceof Element && press.target.closest(TYPING)?.matches(TAKES_LETTERS)
-  // Letters typed before the editor has opened were meant for its title.
-  if (press.metaKey || press.ctrlKey || press.altKey || typing || model.editor.isOpening) return null
+  if (press.metaKey || press.ctrlKey || press.altKey || typing) return null
+  // Letters typed beside the fields of an event, or before its editor has opened, were meant for its title.
+  const { state } = model
+  const editor = shownEditor(state)
+  const isWritten = editor && !isEditorReadOnly(state, editor) && !isSaving(state, editor)
+  if (model.editor.isOpening || isWritten) return null
   const canAdd = !model.state.readError && anyWritable(model.state)
   const actions: Record<string, (() => unknown) | null> = {
     KeyT: model.goToToday,

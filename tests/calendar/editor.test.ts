@@ -39,6 +39,15 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await expect.poll(() => editor(page).getByLabel('시작').inputValue()).toBe(`${THURSDAY}T09:00`)
   await expect.poll(() => focused(page)).toBe('제목')
 
+  // A click beside the fields leaves the focus in the title, and no letter is a shortcut.
+  const { x, y: top, width, height } = (await editor(page).locator('.cal-editor-body').boundingBox())!
+  await page.mouse.click(x + width / 2, top + height - 10)
+  await page.keyboard.type('Dinner')
+  await editor(page).getByLabel('종일').press('d')
+  expect(await editor(page).getByLabel('제목').inputValue()).toBe('Dinner')
+  expect(await editor(page).getByRole('alert').count()).toBe(0)
+  await button(page, '취소').click()
+
   await page.mouse.move(...(await pointAt(page, THURSDAY, '10:10')))
   await page.mouse.down()
   await dropAt(page, THURSDAY, '11:05')
@@ -51,7 +60,7 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await outline.getByText('14:00 – 16:00').waitFor()
   await editor(page).getByLabel('제목').fill('편집 회의')
 
-  // Typed letters go into the section that was opened. Elsewhere, M shows the month.
+  // Typed letters go into the section that was opened.
   for (const [section, field, text] of [
     ['장소 추가', '장소', 'Meeting room'],
     ['메모', '메모', 'with minutes'],

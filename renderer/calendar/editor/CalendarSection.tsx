@@ -33,7 +33,7 @@ export function CalendarSection({ icon, label, expanded = false, children }: Cal
   )
 }
 
-/** Letters typed after opening a section are meant for its text field. On the summary, they would be shortcuts. */
+/** Letters typed after opening a section are meant for its text field. On the summary, they would be lost. */
 function focusText({ currentTarget: section }: { currentTarget: HTMLDetailsElement }): void {
   if (!section.open || document.activeElement?.parentElement !== section) return
   section.querySelector<HTMLElement>(':is(input:not([type]), textarea):enabled')?.focus()

@@ -4,6 +4,7 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { guestEmails } from '#shared/schedule/guests.ts'
 import { useNavigation, useVisitScroll } from '../../navigation/navigation.ts'
 import { SessionRecordSection } from '../../session/SessionRecordSection.tsx'
+import { CONTROLS } from '../../ui/focus.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { Notice } from '../../ui/Notice.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
@@ -48,6 +49,9 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
       onSubmit={submit => {
         submit.preventDefault()
         model.writer.save()
+      }}
+      onMouseDown={press => {
+        if (isBlank(press.target as Element)) press.preventDefault()
       }}
       onKeyDown={press => {
         if (press.key === 'Enter' && press.nativeEvent.isComposing) press.preventDefault()
@@ -122,6 +126,11 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
     </form>
   )
 }
+
+/** Whether a click there would only take the focus from the field in which the user types. Text can be selected. */
+const isBlank = (element: Element): boolean =>
+  !element.closest(`${CONTROLS}, label`) &&
+  [...element.childNodes].every(node => node.nodeType !== Node.TEXT_NODE || !node.textContent?.trim())
 
 function GuestSection(props: EditorProps & { readOnly: boolean; disabled: boolean }) {
   const { model, editor, readOnly, disabled } = props
