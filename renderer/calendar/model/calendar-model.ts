@@ -99,7 +99,8 @@ export class CalendarModel {
     const [snapshot] = readCalendarCache()
     const connection = { status, stored: snapshot ? { mode: snapshot.mode } : null }
     const seed = snapshot?.mode === modeOf(connection) ? snapshot : null
-    const fresh = { date: todayOf(connection), view: viewForWidth(host.width()) }
+    const today = todayOf(connection)
+    const fresh = { date: today, today, view: viewForWidth(host.width()) }
     this.store = new Store<CalendarState>({
       ...INITIAL,
       ...connection,
@@ -125,7 +126,8 @@ export class CalendarModel {
     const before = this.state
     const fields = Object.keys(patch) as (keyof CalendarState)[]
     if (fields.every(field => patch[field] === before[field])) return
-    this.store.set({ ...before, ...patch })
+    const choosesDate = patch.date !== undefined && patch.date !== before.date
+    this.store.set({ ...before, ...(choosesDate && { today: todayOf(before) }), ...patch })
     this.visits.record()
     if (patch.selected && patch.selected !== before.selected) storeSelection(patch.selected)
     this.followSoon()
@@ -157,7 +159,16 @@ export class CalendarModel {
 
   /** Reads events and tasks again, unless search results are shown. */
   readonly poll = (): void => {
+    this.#followDay()
     if (!this.state.searching) this.set({ revision: this.state.revision + 1 })
+  }
+
+  /** After midnight, moves on from the day that was today, unless an event is being written. */
+  #followDay(): void {
+    const { state } = this
+    const editor = shownEditor(state)
+    const isWritten = editor && (editor.dirty || !editor.entry)
+    if (state.date === state.today && !isWritten && !isWriting(state)) this.set({ date: todayOf(state) })
   }
 
   /** Reads everything again, accounts and calendars included. */

@@ -53,6 +53,26 @@ test('days, views and months already seen are shown without a request; a refresh
   expect([asked('events').length, asked('accounts').length]).toEqual([3, 2])
 })
 
+test('a page that shows today moves on after midnight, but not while an event is being written', async () => {
+  const { model, visit, goBackTo } = await calendarWorld().open()
+  const before = visit()
+  const dateAfterPoll = () => {
+    model.poll()
+    return model.state.date
+  }
+  await model.editor.openNew(TODAY, 600)
+  vi.setSystemTime(march(13, '08:00'))
+  expect(dateAfterPoll()).toBe(TODAY)
+  await model.editor.close()
+  expect(dateAfterPoll()).toBe('2026-03-13')
+
+  // Yesterday, when the user chooses it, stays.
+  model.switchDate(TODAY)
+  expect(dateAfterPoll()).toBe(TODAY)
+  await goBackTo(before)
+  expect(model.state.date).toBe('2026-03-13')
+})
+
 test('the neighbouring months are prefetched when idle, but read again after a write', async () => {
   const { open, asked, hold, world } = calendarWorld({
     events: [event('a', { start: march(31, '09:00'), end: march(31, '10:00') })],

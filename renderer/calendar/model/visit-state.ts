@@ -6,6 +6,7 @@ import type { View } from '../entries/days.ts'
 /** The last state of the calendar, for its next visit. Kept while the window is open. */
 export interface CalendarMemory {
   date?: string
+  today?: string
   view?: View
   showTasks?: boolean
   tasksOpen?: boolean
@@ -28,6 +29,8 @@ export type Selection = Record<string, boolean>
 /** The page's state that going back restores, except for which calendars and tasks are hidden. */
 export interface VisitState {
   date: string
+  /** The current day when `date` was chosen. If they are the same, the page shows today, also after midnight. */
+  today: string
   view: View
   /** The grid cell in the tab order: `day:half hour` in the time grid, a day in the month grid. */
   focusedSlot: string | null
@@ -81,7 +84,7 @@ const DEFAULTS = {
 /** Not restored by going back, which must not show tasks that were hidden since. */
 const LASTING = ['showTasks', 'taskWhere', 'tasksOnly']
 
-const FIELDS = [...Object.keys(DEFAULTS), 'date', 'view'].filter(
+const FIELDS = [...Object.keys(DEFAULTS), 'date', 'today', 'view'].filter(
   field => !LASTING.includes(field),
 ) as (keyof VisitState)[]
 
@@ -91,13 +94,15 @@ export const viewForWidth = (width: number): View => (width < WEEK_WIDTH ? 'day'
 export function readVisitState(
   visit: Map<string, unknown>,
   { timeScroll, monthScroll, ...left }: CalendarMemory,
-  fresh: Pick<VisitState, 'date' | 'view'>,
+  fresh: Pick<VisitState, 'date' | 'today' | 'view'>,
 ): VisitState {
   const held = FIELDS.filter(field => visit.has(PREFIX + field)).map(field => [
     field,
     visit.get(PREFIX + field),
   ])
-  return { ...DEFAULTS, ...fresh, selected: readSelection(), ...left, ...Object.fromEntries(held) }
+  const state = { ...DEFAULTS, ...fresh, selected: readSelection(), ...left, ...Object.fromEntries(held) }
+  const { today } = fresh
+  return { ...state, today, date: state.date === state.today ? today : state.date }
 }
 
 export function writeVisitState(
@@ -105,9 +110,9 @@ export function writeVisitState(
   visit: Map<string, unknown>,
   memory: CalendarMemory,
 ): void {
-  const { date, view, showTasks, tasksOpen, taskWhere, tasksOnly } = state
+  const { date, today, view, showTasks, tasksOpen, taskWhere, tasksOnly } = state
   for (const field of FIELDS) visit.set(PREFIX + field, state[field])
-  Object.assign(memory, { date, view, showTasks, tasksOpen, taskWhere, tasksOnly })
+  Object.assign(memory, { date, today, view, showTasks, tasksOpen, taskWhere, tasksOnly })
 }
 
 export const storeSelection = (selected: Selection): void => remember(SELECTION_KEY, JSON.stringify(selected))

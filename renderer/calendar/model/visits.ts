@@ -3,7 +3,7 @@ import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { key } from '../entries/entry.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { calendarFailed, currentRead, shownEditor } from './state.ts'
+import { calendarFailed, currentRead, shownEditor, todayOf } from './state.ts'
 import { readVisitState, writeVisitState } from './visit-state.ts'
 
 /** The current visit of the window's history. */
@@ -37,7 +37,8 @@ export class Visits {
     this.#awaitingEntry = visit.restoring && visit.entry !== null
     if (visit.restoring) {
       const { date, view, restoredVisits } = model.state
-      const restored = readVisitState(visit.memory, model.host.memory, { date, view })
+      const fresh = { date, today: todayOf(model.state), view }
+      const restored = readVisitState(visit.memory, model.host.memory, fresh)
       model.set({ ...restored, restoredVisits: restoredVisits + 1, settled: false, editor: null })
     } else {
       const { editor } = model.state
