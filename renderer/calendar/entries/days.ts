@@ -55,12 +55,19 @@ export function atMinute(day: string, minute: number, zone = deviceZone(), shift
 export const addMinutes = (instant: string, minutes: number): string =>
   new Date(Date.parse(instant) + minutes * MINUTE_MS).toISOString()
 
-/** The span from the quarter hour where a drag began to the one under the pointer, both included. */
+/** By how many minutes, which are pixels, a drag may miss the line that it was aimed at. */
+const TOLERANCE = 4
+
+/**
+ * The span from the quarter hour where a drag began to the one under the pointer, both included. If the drag began or ended
+ * close to a line, that line is the edge.
+ */
 export function createSpan(anchor: number, position: number): { start: number; end: number } {
-  const quarterAt = (minute: number) =>
-    Math.floor(Math.min(DAY_MINUTES - 1, Math.max(0, minute)) / QUARTER) * QUARTER
-  const [a, b] = [quarterAt(anchor), quarterAt(position)]
-  return { start: Math.min(a, b), end: Math.max(a, b) + QUARTER }
+  const [top, bottom] = [Math.min(anchor, position) + TOLERANCE, Math.max(anchor, position) - TOLERANCE]
+  const first = Math.floor(Math.max(0, top) / QUARTER) * QUARTER
+  const start = Math.min(first, DAY_MINUTES - QUARTER)
+  const end = Math.min(Math.ceil(bottom / QUARTER) * QUARTER, DAY_MINUTES)
+  return { start, end: Math.max(end, start + QUARTER) }
 }
 
 const daysFrom = (first: string, count: number) =>

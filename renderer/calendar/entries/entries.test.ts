@@ -102,6 +102,9 @@ test.each([
   [700, 640, 630, 705],
   [-20, 5, 0, 15],
   [1500, 1600, 1425, 1440],
+  // Close to the lines at 10:00 and 11:00, but not at 10:10 and 11:05.
+  [596, 664, 600, 660],
+  [610, 665, 600, 675],
 ])('drawing from %i to %i spans %i to %i', (anchor, position, start, end) => {
   expect(createSpan(anchor, position)).toEqual({ start, end })
 })
