@@ -378,6 +378,8 @@ export const en = {
   'calendarView.newEvent': 'New event',
   'calendarView.newEventN': 'New event (N)',
   'calendarView.newInvitationsWillBeSentToGuests': ' New invitations will be sent to guests.',
+  'calendarView.newTimesResetEventsEditedIndividually':
+    'A new time or recurrence resets events that were edited individually, and notifies their guests.',
   'calendarView.nextDay': 'Next day',
   'calendarView.noMatchingEvents': 'No matching events',
   'calendarView.noTasksToSchedule': 'No tasks to schedule.',

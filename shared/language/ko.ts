@@ -355,6 +355,8 @@ export const ko = {
   'calendarView.newEvent': '새 일정',
   'calendarView.newEventN': '새 일정 (N)',
   'calendarView.newInvitationsWillBeSentToGuests': ' 참석자에게 새 초대가 전송됩니다.',
+  'calendarView.newTimesResetEventsEditedIndividually':
+    '시간이나 반복 규칙을 바꾸면 개별로 변경한 회차가 초기화되고 그 참석자에게 알림이 전송됩니다.',
   'calendarView.nextDay': '다음 날',
   'calendarView.noMatchingEvents': '일치하는 일정이 없습니다',
   'calendarView.noTasksToSchedule': '시간을 정할 작업이 없습니다.',

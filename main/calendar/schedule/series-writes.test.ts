@@ -256,6 +256,17 @@ test('a new rule for "all", given on a moved occurrence, doesn’t write that on
   expect(writes()).toHaveLength(1)
 })
 
+test.each<[SeriesChange['scope'], Partial<EventInput> | null]>([
+  ['all', hourOn(10, 14)],
+  ['all', null],
+  ['following', null],
+])('"%s" with %j tells the guests of a single occurrence, too', async (scope, edit) => {
+  const { me, seriesChange, march, writes } = await withSeries()
+  me.patch(ME, (await march())[2]!.id, { attendees: [{ email: 'mina@example.com' }] })
+  await (await seriesChange(9, scope, edit)).save()
+  expect(writes().map(write => write.query.sendUpdates)).toEqual(['all'])
+})
+
 test.each([
   ['another day', hourOn(4, 14), ['03 14', '04 09', '05 09', '06 09']],
   ['another hour', hourOn(3, 15), ['02 15', '03 15', '04 15', '05 15']],

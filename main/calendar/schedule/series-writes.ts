@@ -11,7 +11,7 @@ import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
 import { checkEtag, checkIdentifier, conflict, requestId } from './checks.ts'
 import { privateProperties, repeats } from './entry.ts'
-import { type EventBody, type SendUpdates, sendUpdatesFor } from './event-body.ts'
+import { type EventBody, sendUpdatesFor } from './event-body.ts'
 import { writeEdit } from './event-writes.ts'
 import { createdId, hash, recurrenceKey, timesKey } from './keys.ts'
 import {
@@ -81,9 +81,9 @@ export async function changeSeries(
   // Checked for a split, too: one that can't be finished must not begin.
   const recurrence = entire ? null : trimmed(event, cut)
 
-  const write = { calendar, master: event, stamp, sendUpdates: sendUpdatesFor(event, input) }
+  const write = { calendar, master: event, stamp }
   if (!input) {
-    if (entire) await calendar.delete(event, write.sendUpdates)
+    if (entire) await calendar.delete(event, 'all')
     else await patchMaster(write, { recurrence })
     return null
   }
@@ -156,13 +156,13 @@ interface SeriesWrite {
   master: GoogleEvent
   /** Identifies the request: the same for all its retries. */
   stamp: string
-  sendUpdates: SendUpdates
 }
 
-function patchMaster({ calendar, master, stamp, sendUpdates }: SeriesWrite, body: EventBody) {
+/** Tells all guests, even if the series has none: the change may reset or cancel an occurrence that has its own. */
+function patchMaster({ calendar, master, stamp }: SeriesWrite, body: EventBody) {
   const orvanelCalendarChange = changeMarker(stamp, markedContent({ ...master, ...body }, calendar.source))
   const extendedProperties = { private: { orvanelCalendarChange } }
-  return calendar.patch(master, { ...body, extendedProperties }, sendUpdates)
+  return calendar.patch(master, { ...body, extendedProperties }, 'all')
 }
 
 const INHERITED = [
@@ -245,7 +245,7 @@ async function trimPrevious(
     recurrence: trimmed(previous, marker.cut),
     extendedProperties: { private: { orvanelCalendarChange } },
   }
-  await calendar.patch(previous, body, sendUpdatesFor(previous))
+  await calendar.patch(previous, body, 'all')
 }
 
 /** Whether the previous series has no occurrence left from `cut` on. */

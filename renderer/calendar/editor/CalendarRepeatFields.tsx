@@ -11,7 +11,7 @@ interface CalendarRepeatFieldsProps {
   value: RepeatSpec | null
   /** The day from which the rule repeats. */
   day: string
-  /** The day of the occurrence in the editor, which may be much later. The proposed end date is after it. */
+  /** The day of the occurrence in the editor, which may be much later. A weekly rule and an end date are proposed for it. */
   openedDay: string
   disabled: boolean
   onChange: (value: RepeatSpec | null) => void
@@ -34,7 +34,9 @@ export function CalendarRepeatFields({
         aria-label={t('common.repeat')}
         value={value?.frequency ?? ''}
         onChange={({ target }) =>
-          onChange(target.value ? withFrequency(value, target.value as RepeatSpec['frequency'], day) : null)
+          onChange(
+            target.value ? withFrequency(value, target.value as RepeatSpec['frequency'], openedDay) : null,
+          )
         }
       >
         <option value="">{t('calendarRepeatFields.doesNotRepeat')}</option>

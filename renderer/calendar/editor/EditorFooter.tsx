@@ -20,6 +20,7 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
           {entry?.hasGuests && t('calendarView.newInvitationsWillBeSentToGuests')}
         </p>
       )}
+      {scope === 'all' && <p className="sum">{t('calendarView.newTimesResetEventsEditedIndividually')}</p>}
       {choosesScope && scope === 'single' && (
         <p className="sum">{t('calendarView.onlyThisEventWillChangeChooseAScopeTo')}</p>
       )}
