@@ -153,6 +153,12 @@ test('a gesture near an edge of the grid stores the place where it ends; one tha
   expect(await scrollTop(page)).toBe(470)
 
   await grab(page, block(page, '아침'))
+  // Its new time can be read, even where the window ends.
+  await page.mouse.move(400, 595, { steps: 30 })
+  const card = page.locator('.cal-carried')
+  await expect.poll(() => card.innerText()).toMatch(/\d\d:\d\d$/)
+  const { y, height } = (await card.boundingBox())!
+  expect(y + height).toBeLessThanOrEqual(600)
   await page.mouse.move(...(await pointAt(page, tuesday, '07:40')), { steps: 30 })
   await expect.poll(() => scrollTop(page)).toBe(0)
   await dropAt(page, tuesday, '06:05')

@@ -50,9 +50,16 @@ export class DragOverlay {
       place(this.#guide, guide.left, guide.top, guide.width)
       this.#guide.style.height = `${guide.height}px`
     }
-    place(this.#card, pointer.x - this.#grab.x * width, pointer.y - this.#grab.y * this.#height, width)
     this.#card.classList.toggle('is-invalid', !landing)
-    if (hint === this.#hint.textContent) return
+    if (hint !== this.#hint.textContent) this.#show(hint, landing)
+    this.#card.style.width = `${width}px`
+    // At the window's lower edge, the card stays above it, so that the hint can be read.
+    const lowest = window.innerHeight - this.#card.offsetHeight
+    const top = Math.min(lowest, pointer.y - this.#grab.y * this.#height)
+    place(this.#card, pointer.x - this.#grab.x * width, top, width)
+  }
+
+  #show(hint: string, landing: Landing | null): void {
     // Each word in a <span>, so that lines never break inside a date.
     const words = hint
       .split(' ')

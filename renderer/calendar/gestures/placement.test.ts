@@ -44,11 +44,14 @@ test('a task can be dropped right before a clock change, but not inside it', () 
 })
 
 test.each([
-  [22, '10:15'],
-  [23, '10:30'],
-  [-200, '09:15'],
-])('the lower edge of 09:00-10:00 dragged by %i px ends at %s', (pixels, end) => {
-  expect(resizedEnd(event('a'), pixels)).toBe(march(12, end))
+  ['09:00–10:00', 22, march(12, '10:15'), event('a'), 12],
+  ['09:00–10:00', 23, march(12, '10:30'), event('a'), 12],
+  ['09:00–10:00', -200, march(12, '09:15'), event('a'), 12],
+  ['23:00–24:00, which goes on for an hour,', -28, march(12, '23:30'), night, 12],
+  ['23:00–24:00, which goes on for an hour,', -7, night.end, night, 12],
+  ['00:00–01:00, which began an hour before,', -28, march(13, '00:30'), night, 13],
+])('the lower edge of %s dragged by %i px ends at %s', (_, pixels, end, entry, day) => {
+  expect(resizedEnd(entry, pixels, `2026-03-${day}`, 'UTC')).toBe(end)
 })
 
 /** How far half a second scrolls, for a pointer that came from `from` and has been at `y` for `waited` ms. */

@@ -12,7 +12,7 @@ import {
   minuteOf,
   QUARTER,
 } from '../entries/days.ts'
-import { instantsOf, moveEntry, startDay, type Timing, wallClockOf } from '../entries/entry.ts'
+import { dayStartMs, instantsOf, moveEntry, startDay, type Timing, wallClockOf } from '../entries/entry.ts'
 import type { Point } from './pointer-gesture.ts'
 
 /** The drop target under the pointer. In a day column, `minute` is the pointer's distance from 00:00. */
@@ -60,10 +60,15 @@ export function placementHint(timing: Timing, zone: string): string {
   return `${start.replace('T', ' ')} – ${end.slice(11)}`
 }
 
-/** The new end of an entry after dragging its lower edge by some minutes. */
-export function resizedEnd(entry: CalendarEntry, minutes: number): string {
+/**
+ * The new end of an entry after dragging the lower edge of its block on a day by some minutes. If the entry goes on after
+ * that day, this edge is at midnight.
+ */
+export function resizedEnd(entry: CalendarEntry, minutes: number, day: string, zone: string): string {
   const { start, end } = instantsOf(entry)
-  return new Date(Math.max(start + QUARTER * MINUTE_MS, end + snap(minutes) * MINUTE_MS)).toISOString()
+  const moved = snap(minutes) * MINUTE_MS
+  const edge = moved === 0 ? end : Math.min(end, dayStartMs(addDays(day, 1), zone))
+  return new Date(Math.max(start + QUARTER * MINUTE_MS, edge + moved)).toISOString()
 }
 
 /** The edges of the grid's visible part. */

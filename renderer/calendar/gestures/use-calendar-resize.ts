@@ -4,6 +4,7 @@ import { sameTiming } from '#shared/schedule/days.ts'
 import { key } from '../entries/entry.ts'
 import type { CalendarModel } from '../model/calendar-model.ts'
 import { canMove } from '../model/move-queue.ts'
+import { zoneOf } from '../model/state.ts'
 import { resizedEnd } from './placement.ts'
 import { type Press, usePointerGesture } from './pointer-gesture.ts'
 import { dropCell, minuteIn } from './viewport.ts'
@@ -18,7 +19,8 @@ export function useCalendarResize(model: CalendarModel, context: string) {
       if (!column || !canMove(model.state, entry)) return
       const item = model.editor.taskOf(entry)
       const pressed = minuteIn(column, press.clientY)
-      const endAt = (y: number) => resizedEnd(entry, minuteIn(column, y) - pressed)
+      const endAt = (y: number) =>
+        resizedEnd(entry, minuteIn(column, y) - pressed, column.dataset.day!, zoneOf(model.state))
 
       gesture.start(press, {
         vertical: true,
