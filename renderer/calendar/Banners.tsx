@@ -9,6 +9,7 @@ import {
   currentRead,
   isKnown,
   offersConnection,
+  shownEditor,
   sourceOf,
   zoneOf,
 } from './model/state.ts'
@@ -37,15 +38,29 @@ function freshness(state: CalendarState): string | null {
   return read?.restored ? t('calendarView.lastConfirmedEvents') : null
 }
 
-export function SessionUndo({ model, state: { calendarUndo } }: PageProps) {
-  if (!calendarUndo) return null
+/** The notices about what the user has just done. They cover the page, so that the grid doesn't move. */
+export function PageNotices({ model, state }: PageProps) {
+  const { calendarUndo } = state
+  // In a narrow window, it would cover the editor's buttons.
+  const savedAway = !shownEditor(state) && state.savedAway
+  if (!calendarUndo && !savedAway) return null
   return (
     <div className="page-notice">
-      <TrashUndo
-        key={calendarUndo}
-        restore={() => orvanel.sessions.restore(calendarUndo)}
-        onDone={restored => model.sessionUndoEnded(calendarUndo, restored)}
-      />
+      {savedAway && (
+        <Notice>
+          {savedAway}
+          <button type="button" className="link" onClick={() => model.set({ savedAway: null })}>
+            {t('common.close')}
+          </button>
+        </Notice>
+      )}
+      {calendarUndo && (
+        <TrashUndo
+          key={calendarUndo}
+          restore={() => orvanel.sessions.restore(calendarUndo)}
+          onDone={restored => model.sessionUndoEnded(calendarUndo, restored)}
+        />
+      )}
     </div>
   )
 }

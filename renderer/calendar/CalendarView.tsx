@@ -6,7 +6,7 @@ import type { CalendarStatus } from '#shared/records/calendar.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { useVisitScroll } from '../navigation/navigation.ts'
 import type { CalendarFocus } from '../navigation/requests.ts'
-import { Banners, SessionUndo, StatusLine } from './Banners.tsx'
+import { Banners, PageNotices, StatusLine } from './Banners.tsx'
 import { EventEditor } from './editor/EventEditor.tsx'
 import { useDraftTiming } from './editor/use-draft-timing.ts'
 import { useReturnFocus } from './editor/use-return-focus.ts'
@@ -109,7 +109,7 @@ export function CalendarView(props: CalendarViewProps) {
     <div className="cal" onClickCapture={suppressClick}>
       <Toolbar {...page} />
       <StatusLine state={state} />
-      <SessionUndo {...page} />
+      <PageNotices {...page} />
       {navigationTarget ? createPortal(sidebar, navigationTarget) : sidebar}
       {searching && <SearchForm {...page} />}
       <Banners {...page} connecting={props.connecting} />

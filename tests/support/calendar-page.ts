@@ -258,6 +258,7 @@ async function openPage(api: CalendarApi, timeZone: string) {
         enter({ memory: structuredClone(current().memory), restoring: false, entry })
         return true
       },
+      isInView: ({ start }) => start.startsWith(model.state.date),
       noteFocus: () => {},
       clearRouteEntry: () => enter({ ...current(), entry: null }),
       onEdited: () => model.set({ itemRev: model.state.itemRev + 1 }),

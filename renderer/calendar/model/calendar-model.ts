@@ -7,6 +7,7 @@ import { SLOW_GOOGLE_SAVE_MS, sayIfSlow } from '../../ui/say-if-slow.ts'
 import { Store } from '../../ui/store.ts'
 import { isUsableDay } from '../../view/days.ts'
 import { shiftMonth, type View } from '../entries/days.ts'
+import type { Timing } from '../entries/entry.ts'
 import { TASK_CALENDAR } from '../entries/task-entry.ts'
 import { Accounts } from './accounts.ts'
 import { Composition } from './compose.ts'
@@ -47,6 +48,8 @@ export interface CalendarHost {
   navigate(entry: CalendarVisit['entry']): Promise<boolean>
   /** Remembers the focused control, for when the editor closes. `navigate` does so itself. */
   noteFocus(): void
+  /** Whether an entry with these times is in the visible part of the grid. */
+  isInView(times: Timing, zone: string): boolean
   /** Removes the event from the current visit's route, without a new history entry. */
   clearRouteEntry(): void
   onEdited(): void
@@ -303,7 +306,7 @@ export class CalendarModel {
     this.leaveFor(() => {
       const { date = this.state.date, view = this.state.view } = changeOf(this.state)
       if (!isUsableDay(date)) return
-      this.set({ view, date, searching: false, focusedSlot: null, arrival: {} })
+      this.set({ view, date, searching: false, focusedSlot: null, arrival: {}, savedAway: null })
       this.editor.dismiss()
     })
   }

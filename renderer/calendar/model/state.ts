@@ -111,6 +111,8 @@ export interface CalendarState extends VisitState {
   composing: boolean
   error: string | null
   notice: string | null
+  /** Says where the last entry is that was saved out of view. */
+  savedAway: string | null
   binnedSessions: string[]
   /** The deleted session for which Undo is offered. */
   calendarUndo: string | null
@@ -154,6 +156,7 @@ export const INITIAL = {
   composing: false,
   error: null,
   notice: null,
+  savedAway: null,
   binnedSessions: [],
   calendarUndo: null,
   restoredVisits: 0,

@@ -1,9 +1,11 @@
 import { t } from '#shared/language/translate.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
+import { sameTiming } from '#shared/schedule/days.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { withSentTitle } from '../entries/labels.ts'
 import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
+import { placementHint } from '../gestures/placement.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { CHANGED, draftAnew, isConflict, isDeleted, readCurrent, updatedDraft } from './draft-update.ts'
 import { isEditorReadOnly } from './editor.ts'
@@ -117,8 +119,22 @@ export class Writer {
       if (editor.savesNext) this.#model.set({ editor: { ...editor, savesNext: false } })
       const input = inputOf()
       if (input === undefined) return this.#model.editor.dismiss()
-      return this.write({ entry, item, calendarId, requestId, input })
+      return this.write({ entry, item, calendarId, requestId, input }).then(() =>
+        this.#sayWhere(entry, input),
+      )
     })
+  }
+
+  /** Without this message, a new or moved entry that was saved out of view would seem lost. */
+  #sayWhere(entry: CalendarEntry | null, input: Write['input']): void {
+    const { host, state } = this.#model
+    const zone = zoneOf(state)
+    const isMoved = input && !(entry && sameTiming(entry, input))
+    const savedAway =
+      isMoved && !host.isInView(input, zone)
+        ? t('calendarView.savedOutOfView', { title: input.title, when: placementHint(input, zone) })
+        : null
+    this.#model.set({ savedAway })
   }
 
   /** After a conflict, bases the draft on the current version, so that saving it again succeeds. */
