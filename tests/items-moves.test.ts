@@ -86,6 +86,8 @@ test('a task is moved to a section by mouse and menu, only within its vesk; a de
   await page.getByRole('textbox', { name: '섹션 이름' }).and(page.locator(':focus')).press('Enter')
   await button(page, '1장 섹션 관리').click()
   await page.getByRole('menuitem', { name: '섹션 삭제 · 작업 유지' }).click()
+  await page.getByText("작업 1개는 '할 일'로 옮겨요. 섹션을 지울까요?").waitFor()
+  await button(page, '섹션 지우기').click()
   await expect.poll(() => titles(page, '논문 · 미분류')).toEqual(['서론 쓰기'])
 })
 

@@ -175,4 +175,18 @@ test('a rhythm that changed elsewhere is overwritten only after the user has see
   await button(page, 'Use current version as base · keep my draft').click()
   await button(page, 'Save').click()
   await expect.poll(own).toMatchObject([{ id: seen!.id, name: 'Mine' }])
+
+  await page.getByRole('button', { name: /^Mine/ }).click()
+  const rest = page.getByLabel('Rest').last()
+  await rest.click()
+  // Under the pointer, an unticked box must not look ticked.
+  expect(await rest.isChecked()).toBe(false)
+  expect(await rest.evaluate(box => getComputedStyle(box).color)).toBe('rgba(0, 0, 0, 0)')
+  await button(page, 'Cancel editing').click()
+  await page.getByRole('button', { name: /^Mine/ }).click()
+  await button(page, 'Delete').click()
+  await button(page, 'Confirm delete').waitFor()
+  expect(await own()).toHaveLength(1)
+  await button(page, 'Confirm delete').click()
+  await expect.poll(own).toEqual([])
 })

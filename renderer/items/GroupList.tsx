@@ -82,7 +82,7 @@ function SectionMenu({ section }: { section: Section }) {
           >
             {t('common.moveDown')}
           </MenuItem>
-          <MenuItem close={close} onSelect={() => form.remove(section)}>
+          <MenuItem close={close} onSelect={() => form.askToRemove(section)}>
             {t('itemsView.deleteSectionKeepTasks')}
           </MenuItem>
         </>

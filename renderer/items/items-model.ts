@@ -52,6 +52,8 @@ export interface ItemsState {
   /** The texts of submitted items that aren't stored yet. */
   waiting: string[]
   sectionDraft: SectionDraft | null
+  /** The section whose deletion the user must confirm. */
+  deleting: Section | null
   dragging: Dragging | null
   error: string | null
   /** The error of the last read. That of a write is in `error`. */
@@ -83,6 +85,7 @@ const EMPTY: ItemsState = {
   adding: null,
   waiting: [],
   sectionDraft: null,
+  deleting: null,
   dragging: null,
   error: null,
   loadError: null,

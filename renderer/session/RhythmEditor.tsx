@@ -3,6 +3,7 @@ import { uiLocale } from '#shared/language/locale.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Beat, Rhythm, RhythmInput } from '#shared/records/rhythm.ts'
 import { summarize } from '#shared/rhythm/labels.ts'
+import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { Tick } from '../ui/Tick.tsx'
 
@@ -219,14 +220,13 @@ export function RhythmEditor({
         </button>
         <span className="grow" />
         {saved && (
-          <button
-            type="button"
+          <ConfirmButton
             className="btn bare late l"
+            label={t('common.delete')}
+            armedLabel={t('workspaceDetail.confirmDelete')}
             disabled={busy || conflict !== undefined}
-            onClick={onDelete}
-          >
-            {t('common.delete')}
-          </button>
+            onConfirm={onDelete}
+          />
         )}
       </div>
     </form>
