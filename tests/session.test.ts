@@ -53,6 +53,38 @@ test('a session that ends elsewhere is closed in the window, and its unsaved log
   await button('시작').waitFor()
 })
 
+test('a group session keeps its corrected times while it goes on, and when it is deleted on another page and restored', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('설정').waitFor()
+  await (await app.window('capture')).evaluate(async () => {
+    const group = await orvanel.groups.create('잡지 일')
+    for (const name of ['인터뷰', '교정'])
+      await orvanel.groups.assign((await orvanel.workspaces.create(name)).id, group.id)
+  })
+  await button('잡지 일').click()
+  await button('시작').click()
+  const recorded = page.getByLabel('시간을 기록할 베스크')
+  await recorded.selectOption('인터뷰')
+  await button('종료').click()
+  await button('시간 배분 수정').click()
+  await page.getByLabel('구간 1 베스크').selectOption('교정')
+  await button('돌아가기').click()
+  await recorded.selectOption('교정')
+  const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
+  await button('작업').click()
+  await button('종료').click()
+  await button('삭제').click()
+  await button('되돌리기').click()
+  const names = () =>
+    page.evaluate(async id => {
+      const { status, segments } = (await orvanel.sessions.get(id))!
+      return [status, ...segments!.map(({ workspaceName }) => workspaceName)]
+    }, id)
+  await expect.poll(names).toEqual(['completed', '교정', '인터뷰', '교정'])
+})
+
 test('a task can be chosen right after another one, in the main window and in the floating timer', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()

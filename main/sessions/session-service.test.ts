@@ -246,6 +246,23 @@ describe('a group session', () => {
     expect(await here.sessions.record(session.id)).toMatchObject({ segments })
   })
 
+  test('keeps a correction when it is deleted and restored, with two rows that start in the same second', async () => {
+    here.pass(0.01)
+    const { session } = await here.sessions.startGroup(group)
+    const { startedAt, segments: expected } = session
+    const end = here.pass(10)
+    const segments = [
+      { startedAt, workspaceId: null },
+      // The user types whole seconds.
+      { startedAt: START, workspaceId: reading },
+    ]
+    await here.sessions.discard(session.id, '', { expected: expected!, segments })
+    expect((await here.sessions.restore(session.id)).segments).toEqual([
+      { ...stretch(startedAt, startedAt), source: 'corrected' },
+      { ...stretch(startedAt, end, reading), source: 'corrected' },
+    ])
+  })
+
   test('never grows too long to be read, and can still be stopped', async () => {
     await here.addTask('읽기', { workspaceId: vesk })
     const { session } = await here.sessions.startGroup(group)

@@ -12,7 +12,6 @@ import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type {
   AllocationEdit,
-  Segment,
   Session,
   StartResult,
   TaskInterval,
@@ -194,12 +193,8 @@ export class SessionService {
       const session = await this.mustGetActive(sessionId)
       if (typeof log !== 'string') throw refusal('sessionLog')
       const end = this.endTime(session)
-      const corrected =
-        edit === undefined
-          ? session
-          : { ...session, segments: await this.correctAllocation(session, edit, end) }
       const completed: Session = {
-        ...closeSession(corrected, end),
+        ...closeSession(await this.corrected(session, edit, end), end),
         stoppedAt: end,
         log: log.trim(),
         status: 'completed',
@@ -210,15 +205,15 @@ export class SessionService {
     })
   }
 
-  /** Ends a running session and moves it to the trash. */
-  discard(sessionId: string, log = ''): Promise<Session> {
+  /** Ends a running session and moves it to the trash, with the same log and correction as `stop`. */
+  discard(sessionId: string, log = '', edit?: AllocationEdit): Promise<Session> {
     const { clock, sessions, transaction } = this.deps
     return transaction(async () => {
       const session = await this.mustGetActive(sessionId)
       if (typeof log !== 'string') throw refusal('sessionLog')
       const end = this.endTime(session)
       const discarded: Session = {
-        ...closeSession(session, end),
+        ...closeSession(await this.corrected(session, edit, end), end),
         stoppedAt: end,
         log: log.trim(),
         status: 'discarded',
@@ -311,7 +306,8 @@ export class SessionService {
     return new Date(latest).toISOString()
   }
 
-  private async correctAllocation(session: Session, edit: AllocationEdit, end: string): Promise<Segment[]> {
+  private async corrected(session: Session, edit: AllocationEdit | undefined, end: string): Promise<Session> {
+    if (edit === undefined) return session
     const { groupId, segments } = session
     if (!groupId || !segments || !Array.isArray(edit?.expected) || !sameJson(edit.expected, segments)) {
       throw refusal('sessionTimesChanged')
@@ -324,7 +320,8 @@ export class SessionService {
     for (const { id, name, groupId: owner } of await this.deps.workspaces.list()) {
       if (owner === groupId) names.set(id, name)
     }
-    return correctedSegments(edit.segments, names, Date.parse(session.startedAt), Date.parse(end))
+    const [start, last] = [Date.parse(session.startedAt), Date.parse(end)]
+    return { ...session, segments: correctedSegments(edit.segments, names, start, last) }
   }
 
   private async mustGetActive(id: string): Promise<Session> {

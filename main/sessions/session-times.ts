@@ -38,7 +38,9 @@ export function correctedSegments(
     if (typeof entry?.startedAt !== 'string' || workspaceName === undefined) {
       throw refusal('timeSpansOrVesk')
     }
-    const at = Date.parse(entry.startedAt)
+    const given = Date.parse(entry.startedAt)
+    // The user types whole seconds, while a recorded start has milliseconds.
+    const at = given === previous - (previous % 1000) ? previous : given
     if (!(at >= previous && at <= end) || (index === 0 && at !== start)) {
       throw refusal('timeSpansOrder')
     }

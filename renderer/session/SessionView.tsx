@@ -13,6 +13,7 @@ import { Notice } from '../ui/Notice.tsx'
 import { useLatest } from '../ui/use-latest.ts'
 import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
+import { withNewSegments } from './allocation.ts'
 import { Elapsed, SessionClock } from './clock.tsx'
 import { RhythmBell } from './RhythmBell.tsx'
 import { RhythmControls } from './RhythmControls.tsx'
@@ -48,7 +49,7 @@ export interface SessionViewProps {
   onBeginStop: () => void
   /** Returns whether the session has ended. Throws if refused. */
   onStop: (log: string, edit?: AllocationEdit) => Promise<boolean>
-  onDiscard: (log?: string) => Promise<boolean>
+  onDiscard: (log: string, edit?: AllocationEdit) => Promise<boolean>
 }
 
 /** The running session: its target, time and rhythm, and the prompt at its end. */
@@ -73,7 +74,8 @@ export function SessionView({
   // State is kept here, since the children remount when `target` changes.
   const rhythm = useRhythm(session)
   const [log, setLog] = useState('')
-  const [edit, setEdit] = useState<AllocationEdit | null>(null)
+  const [openedEdit, setEdit] = useState<AllocationEdit | null>(null)
+  const edit = openedEdit && withNewSegments(openedEdit, session)
   const { busy, error, write, idle, fail, clearError } = useWrite()
   const unsaved = log.trim() !== '' || edit !== null
   const clearDraft = useLocalDraft(t('drafts.session'), unsaved ? { sessionId: session.id, log, edit } : null)
@@ -102,8 +104,8 @@ export function SessionView({
       setEdit(null)
       await clearDraft()
     })
-  const save = () => finish(() => (edit ? onStop(log, edit) : onStop(log)))
-  const discard = () => finish(() => onDiscard(log))
+  const save = () => finish(() => onStop(log, edit ?? undefined))
+  const discard = () => finish(() => onDiscard(log, edit ?? undefined))
 
   const running = mode === 'running'
   const failed = openResults.filter(({ ok }) => !ok)
@@ -117,7 +119,7 @@ export function SessionView({
         onChanged={onSessionChanged}
       />
       <SessionTask session={session} disabled={!running || busy} onChanged={onSessionChanged} />
-      {onReturn && (
+      {onReturn && (session.groupId ?? session.workspaceId) && (
         <button
           type="button"
           className="btn bare is-return"

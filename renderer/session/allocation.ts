@@ -52,6 +52,16 @@ export const openEdit = (segments: Segment[]): AllocationEdit => ({
   segments: segments.map(({ startedAt, workspaceId }) => ({ startedAt, workspaceId })),
 })
 
+/** The edit with the segments that were recorded since it started, as after a change of the vesk. */
+export function withNewSegments(edit: AllocationEdit, { segments = [] }: Session): AllocationEdit {
+  const { expected } = edit
+  const isRecorded = ({ startedAt, workspaceId }: Segment, index: number) =>
+    segments[index]?.startedAt === startedAt && segments[index].workspaceId === workspaceId
+  if (!expected.every(isRecorded)) return edit
+  const added = openEdit(segments.slice(expected.length))
+  return { expected: segments, segments: [...edit.segments, ...added.segments] }
+}
+
 /** Whether the session's segments have changed since the edit started. */
 export const isOutdated = (edit: AllocationEdit, session: Session): boolean =>
   JSON.stringify(edit.expected) !== JSON.stringify(session.segments)

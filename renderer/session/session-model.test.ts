@@ -11,6 +11,7 @@ import {
   localTime,
   openEdit,
   split,
+  withNewSegments,
 } from './allocation.ts'
 import { loggedVesks, taskTotals, withTitle } from './session-log.ts'
 
@@ -104,6 +105,12 @@ test('edited segments get their ends from the next start, and the current names'
   expect(asSegments(merged.with(1, { startedAt: '', workspaceId: null }), names)).toBeNull()
 
   expect(isOutdated(edit, structuredClone(session))).toBe(false)
+  const early = openEdit([...session.segments!.slice(0, 2), segment(65, null, 'left', '떠난 베스크')])
+  const corrected = { ...early, segments: early.segments.slice(1) }
+  const later = withNewSegments(corrected, session)
+  expect(isOutdated(corrected, session)).toBe(true)
+  expect(isOutdated(later, session)).toBe(false)
+  expect(later.segments).toEqual(edit.segments.slice(1))
   const moved = { ...session, segments: session.segments!.with(3, segment(70, null, 'talk')) }
   expect(isOutdated(edit, moved)).toBe(true)
 })

@@ -72,8 +72,8 @@ export function createSessionDriver({ store, checks, lists, navigator }: Session
       return true
     },
 
-    async discard(log = ''): Promise<boolean> {
-      const ended = await end(({ id }) => orvanel.sessions.discard(id, log))
+    async discard(log = '', edit?: AllocationEdit): Promise<boolean> {
+      const ended = await end(({ id }) => orvanel.sessions.discard(id, log, edit))
       if (ended) store.set({ binnedSession: ended.id })
       return ended !== null
     },
