@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { OpenResult, ResourceView, WorkspaceView } from '#shared/records/workspace.ts'
+import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
@@ -77,7 +78,8 @@ export function ResourceSettings({
           <button
             type="button"
             className="cut"
-            title={t('workspaceDetail.clickToOpen')}
+            // Pages of one site have the same label.
+            title={kind === 'url' ? target : t('workspaceDetail.clickToOpen')}
             onClick={() => open(resource)}
           >
             {label}
@@ -108,13 +110,17 @@ export function ResourceSettings({
               {t('workspaceDetail.connect')}
             </button>
           )}
-          <button
-            type="button"
-            aria-label={t('workspaceDetail.remove')}
-            onClick={() => guarded(() => onRemoveResource(id))}
-          >
-            <Icon name="close" className="s14" />
-          </button>
+          <ConfirmButton
+            className=""
+            label={
+              <>
+                <span className="hide">{t('workspaceDetail.remove')}</span>
+                <Icon name="close" className="s14" />
+              </>
+            }
+            armedLabel={t('workspaceDetail.confirmRemove')}
+            onConfirm={() => guarded(() => onRemoveResource(id))}
+          />
         </span>
       </li>
     )

@@ -1426,6 +1426,7 @@ export const en = {
   'workspaceDetail.clickToOpen': 'Click to open',
   'workspaceDetail.closeVeskSettings': 'Close Vesk settings',
   'workspaceDetail.confirmDelete': 'Confirm delete',
+  'workspaceDetail.confirmRemove': 'Confirm removal',
   'workspaceDetail.connect': 'Connect…',
   'workspaceDetail.connectedOnThisDevice': 'Connected on this device',
   'workspaceDetail.connectOnThisDevice': 'Connect on this device',
