@@ -1,11 +1,14 @@
+import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import type { Session } from '#shared/records/session.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { ImageCard } from '../images/ImageCard.tsx'
+import { type Binned, onBinned } from '../navigation/binned-items.ts'
 import { Elapsed } from '../session/clock.tsx'
 import { FloatingRhythm } from '../session/RhythmControls.tsx'
 import { SessionTask } from '../session/SessionTask.tsx'
+import { TrashUndo } from '../ui/TrashUndo.tsx'
 import { pictureOf } from './floating-title.ts'
 import type { Content } from './use-floating-content.ts'
 
@@ -30,6 +33,27 @@ export function FloatingContent({
   onClose,
 }: FloatingContentProps) {
   const { workspaces, conflict, session } = content
+  const binned = useRef<Binned>(null)
+  const [undo, offerUndo] = useState<Binned | null>(null)
+  useEffect(
+    () =>
+      onBinned(item => {
+        binned.current = item
+      }),
+    [],
+  )
+  if (undo) {
+    return (
+      <TrashUndo
+        restore={undo.restore}
+        onDone={restored => {
+          binned.current = null
+          if (restored) offerUndo(null)
+          else onClose()
+        }}
+      />
+    )
+  }
   if (target.kind === 'item') {
     return (
       <ItemDetail
@@ -41,6 +65,7 @@ export function FloatingContent({
         onOpenConflicts={() => onReveal(false)}
         onChanged={() => onChanged()}
         onClose={onClose}
+        onUnavailable={() => (binned.current ? offerUndo(binned.current) : onClose())}
       />
     )
   }

@@ -1,11 +1,25 @@
-const listeners = new Set<(itemId: string) => void>()
+import type { Image } from '#shared/records/image.ts'
 
-/** Tells the main window that an item went to the trash, so that it can offer to undo that. */
-export function announceBinnedItem(itemId: string): void {
-  for (const listener of [...listeners]) listener(itemId)
+/** Something that went to the trash, and how to bring it back. */
+export interface Binned {
+  id: string
+  restore: () => Promise<unknown>
 }
 
-export function onBinnedItem(listener: (itemId: string) => void): () => void {
+const listeners = new Set<(binned: Binned) => void>()
+
+/** Tells the window that an item went to the trash, so that it can offer to undo that. */
+export const announceBinnedItem = (id: string): void =>
+  announce({ id, restore: () => orvanel.items.restore(id, null) })
+
+export const announceBinnedImage = ({ id, deletedAt, workspaceId }: Image): void =>
+  announce({ id, restore: () => orvanel.images.restore(id, deletedAt!, workspaceId) })
+
+function announce(binned: Binned): void {
+  for (const listener of [...listeners]) listener(binned)
+}
+
+export function onBinned(listener: (binned: Binned) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { AccountControl } from '../account/AccountControl.tsx'
 import { EntryScreen } from '../entry/EntryScreen.tsx'
-import { onBinnedItem } from '../navigation/binned-items.ts'
+import { onBinned } from '../navigation/binned-items.ts'
 import { ChecksContext } from '../navigation/checks.ts'
 import { currentVisit, moveVisit } from '../navigation/history.ts'
 import { type Navigation, NavigationContext } from '../navigation/navigation.ts'
@@ -37,7 +37,7 @@ export function App() {
     const stops = [
       follower.start(),
       orvanel.account.onPrepareLeave(main.handleLeave),
-      onBinnedItem(binnedItem => set({ binnedItem })),
+      onBinned(binned => set({ binned })),
       () => listening.abort(),
     ]
     main.boot()

@@ -5,7 +5,7 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { refreshCatalog } from '../catalog/catalog.ts'
 import { currentVisit } from '../navigation/history.ts'
 import { NewestRead, repeatsLater } from '../ui/reading.ts'
-import { noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
+import { firstPage, noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Reads the main window's lists. Does nothing until the account's data may be read. */
 export class Lists {
@@ -126,9 +126,9 @@ export class Lists {
 }
 
 function defaultSelection(state: WindowState): Partial<WindowState> {
-  const { userPicked, workspaces, groups, history } = state
+  const { userPicked, history } = state
   if (userPicked || currentVisit(history).route.selectedId) return {}
-  return patchRoute(state, { selectedId: (workspaces[0] ?? groups[0])?.id ?? null })
+  return patchRoute(state, { selectedId: firstPage(state) })
 }
 
 /**

@@ -10,7 +10,7 @@ import { type ReleasedFilter, revealTask } from '../view/shown.ts'
 import { readTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import type { Lists } from './lists.ts'
 import type { Navigator } from './navigator.ts'
-import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
+import { busy, firstPage, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
 
 interface OpenersDeps {
   store: WindowStore
@@ -25,6 +25,10 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
   const visit = (): Visit => currentVisit(store.get().history)
 
   const openVesk = (id: string) => navigate({ mainView: 'vesk', selectedId: id, openItemId: null })
+
+  /** Shows another vesk or group, as at a start. */
+  const leaveDeleted = (id: string) =>
+    replace({ openItemId: null, selectedId: firstPage(store.get(), id) })
 
   const create = (make: (name: string) => Promise<{ id: string }>) => (name: string) =>
     navigateToNew(async () => {
@@ -71,7 +75,13 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
     showFullPage: (fullPage: boolean) => navigate({ openItemId: visit().route.openItemId, fullPage }, true),
 
     openVesk,
-    openPage: (mainView: Route['mainView']) => navigate({ mainView, openItemId: null }),
+    leaveDeleted,
+    openPage: (mainView: Route['mainView']) =>
+      navigate({
+        mainView,
+        selectedId: visit().route.selectedId ?? firstPage(store.get()),
+        openItemId: null,
+      }),
     openItems: (itemKind: Route['itemKind'], openItemId: string | null = null) =>
       navigate({ mainView: 'items', itemKind, openItemId }),
     createVesk: create(name => orvanel.workspaces.create(name)),
@@ -122,7 +132,7 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
       if (!(await checks.canLeave()) || store.get().leaving) return
       if (!(await checks.canLeaveImages('vesk')) || store.get().leaving) return
       await orvanel.workspaces.delete(id)
-      replace({ openItemId: null, selectedId: null })
+      leaveDeleted(id)
       await lists.refreshWorkspaces().catch(logFailure('reading vesks'))
     },
 

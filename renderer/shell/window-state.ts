@@ -6,6 +6,7 @@ import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
+import type { Binned } from '../navigation/binned-items.ts'
 import { createHistory, type History, type Route, replaceRoute } from '../navigation/history.ts'
 import type { CalendarFocus, RevealImage, RhythmRequest, SessionMode } from '../navigation/requests.ts'
 import { Store } from '../ui/store.ts'
@@ -47,7 +48,8 @@ export interface WindowState {
   calendarFocus: CalendarFocus | null
   revealImage: RevealImage | null
   floatingError: string | null
-  binnedItem: string | null
+  /** The last item or picture that went to the trash, while that can be undone. */
+  binned: Binned | null
   conflictsOpen: boolean
   settingsOpen: boolean
   rhythmRequest: RhythmRequest | null
@@ -118,7 +120,7 @@ const initialState = (): WindowState => ({
   calendarFocus: null,
   revealImage: null,
   floatingError: null,
-  binnedItem: null,
+  binned: null,
   conflictsOpen: false,
   settingsOpen: false,
   rhythmRequest: null,
@@ -167,6 +169,12 @@ export const patchRoute = (
 ): Pick<WindowState, 'history'> => ({
   history: replaceRoute(history, patch),
 })
+
+/** The vesk or group to show when none is selected. */
+export const firstPage = (
+  { workspaces, groups }: Pick<WindowState, 'workspaces' | 'groups'>,
+  deletedId?: string,
+): string | null => [...workspaces, ...groups].find(({ id }) => id !== deletedId)?.id ?? null
 
 /** Whether a vesk's session is running, which hides the sidebar. */
 export const isFolding = ({ session }: Pick<WindowState, 'session'>): boolean =>

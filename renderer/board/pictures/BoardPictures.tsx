@@ -5,6 +5,7 @@ import { t } from '#shared/language/translate.ts'
 import { cardKey } from '#shared/records/vesk-card.ts'
 import { isRunning } from '../../images/upload-queue.ts'
 import { useImageUploads } from '../../images/use-image-uploads.tsx'
+import { announceBinnedImage } from '../../navigation/binned-items.ts'
 import { ChecksContext } from '../../navigation/checks.ts'
 import { useNavigation } from '../../navigation/navigation.ts'
 import { Notice } from '../../ui/Notice.tsx'
@@ -97,7 +98,7 @@ export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
       async binImage(id) {
         if (!(await model.ready())) return
         await model.enqueue(async () => {
-          await orvanel.images.bin(id)
+          announceBinnedImage(await orvanel.images.bin(id))
           if (latest.current.previewId === id) await setPreview(null)
           await model.load()
         })
