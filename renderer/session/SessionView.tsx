@@ -74,8 +74,11 @@ export function SessionView({
   // State is kept here, since the children remount when `target` changes.
   const rhythm = useRhythm(session)
   const [log, setLog] = useState('')
-  const [openedEdit, setEdit] = useState<AllocationEdit | null>(null)
-  const edit = openedEdit && withNewSegments(openedEdit, session)
+  const [edit, setEdit] = useState<AllocationEdit | null>(null)
+  // While the prompt is open, only another window can change the vesk. The user then has to check the correction.
+  useEffect(() => {
+    if (mode === 'running') setEdit(begun => begun && withNewSegments(begun, session))
+  }, [mode, session])
   const { busy, error, write, idle, fail, clearError } = useWrite()
   const unsaved = log.trim() !== '' || edit !== null
   const clearDraft = useLocalDraft(t('drafts.session'), unsaved ? { sessionId: session.id, log, edit } : null)
