@@ -26,8 +26,11 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
 
   const openVesk = (id: string) => navigate({ mainView: 'vesk', selectedId: id, openItemId: null })
 
-  /** Shows another vesk or group, as at a start. */
-  const leaveDeleted = (id: string) => replace({ openItemId: null, selectedId: firstPage(store.get(), id) })
+  /** Shows another vesk or group, as at a start, unless the user has already opened one. */
+  function leaveDeleted(id: string): void {
+    if (visit().route.selectedId !== id) return
+    replace({ openItemId: null, selectedId: firstPage(store.get(), id) })
+  }
 
   const create = (make: (name: string) => Promise<{ id: string }>) => (name: string) =>
     navigateToNew(async () => {
