@@ -167,12 +167,12 @@ test('a floating window’s content opens in the main window, or a notice says w
 
 test('an item deleted elsewhere is named as deleted, but not one deleted in this window', async () => {
   const { navigator, openers, store, state, route } = await opened()
-  for (const [binnedItem, navigationNotice] of [
-    ['a', null],
+  for (const [binned, navigationNotice] of [
+    [{ id: 'a', restore: async () => {} }, null],
     [null, '지워졌습니다'],
-  ]) {
+  ] as const) {
     await navigator.navigate({ openItemId: 'a' }, true)
-    store.set({ binnedItem })
+    store.set({ binned })
     openers.unavailableItem('지워졌습니다')
     expect([route().openItemId, state().navigationNotice]).toEqual([null, navigationNotice])
   }

@@ -70,7 +70,7 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
       const { openItemId } = visit().route
       replace({ openItemId: null })
       // An item that was deleted in this window, as in a list, already offers to undo that.
-      if (notice && openItemId && store.get().binnedItem !== openItemId)
+      if (notice && openItemId && store.get().binned?.id !== openItemId)
         store.set({ navigationNotice: notice })
     },
     /** Shows the open item over the whole items page, or again beside the list. */
