@@ -116,6 +116,17 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await expect.poll(() => page.getByText('계정 전환 중입니다').count()).toBe(0)
   await other.getByRole('textbox').fill('')
 
+  // The name of a new section can be typed on after a refused quit.
+  await button(page, '추가').click()
+  await page.getByRole('menuitem', { name: '할 일 섹션' }).click()
+  await page.getByLabel('섹션 이름').fill('조판')
+  await quit()
+  await refusal('섹션 이름을 저장하거나 취소하세요').waitFor()
+  await leaveOver(other)
+  await page.getByLabel('섹션 이름').and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByLabel('섹션 이름').waitFor({ state: 'detached' })
+
   // The vesk is deleted elsewhere while a section is being renamed: its session can still be ended.
   await button(page, '교정 배치 메뉴').click()
   await page.getByRole('menuitem', { name: '이름 변경' }).click()
