@@ -21,20 +21,25 @@ export const taskTitle = (item: Item): string => item.title.trim() || firstPlain
 export async function setKind(core: ItemCore, id: string, kind: ItemKind): Promise<Item> {
   const item = await core.mustGet(id)
   if (kind === 'task') {
-    return core.write(item, { kind, title: taskTitle(item), stateId: null })
+    return core.write(item, { kind }, { title: taskTitle(item), stateId: null })
   }
-  return core.write(item, {
-    kind,
-    sectionId: null,
-    done: false,
-    completedAt: null,
-    dueDate: null,
-    horizon: null,
-    startTime: null,
-    endTime: null,
-    recur: null,
-    stateId: null,
-  })
+  return core.write(
+    item,
+    { kind },
+    {
+      sectionId: null,
+      done: false,
+      completedAt: null,
+      dueDate: null,
+      deadlineDate: null,
+      horizon: null,
+      startTime: null,
+      endTime: null,
+      recur: null,
+      priority: null,
+      stateId: null,
+    },
+  )
 }
 
 /** Moves an item to a vesk, or out of any; a task gets the state of the same name there. */
@@ -42,11 +47,12 @@ export async function assign(core: ItemCore, id: string, workspaceId: string | n
   const item = await core.mustGet(id)
   if (workspaceId !== null) await core.mustHaveVesk(workspaceId)
   const moves = workspaceId !== item.workspaceId
-  return core.write(item, {
-    workspaceId,
-    sectionId: moves ? null : item.sectionId,
-    stateId: moves ? await stateIn(core, item, workspaceId) : item.stateId,
-  })
+  if (!moves) return core.write(item, { workspaceId })
+  return core.write(
+    item,
+    { workspaceId },
+    { sectionId: null, stateId: await stateIn(core, item, workspaceId) },
+  )
 }
 
 async function stateIn(core: ItemCore, item: Item, workspaceId: string | null): Promise<string | null> {

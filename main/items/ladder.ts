@@ -29,7 +29,7 @@ export async function schedule(core: ItemCore, id: string, change: ScheduleChang
 
 export async function setDue(core: ItemCore, id: string, dueDate: string | null): Promise<Item> {
   const item = await core.mustGet(id)
-  if (dueDate === null) return core.write(item, { dueDate, startTime: null, endTime: null })
+  if (dueDate === null) return core.write(item, { dueDate }, NO_TIMES)
   if (!isDateShaped(dueDate)) throw refusal('theDateFormatIsInvalid')
   return core.write(item, { dueDate, horizon: null })
 }
@@ -39,7 +39,7 @@ export async function setHorizon(core: ItemCore, id: string, horizon: string | n
   if (horizon === null) return core.write(item, { horizon })
   if (!horizonRung(horizon)) throw refusal('useAHorizonSuchAs2026W36202609')
   if (item.recur !== null) throw refusal('recurringTasksCannotHaveAHorizon')
-  return core.write(item, { horizon, dueDate: null, startTime: null, endTime: null })
+  return core.write(item, { horizon }, { dueDate: null, ...NO_TIMES })
 }
 
 /** Schedules a task in any of these ways; neither a date nor a horizon means someday. */
@@ -55,7 +55,7 @@ export async function place(
   if (horizon !== null && !horizonRung(horizon)) throw refusal('useAHorizonSuchAs2026W36202609')
   if (dueDate !== null) return core.write(item, { dueDate, horizon: null })
   if (item.recur !== null) throw refusal('recurringTasksCannotHaveAHorizon')
-  return core.write(item, { dueDate, horizon, startTime: null, endTime: null })
+  return core.write(item, { dueDate, horizon }, NO_TIMES)
 }
 
 export async function setTime(
@@ -79,13 +79,16 @@ export async function setRecur(core: ItemCore, id: string, text: string): Promis
   const rule = parseRecur(recur)
   if (recur !== null && !rule) throw refusal('useDailyEveryMonWedFriEveryMonthOn')
   if (!rule) return core.write(item, { recur: null, done: item.recur === null && item.done })
-  return core.write(item, {
-    recur,
-    done: false,
-    stateId: item.recur === null ? null : item.stateId,
-    dueDate: item.dueDate ?? firstDue(rule, dateKey(core.now())),
-    horizon: null,
-  })
+  return core.write(
+    item,
+    { recur, dueDate: item.dueDate ?? firstDue(rule, dateKey(core.now())) },
+    {
+      done: false,
+      stateId: item.recur === null ? null : item.stateId,
+      horizon: null,
+      deadlineDate: null,
+    },
+  )
 }
 
 // Each operation checks dates and times differently. Keep it so: other devices have stored what each accepts.
@@ -103,5 +106,7 @@ export function isCalendarDate(text: unknown): text is string {
 }
 
 const isClockTime = (text: unknown) => typeof text === 'string' && /^([01]\d|2[0-3]):[0-5]\d$/.test(text)
+
+const NO_TIMES = { startTime: null, endTime: null }
 
 const SCHEDULE = ['dueDate', 'startTime', 'endTime', 'horizon', 'recur'] as const
