@@ -3,6 +3,7 @@ import type { Section } from '#shared/records/section.ts'
 import { openPage, settle } from '#tests/support/items-model.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { task, vesk } from '#tests/support/records.ts'
+import type { ColumnId } from '../view/date-board.ts'
 import type { ItemsHost } from './items-model.ts'
 
 afterEach(() => vi.useRealTimers())
@@ -308,6 +309,22 @@ test('a dropped task gets its column’s schedule, and keeps its own in the colu
   expect(calls).toEqual([])
   await page.moves.place(friday, 'month')
   expect(calls).toEqual(['place ["friday",null,"2026-09"]'])
+})
+
+test('a task dragged back to a column gets the schedule that it had there, unless it was rescheduled', async () => {
+  vi.setSystemTime(new Date(2026, 8, 16, 12))
+  const { page, calls, stored } = openPage()
+  async function drag(column: ColumnId, dueDate: string | null, horizon: string | null) {
+    stored.splice(0, 9, task({ id: 'a', dueDate, horizon }))
+    await page.refresh()
+    await page.moves.place(stored[0]!, column)
+    return calls.splice(0)
+  }
+  await drag('week', '2026-10-01', null)
+  await drag('someday', null, '2026-W38')
+  expect(await drag('year', null, null)).toEqual(['place ["a","2026-10-01",null]'])
+  await drag('week', '2026-10-01', null)
+  expect(await drag('year', '2026-09-20', null)).toEqual(['place ["a",null,"2026"]'])
 })
 
 test('a second status change is ignored while one is being written', async () => {

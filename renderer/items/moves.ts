@@ -1,7 +1,8 @@
+import { dateKey } from '#shared/dates/date-key.ts'
 import type { ItemSummary } from '#shared/records/item-list.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
-import { type ColumnId, columnDefaults, columnOf } from '../view/date-board.ts'
+import { type ColumnId, columnDefaults, columnOf, type Scheduled } from '../view/date-board.ts'
 import { statusDestination } from '../view/kanban.ts'
 import { stateRefKey, statusSeen } from '../view/vocabulary.ts'
 import type { ItemsModel } from './items-model.ts'
@@ -11,6 +12,8 @@ export class Moves {
   readonly #page: ItemsModel
   /** The ids of items with a write in progress. */
   readonly #busy = new Set<string>()
+  /** By task, the schedules that it had today in the columns of the date board from which it was dragged. */
+  readonly #left = new Map<string, { now: string; columns: Partial<Record<ColumnId, Scheduled>> }>()
   #movingStatus = false
 
   constructor(page: ItemsModel) {
@@ -61,13 +64,20 @@ export class Moves {
 
   // ---- Moving
 
-  /** Gives a task the schedule of another column of the date board. In its own, it keeps its date and time. */
+  /**
+   * Gives a task the schedule of another column of the date board, or the one that it had there before. In its own, it
+   * keeps its date and time.
+   */
   async place(dragged: ItemSummary, column: ColumnId): Promise<void> {
     const page = this.#page
     const { id } = dragged
     const item = page.state.items.find(item => item.id === id && item.kind === 'task')
     if (!item || [dragged, item].some(task => columnOf(task) === column)) return
-    const { dueDate, horizon } = columnDefaults(column)
+    const left = this.#left.get(id)
+    const columns = left?.now === stampOf(item) ? left.columns : {}
+    const { dueDate, horizon } = columns[column] ?? columnDefaults(column)
+    const now = stampOf({ dueDate, horizon })
+    this.#left.set(id, { now, columns: { ...columns, [columnOf(item)]: item } })
     await page.writeAndReload(() => page.deps.api.items.place(id, dueDate, horizon))
   }
 
@@ -94,3 +104,5 @@ export class Moves {
     )
   }
 }
+
+const stampOf = ({ dueDate, horizon }: Scheduled) => `${dateKey(new Date())} ${dueDate} ${horizon}`

@@ -31,7 +31,7 @@ const labels = {
   year: 'format.thisYear',
 } as const
 
-type Scheduled = Pick<ItemSummary, 'dueDate' | 'horizon'>
+export type Scheduled = Pick<ItemSummary, 'dueDate' | 'horizon'>
 
 export const columnOf = (item: Scheduled, now = new Date()): ColumnId => columnsAt(now)(item)
 
