@@ -32,8 +32,17 @@ export function grabOf(entry: CalendarEntry | null, place: DropPlace | null, zon
   return { dayOffset, grabMinute: place.minute + dayOffset * DAY_MINUTES - startMinute(entry, zone) }
 }
 
-/** Moves an entry to a drop target, with the grabbed point under the pointer. Throws for a skipped time. */
-export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, zone: string): CalendarEntry {
+/**
+ * Moves an entry to a drop target, with the grabbed point under the pointer. An all-day entry gets `minutes` as its
+ * length at a time of day. Throws for a skipped time.
+ */
+export function placeEntry(
+  entry: CalendarEntry,
+  grab: Grab,
+  place: DropPlace,
+  zone: string,
+  minutes = DEFAULT_MINUTES,
+): CalendarEntry {
   if (place.kind !== 'column') {
     const keepsDays = entry.allDay || place.kind === 'month'
     const day = keepsDays ? addDays(place.day, -grab.dayOffset) : place.day
@@ -42,7 +51,8 @@ export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, z
   // An event that starts at 10:07 moves to 10:22, not to 10:15.
   const phase = entry.allDay ? 0 : startMinute(entry, zone) % QUARTER
   const moved = moveEntry(entry, place.day, phase + snap(place.minute - grab.grabMinute - phase), zone)
-  const unmoved = !entry.allDay && localInput(moved.start, zone) === wallClockOf(entry, zone).start
+  if (entry.allDay) return { ...moved, end: addMinutes(moved.start, minutes) }
+  const unmoved = localInput(moved.start, zone) === wallClockOf(entry, zone).start
   return unmoved ? entry : moved
 }
 

@@ -14,6 +14,9 @@ import { grabOf, placeEntry, placementHint, placeTask } from './placement.ts'
 import { type Point, type Press, usePointerGesture } from './pointer-gesture.ts'
 import { dropCell, placeIn } from './viewport.ts'
 
+/** The distance in pixels within which a dragged task of the list is still at its row. */
+const SLIP = 24
+
 /** Drags an entry, or a task from the list, to another time or day. A change of `context` cancels the drag. */
 export function useCalendarDrag(model: CalendarModel, context: string) {
   const gesture = usePointerGesture(`${context} ${canMove(model.state)}`)
@@ -26,19 +29,23 @@ export function useCalendarDrag(model: CalendarModel, context: string) {
       const source = press.currentTarget
       const pressed = { x: press.clientX, y: press.clientY }
       const box = source.getBoundingClientRect()
+      const minutes = entry ? model.moves.timedLengths.get(key(entry)) : undefined
       const from = dropCell(source)
       const grab = grabOf(entry, from && placeIn(from, pressed.y), zone)
+      // In a narrow window, the task list is hidden during the drag, and a click that slips would end on the grid.
+      let hasLeft = entry !== null
       let overlay: DragOverlay
 
       function landingAt({ x, y }: Point): {
         landing: { cell: HTMLElement; input: EventInput } | null
         hint: string
       } {
-        const cell = dropCell(document.elementFromPoint(x, y))
+        hasLeft ||= Math.hypot(x - pressed.x, y - pressed.y) > SLIP
+        const cell = hasLeft && dropCell(document.elementFromPoint(x, y))
         if (!cell) return { landing: null, hint: t('useCalendarDrag.cannotDropHereEscToCancel') }
         try {
           const place = placeIn(cell, y)
-          const input = entry ? placeEntry(entry, grab, place, zone) : placeTask(item!, place, zone)
+          const input = entry ? placeEntry(entry, grab, place, zone, minutes) : placeTask(item!, place, zone)
           return { landing: { cell, input }, hint: placementHint(input, zone) }
         } catch (failure) {
           return { landing: null, hint: failureText(failure) }
