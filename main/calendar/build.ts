@@ -113,7 +113,7 @@ export async function buildCalendar(deps: CalendarDeps) {
     pendingCount: () => routed.pendingCount(),
   }
   const rules = server ? routedRules(planClient, server.remote, server.route) : planClient
-  const plans = new PlanService({ workspaces: deps.workspaces, client: rules, clock })
+  const plans = new PlanService({ workspaces: deps.workspaces, client: rules, kv, clock })
   const connection = server?.manager ?? manager
   const calendar: CalendarConnection = {
     status: async () => connection.status(),

@@ -35,6 +35,13 @@ export class SqliteWorkspaceRepo {
     return row?.count ?? 0
   }
 
+  async deletedIds(): Promise<string[]> {
+    const rows = await this.db.getAll<{ id: string }>(
+      'SELECT id FROM workspaces WHERE deleted_at IS NOT NULL ORDER BY id',
+    )
+    return rows.map(({ id }) => id)
+  }
+
   /** Stores a vesk with its resources and the default task state. */
   insert(workspace: Workspace): Promise<void> {
     const { id, name, sortOrder, createdAt, updatedAt, resources } = workspace

@@ -51,6 +51,7 @@ export async function openTestCalendar({ connected = true } = {}) {
       plans: new PlanService({
         workspaces: app.workspaceRepo,
         client: plan,
+        kv,
         clock: { now: () => new Date() },
       }),
     }

@@ -1,11 +1,14 @@
 import { zoneParts } from '#shared/dates/wall-clock.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
+import { dayStart } from '#shared/schedule/days.ts'
+import { basicTime } from '#shared/schedule/recurrence.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { AppCalendar, isLive, PLAN_CALENDAR } from '../google/app-calendar.ts'
-import { GoogleHttp, hasStatus, type RequestOptions, type TokenSource } from '../google/http.ts'
+import { GoogleHttp, type RequestOptions, type TokenSource } from '../google/http.ts'
 import { eventPath, pathFor } from '../google/paths.ts'
 import type { EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
+import { trimmed, untilOf } from '../schedule/trimmed.ts'
 import { itemBody, itemSpan, localStamp } from './item-event.ts'
 import type { PlanClient, PlanRuleSpec } from './plan-client.ts'
 import { type ProjectionSpec, timeboxKey } from './projection-spec.ts'
@@ -52,23 +55,33 @@ export class GooglePlanClient implements PlanClient {
     const calendarId = await this.ensureCalendar()
     const path = eventPath(calendarId, ruleId)
     const event = await this.calendar.guard(() => this.http.request<GoogleEvent>('GET', path))
-    if (!isLive(event) || !event.start?.dateTime) throw refusal('couldNotFindThePlan')
-    if (!parseWeeklyRRule(event.recurrence)) throw refusal('editThisRecurrenceOnTheCalendarScreen')
+    if (!isLive(event) || !event.start?.dateTime || hasEnded(event)) throw refusal('couldNotFindThePlan')
+    const weekdays = parseWeeklyRRule(event.recurrence)
+    if (!weekdays) throw refusal('editThisRecurrenceOnTheCalendarScreen')
 
     const exceptions = event.recurrence?.filter(line => !isRRule(line)) ?? []
-    const body = this.ruleBody(spec, event.start.dateTime, exceptions)
+    const { start, end, recurrence, ...name } = this.ruleBody(spec, event.start.dateTime, exceptions)
+    // A rule that is only renamed keeps its zone, in which it may be on another weekday.
+    const isRenamed =
+      weekdays.join() === spec.weekdays.join() &&
+      timeOf(event.start.dateTime, this.timeZone()) === spec.startTime &&
+      timeOf(event.end!.dateTime!, this.timeZone()) === spec.endTime
+    const body = isRenamed ? name : { ...name, start, end, recurrence }
     const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, body)
     if (outcome !== 'changed') throw refusal('couldNotFindThePlan')
   }
 
+  /** Ends the series before today, so that its past events stay. One without any is deleted. */
   async deleteRule(ruleId: string): Promise<void> {
-    const path = eventPath(await this.ensureCalendar(), ruleId)
-    await this.calendar
-      .guard(() => this.http.request('DELETE', path))
-      .catch(error => {
-        // It was deleted elsewhere.
-        if (!hasStatus(error, 410)) throw error
-      })
+    const calendarId = await this.ensureCalendar()
+    const path = eventPath(calendarId, ruleId)
+    const event = await this.calendar.guard(() => this.http.request<GoogleEvent>('GET', path))
+    if (!isLive(event)) return
+    const timeZone = this.timeZone()
+    const today = dayStart(dateInZone(new Date(), timeZone), timeZone)
+    const hasPast = event.recurrence && Date.parse(event.start?.dateTime ?? '') < Date.parse(today)
+    if (!hasPast) await this.calendar.changeEvent('DELETE', calendarId, ruleId)
+    else await this.calendar.changeEvent('PATCH', calendarId, ruleId, { recurrence: trimmed(event, today) })
   }
 
   async listRules(): Promise<PlanRule[]> {
@@ -157,6 +170,9 @@ export class GooglePlanClient implements PlanClient {
     }
   }
 }
+
+const hasEnded = ({ recurrence }: GoogleEvent): boolean =>
+  (recurrence ?? []).some(line => isRRule(line) && (untilOf(line) ?? '9') < basicTime(new Date()))
 
 export function dateInZone(instant: string | Date, timeZone: string): string {
   const { year, month, day } = zoneParts(instant, timeZone)

@@ -1,13 +1,19 @@
 import type { Clock } from '#main/clock.ts'
 import { addDays, dateKey, toDate } from '#shared/dates/date-key.ts'
 import { refusal } from '#shared/language/refusal.ts'
+import { logFailure } from '#shared/log.ts'
 import type { PlanBlock, PlanRule, PlanRuleInput } from '#shared/records/calendar.ts'
+import { fieldsOf, isText, parseJson } from '#shared/records/reading.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { checkedId } from '../google/paths.ts'
+import type { KeyValueStore } from '../google/types.ts'
 import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
 
 /** How long the list of rules is cached, for all vesks. */
 const LIST_MS = 60_000
+
+/** The names of the vesks, and the ids of the deleted ones, for which the rules were last updated. */
+const KV_VESKS = 'google.planVesks'
 
 const TIME_RE = /^([01]\d|2[0-3]):[0-5]\d$/
 
@@ -15,8 +21,13 @@ type Vesk = Pick<Workspace, 'id' | 'name'>
 
 export interface PlanServiceDeps {
   /** The live vesks. */
-  workspaces: { get(id: string): Promise<Vesk | null>; list(): Promise<Vesk[]> }
+  workspaces: {
+    get(id: string): Promise<Vesk | null>
+    list(): Promise<Vesk[]>
+    deletedIds(): Promise<string[]>
+  }
   client: PlanRuleClient
+  kv: Pick<KeyValueStore, 'get' | 'set'>
   clock: Clock
 }
 
@@ -55,10 +66,14 @@ export class PlanService {
     await this.change(client => client.deleteRule(checkedId(ruleId)))
   }
 
+  /** Windows ask for it after every change of a vesk, so it also updates the rules of changed vesks. */
   async today(): Promise<PlanBlock[]> {
     const { client, clock, workspaces } = this.deps
+    const failure = await this.followVesks().catch(error => error)
     const day = dateKey(clock.now())
     const blocks = await client.listBlocks(toDate(day).toISOString(), toDate(addDays(day, 1)).toISOString())
+    // Offline, the request above has failed, too.
+    if (failure) logFailure('updating the plans of changed vesks')(failure)
     const vesks = await workspaces.list()
     return blocks
       .map(block => ({
@@ -67,6 +82,32 @@ export class PlanService {
         workspaceId: resolve(vesks, block.workspaceId, block.itemId === null ? block.title : null),
       }))
       .sort((a, b) => Date.parse(a.start) - Date.parse(b.start))
+  }
+
+  /**
+   * Ends the rules of deleted vesks and renames those of renamed ones, also of vesks that changed offline or on
+   * another device. A rule that was given a title of its own in Google Calendar keeps it.
+   */
+  private async followVesks(): Promise<void> {
+    const { client, kv, workspaces } = this.deps
+    const vesks = await workspaces.list()
+    const deleted = await workspaces.deletedIds()
+    const names = Object.fromEntries(vesks.map(({ id, name }) => [id, name]))
+    const stored = await kv.get(KV_VESKS)
+    const current = JSON.stringify({ names, deleted })
+    if (stored === current) return
+
+    const former = fieldsOf(fieldsOf(parseJson(stored)).names)
+    const before = vesks.map(({ id, name }) => ({ id, name: isText(former[id]) ? former[id] : name }))
+    for (const rule of await client.listRules()) {
+      const workspaceId = resolve(before, rule.workspaceId, rule.title)
+      if (workspaceId === null) {
+        if (deleted.includes(rule.workspaceId ?? '')) await this.deleteRule(rule.id)
+      } else if (rule.title.trim() === former[workspaceId] && names[workspaceId] !== former[workspaceId]) {
+        await this.updateRule(rule.id, { ...rule, workspaceId })
+      }
+    }
+    await kv.set(KV_VESKS, current)
   }
 
   private list(): Promise<PlanRule[]> {
