@@ -156,7 +156,7 @@ export class ItemCore {
     const { id } = item
     const former = this.formerValues.find(item, patch, this.today())
     const next: Item = { ...item, ...effects, ...former?.lost, ...patch, updatedAt: this.stamp() }
-    if (former) await this.clearDeleted(next)
+    if (former && 'stateId' in former.lost) await this.clearDeleted(next)
     if (!next.bodyDoc) delete next.bodyDoc
     if (next.kind !== 'task') next.priority = null
     let timeboxes: Timebox[] = []
