@@ -1,13 +1,13 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { DateField } from '../ui/DateField.tsx'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { isCancel } from '../ui/keys.ts'
+import { MomentField } from '../ui/MomentField.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { useStartAndEnd } from '../ui/use-start-and-end.ts'
 import { dateFormat } from '../view/date-format.ts'
@@ -33,6 +33,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
   useLocalDraft(t('drafts.timebox'), form && { itemId: task.id, ...form })
 
   const times = useStartAndEnd(form ?? { start: '', end: '' }, editor.zone, changed => editor.edit(changed))
+  const id = useId()
   const opened = form !== null
   const disabled = busy || opened
   const section = useRef<HTMLElement>(null)
@@ -116,19 +117,19 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
           }}
         >
           {(['start', 'end'] as const).map(end => (
-            <label key={end}>
-              <span className="label">
+            <div key={end}>
+              <label className="label" htmlFor={id + end}>
                 {t(end === 'start' ? 'taskTimeboxes.plannedStart' : 'taskTimeboxes.plannedEnd')}
-              </span>
-              <DateField
-                timed
-                className="field"
+              </label>
+              <MomentField
+                id={id + end}
+                kind="datetime"
                 required
                 autoFocus={end === 'start'}
                 disabled={busy}
                 {...times[end]}
               />
-            </label>
+            </div>
           ))}
           <p className="sum">
             {editor.zone} {t('taskTimeboxes.keptEvenAfterTheTaskIsCompleted')}

@@ -8,6 +8,7 @@ import { useNavigation } from '../navigation/navigation.ts'
 import { keepTabInside } from '../ui/keep-tab-inside.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { takeTyped } from '../ui/typed-fields.ts'
 import { taskLabel } from '../view/notes.ts'
 import { AllocationReview } from './AllocationReview.tsx'
 import { useElapsed } from './clock.tsx'
@@ -55,6 +56,7 @@ export function StopPrompt({
   }, [navigating])
 
   const now = Date.parse(session.startedAt) + useElapsed(session.startedAt)
+  const save = () => takeTyped() === null && onSave()
   const totals = taskTotals(session.taskIntervals ?? [], now)
   return (
     <section
@@ -70,7 +72,7 @@ export function StopPrompt({
         autoFocus
         value={log}
         onChange={onLog}
-        onSubmit={onSave}
+        onSubmit={save}
         onCancel={onBack}
       />
       {candidates.length > 0 && (
@@ -107,7 +109,7 @@ export function StopPrompt({
         </section>
       )}
       <div className="slip-acts">
-        <button type="button" className="btn main l" disabled={busy} onClick={onSave}>
+        <button type="button" className="btn main l" disabled={busy} onClick={save}>
           {t('sessionView.saveLog')}
         </button>
         <button type="button" className="btn l" disabled={busy} onClick={onBack}>

@@ -10,9 +10,6 @@ export const dateKeyIn = (days: number, now = new Date()): string => addDays(dat
 /** Whether a day is valid, and in a usable year. While a year is typed, a date field reports years such as 0020. */
 export const isUsableDay = (day: string): boolean => validCalendarDay(day) && day > '1001' && day < '9999'
 
-/** A date field's value once the user has finished typing: 12/31/27, which it reports as the year 0027, means 2027. */
-export const withCentury = (date: string): string => date.replace(/^00(?=[1-9]\d-)/, '20')
-
 /** Negative for days that are past. */
 export const daysUntil = (key: string, now = new Date()): number => spanDays(dateKey(now), key)
 

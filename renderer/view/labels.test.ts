@@ -3,15 +3,7 @@ import { setUiLocale } from '#shared/language/locale.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import { note, task, vesk } from '#tests/support/records.ts'
 import { boardColumns, columnDefaults, columnOf } from './date-board.ts'
-import {
-  dayLabel,
-  daysUntil,
-  displayWeekday,
-  isUsableDay,
-  localDate,
-  weekdaysLabel,
-  withCentury,
-} from './days.ts'
+import { dayLabel, daysUntil, displayWeekday, localDate, weekdaysLabel } from './days.ts'
 import { noteLabel, notePreview, taskLabel } from './notes.ts'
 import { clipToDay, mergeBlocks, plannedLabel, timeRange } from './plan-blocks.ts'
 import { dueLabel, horizonChoices, horizonLabel, quickHint, taskScheduleLabel } from './schedule.ts'
@@ -40,17 +32,6 @@ test('dates and weekdays are right after a flight east', () => {
     vi.unstubAllEnvs()
     vi.useRealTimers()
   }
-})
-
-test.each([
-  ['2026-12-31', '2026-12-31', true],
-  ['0027-12-31', '2027-12-31', true],
-  ['0002-12-31T14:00', '0002-12-31T14:00', false],
-  ['0202-12-31', '0202-12-31', false],
-  ['9999-12-31', '9999-12-31', false],
-  ['', '', false],
-])('the typed date %s means "%s"', (typed, meant, usable) => {
-  expect([withCentury(typed), isUsableDay(withCentury(typed).slice(0, 10))]).toEqual([meant, usable])
 })
 
 describe('a task says when it is due', () => {

@@ -20,29 +20,6 @@ export function endWithSameLength(before: StartAndEnd, start: string, zone: stri
   return localInput(new Date(instant(start) + instant(end) - instant(from)), zone)
 }
 
-/** Typing 14:00 sets the start to 01:00 first, so the length is that from before the first key press. */
-export class StartTyping {
-  #last: { before: StartAndEnd; now: StartAndEnd } | null = null
-
-  begin(): void {
-    this.#last = null
-  }
-
-  /** `endFor` gives the end for the length that the times had `before`. */
-  change(
-    shown: StartAndEnd,
-    start: string,
-    endFor: (before: StartAndEnd, start: string) => string,
-  ): StartAndEnd {
-    const last = this.#last
-    // Other values than those were read from elsewhere meanwhile.
-    const before = last?.now.start === shown.start && last.now.end === shown.end ? last.before : shown
-    const now = { start, end: endFor(before, start) }
-    this.#last = { before, now }
-    return now
-  }
-}
-
 const DAY = '2026-01-05'
 
 /** The same for the times of day of a task, which can end on the next day. */

@@ -3,7 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { RepeatSpec } from '#shared/records/calendar.ts'
 import { validCalendarDay } from '#shared/schedule/days.ts'
 import { dayOfMonth, isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
-import { DateField } from '../../ui/DateField.tsx'
+import { MomentField } from '../../ui/MomentField.tsx'
 import { displayWeekday, WEEKDAY_ORDER } from '../../view/days.ts'
 import { endOf, FREQUENCIES, type RepeatEnd, withEnd, withFrequency } from './repeat-choices.ts'
 
@@ -59,7 +59,7 @@ export function CalendarRepeatFields({
           </div>
           {value.frequency === 'WEEKLY' && <Weekdays value={value} day={day} onChange={onChange} />}
           {value.frequency === 'MONTHLY' && <MonthlyPattern value={value} day={day} onChange={onChange} />}
-          <End value={value} day={day} openedDay={openedDay} onChange={onChange} />
+          <End value={value} openedDay={openedDay} onChange={onChange} />
           {(value.frequency === 'MONTHLY' || value.frequency === 'YEARLY') && (
             <p className="sum">{t('calendarRepeatFields.monthsOrYearsWithoutThatDateAreSkipped')}</p>
           )}
@@ -116,7 +116,7 @@ function MonthlyPattern({ value, day, onChange }: RuleProps) {
   )
 }
 
-function End({ value, day, openedDay, onChange }: RuleProps & { openedDay: string }) {
+function End({ value, openedDay, onChange }: Omit<RuleProps, 'day'> & { openedDay: string }) {
   const end = endOf(value)
   return (
     <>
@@ -132,11 +132,10 @@ function End({ value, day, openedDay, onChange }: RuleProps & { openedDay: strin
           <option value="count">{t('calendarRepeatFields.afterANumberOfOccurrences')}</option>
         </select>
         {end === 'until' && (
-          <DateField
-            className="field"
+          <MomentField
+            kind="date"
             aria-label={t('calendarRepeatFields.repeatEndDate')}
             required
-            min={day}
             value={value.until!}
             onChange={until => onChange({ ...value, until })}
           />

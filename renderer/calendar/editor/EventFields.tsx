@@ -1,8 +1,8 @@
 import { type Ref, useId, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { noteLinks } from '#shared/schedule/note-links.ts'
-import { DateField } from '../../ui/DateField.tsx'
 import { failureText } from '../../ui/ipc-error.ts'
+import { MomentField } from '../../ui/MomentField.tsx'
 import { Tick } from '../../ui/Tick.tsx'
 import { useStartAndEnd } from '../../ui/use-start-and-end.ts'
 import { sourceName } from '../entries/labels.ts'
@@ -105,7 +105,7 @@ function Times({ model, state, editor }: EditorProps) {
       <label className="label" htmlFor={id + edge}>
         {t(`common.${edge}`)}
       </label>
-      <DateField id={id + edge} timed={!form.allDay} className="field" required {...times[edge]} />
+      <MomentField id={id + edge} kind={form.allDay ? 'date' : 'datetime'} required {...times[edge]} />
     </>
   )
   return (

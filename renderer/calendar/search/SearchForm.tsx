@@ -3,7 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import { classes } from '../../ui/classes.ts'
 import { isFocusLost } from '../../ui/focus.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { withCentury } from '../../view/days.ts'
+import { MomentField } from '../../ui/MomentField.tsx'
 import { sourceName } from '../entries/labels.ts'
 import { MAX_QUERY_LENGTH } from '../model/search.ts'
 import { type CalendarState, shownCalendars } from '../model/state.ts'
@@ -107,20 +107,17 @@ type FilterProps = PageProps & { locked: boolean }
 
 function DateFilter({ model, state, locked }: FilterProps) {
   const dateField = (name: 'searchStart' | 'searchEnd', label: 'common.startDate' | 'common.endDate') => (
-    <label>
-      {t(label)}
-      {/* Not a `DateField`: an incomplete date would be an empty one, which doesn't limit the search. */}
-      <input
-        type="date"
-        className="field"
+    <>
+      <label htmlFor={name}>{t(label)}</label>
+      <MomentField
+        id={name}
+        kind="date"
         aria-label={t(`calendarView.${name}Date`)}
-        max="9998-12-31"
         disabled={locked}
         value={state[name]}
-        onChange={({ target }) => model.set({ [name]: target.value })}
-        onBlur={({ target }) => model.set({ [name]: withCentury(target.value) })}
+        onChange={day => model.set({ [name]: day })}
       />
-    </label>
+    </>
   )
   return (
     <div className="cal-filter">
