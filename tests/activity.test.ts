@@ -73,6 +73,7 @@ test('a user allows recording, works, sees the intervals, and deletes an hour', 
   recordPast(app, [{ title: '밤샘 교정', startedAt: daysAgo(3, 23, 30), endedAt: daysAgo(2, 1) }])
   await panel.getByLabel('시작일').fill(day(2))
   await panel.getByLabel('종료일').fill(day(2))
+  await page.keyboard.press('Enter')
   await panel.getByText('관찰 시간 60분 0초 · 최근 1개 구간').waitFor()
   await press(panel, '선택한 기간 삭제')
   await press(panel, '삭제')
@@ -80,6 +81,7 @@ test('a user allows recording, works, sees the intervals, and deletes an hour', 
   await expect.poll(() => focused(page)).toBe('선택한 기간 삭제')
 
   await panel.getByLabel('시작일').fill(day(3))
+  await page.keyboard.press('Enter')
   await panel.getByText('관찰 시간 30분 0초 · 최근 1개 구간').waitFor()
   await expect.poll(() => stored(page)).toEqual([...today, '밤샘 교정'])
 })
@@ -93,14 +95,20 @@ test('an incomplete range deletes nothing, and a late answer doesn’t bring del
   const excerpts = [{ body: '하나' }, { status: 'permission' as const }, { body: '둘' }, { body: '셋' }]
   recordPast(app, [{ title: '어제', startedAt: daysAgo(1, 9), endedAt: daysAgo(1, 10), excerpts }])
   await panel.getByLabel('시작일').fill(day(1))
+  await page.keyboard.press('Enter')
   await expect.poll(() => titles(panel)).toEqual(['어제'])
 
-  // The year is still typed with two digits when the user presses the button.
-  const [year, month, date] = day(1).split('-')
-  await panel.getByLabel('시작일').focus()
-  await page.keyboard.type(`${month}${date}${year!.slice(2)}`)
-  const deletion = await panel.getByRole('button', { name: '선택한 기간 삭제' }).boundingBox()
-  await page.mouse.click(deletion!.x + 20, deletion!.y + 10, { delay: 60 })
+  // The day is still being typed when the user presses the button.
+  const [, month, date] = day(1).split('-')
+  const deletion = (await panel.getByRole('button', { name: '선택한 기간 삭제' }).boundingBox())!
+  const typeAndDelete = async (text: string) => {
+    await panel.getByLabel('시작일').fill(text)
+    await page.mouse.click(deletion.x + 20, deletion.y + 10, { delay: 60 })
+  }
+  await typeAndDelete('어제쯤')
+  await panel.getByText('날짜를 읽을 수 없어요').waitFor()
+  expect(await panel.getByRole('button', { name: '삭제', exact: true }).count()).toBe(0)
+  await typeAndDelete(`${month}/${date}`)
   await press(panel, '취소')
   await expect.poll(() => titles(panel)).toEqual(['어제'])
 
@@ -112,6 +120,7 @@ test('an incomplete range deletes nothing, and a late answer doesn’t bring del
 
   await press(panel, '선택한 기간 삭제')
   await panel.getByLabel('종료일').press('Backspace')
+  await page.keyboard.press('Enter')
   await panel.getByText('관찰 시간 0분 0초 · 최근 0개 구간').waitFor()
   await expect.poll(() => panel.getByRole('button', { name: '삭제', exact: true }).isDisabled()).toBe(true)
   await press(panel, '취소')
@@ -129,6 +138,7 @@ test('an incomplete range deletes nothing, and a late answer doesn’t bring del
     }
   })
   await panel.getByLabel('종료일').fill(day(0))
+  await page.keyboard.press('Enter')
   await expect.poll(() => app.run(({ ipcMain }) => ipcMain.listenerCount('release'))).toBe(1)
   await press(panel, '활동 기록 전체 삭제')
   await press(panel, '삭제')

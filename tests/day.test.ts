@@ -188,13 +188,11 @@ test('a group session counts for the chosen vesk, and its division can be correc
   await expect.poll(() => clock(page).textContent()).toBe('5:00:00')
   const start = page.getByLabel('구간 2 시작')
   const typed = Math.floor(begun / 60_000) * 60_000 + 3_630_000
-  // The browser discards a half-typed number when any attribute of the field changes.
-  await start.focus()
-  const before = await start.evaluate(field => field.outerHTML)
-  await start.fill(localTime(new Date(typed).toISOString()))
+  const text = localTime(new Date(typed).toISOString())
+  await start.fill(text)
   await setClock(app, begun + 6 * 3_600_000)
   await expect.poll(() => clock(page).textContent()).toBe('6:00:00')
-  expect(await start.evaluate(field => field.outerHTML)).toBe(before)
+  expect(await start.inputValue()).toBe(text)
   await button(page, '기록').click()
   await clock(page).waitFor({ state: 'detached' })
   await expect

@@ -198,6 +198,26 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   expect([await refused, await left]).toEqual([false, 0])
 })
 
+test('a date that is still being typed is stored on quitting, unless it can’t be read', async () => {
+  const userData = folderForTest()
+  await using app = await startSignedIn({ userData })
+  let page = await app.window()
+  await button(page, '작업').click()
+  const { id } = await page.evaluate(() => orvanel.items.create({ title: '초고', dueDate: '2027-03-12' }))
+  await button(page, '초고').click()
+  await page.getByLabel('날짜', { exact: true }).click()
+  await page.keyboard.type('3/32')
+  await app.run(({ app }) => app.quit())
+  await page.locator('.leave-notice').getByText('날짜를 읽을 수 없어요').waitFor()
+  await page.getByLabel('날짜', { exact: true }).fill('3/15')
+  expect(await app.quit()).toBe(0)
+  await app.start()
+  page = await app.window()
+  await expect
+    .poll(() => page.evaluate(id => orvanel.items.get(id), id).catch(() => null))
+    .toMatchObject({ dueDate: '2027-03-15' })
+})
+
 test('the user can leave although a page hangs', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()

@@ -117,7 +117,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
           }}
         >
           {(['start', 'end'] as const).map(end => (
-            <div key={end}>
+            <span key={end}>
               <label className="label" htmlFor={id + end}>
                 {t(end === 'start' ? 'taskTimeboxes.plannedStart' : 'taskTimeboxes.plannedEnd')}
               </label>
@@ -129,7 +129,7 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
                 disabled={busy}
                 {...times[end]}
               />
-            </div>
+            </span>
           ))}
           <p className="sum">
             {editor.zone} {t('taskTimeboxes.keptEvenAfterTheTaskIsCompleted')}

@@ -19,7 +19,7 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   const outline = page.locator(`.cal-day[data-day="${THURSDAY}"] .cal-drawn`)
   const focusIsOn = (name: string) => expect.poll(() => focused(page)).toBe(name)
   await openCalendar(page)
-  // The values of a date field in which 05/14/2026 is being typed, or 05/14/26.
+  // The value of a date field in which 05/14/2026 is being typed.
   const goTo = page.getByLabel('날짜 이동')
   await goTo.fill('0202-05-14')
   expect(await goTo.inputValue()).toBe('0202-05-14')
@@ -28,15 +28,13 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await goTo.press('Enter')
   expect(await goTo.inputValue()).toBe(shown)
   await goTo.press('Escape')
-  await goTo.fill('0026-05-14')
-  await goTo.blur()
-  await expect.poll(() => goTo.inputValue()).toBe(THURSDAY)
+  await goTo.fill(THURSDAY)
 
   // The editor makes the columns narrower, so the second click is on another day.
   await page.mouse.click(...(await pointAt(page, THURSDAY, '09:10')))
   await focusIsOn('제목')
   await secondClick(page)
-  await expect.poll(() => editor(page).getByLabel('시작').inputValue()).toBe(`${THURSDAY}T09:00`)
+  await expect.poll(() => editor(page).getByLabel('시작').inputValue()).toBe('2026. 5. 14. 09:00')
   await expect.poll(() => focused(page)).toBe('제목')
 
   // A click beside the fields leaves the focus in the title, and no letter is a shortcut.
@@ -52,10 +50,12 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await page.mouse.down()
   await dropAt(page, THURSDAY, '11:05')
   await expect.poll(() => outline.allInnerTexts()).toEqual(['10:00 – 11:15'])
-  await editor(page).getByLabel('종료').fill(`${THURSDAY}T12:00`)
+  await editor(page).getByLabel('종료').fill('12')
+  await page.keyboard.press('Tab')
   await outline.getByText('10:00 – 12:00').waitFor()
-  for (const typed of ['', `${THURSDAY}T01:00`, `${THURSDAY}T14:00`]) {
+  for (const typed of ['', '2pm']) {
     await editor(page).getByLabel('시작').fill(typed)
+    await page.keyboard.press('Tab')
   }
   await outline.getByText('14:00 – 16:00').waitFor()
   await editor(page).getByLabel('제목').fill('편집 회의')
@@ -147,7 +147,8 @@ test('a draft survives an expired grant and a change on another device; the link
   await expect.poll(() => app.run(({ desktop }) => desktop.opened)).toContain('https://example.com/a')
 
   // The outline of unsaved times is labelled below the event's own text.
-  await editor(page).getByLabel('종료').fill(`${THURSDAY}T16:00`)
+  await editor(page).getByLabel('종료').fill('16:00')
+  await page.keyboard.press('Tab')
   await page.locator('.cal-drawn').waitFor()
   const [text, label] = await page.evaluate(() =>
     ['.cal-ev.is-on .cal-ev-text', '.cal-drawn'].map(selector => {
@@ -157,7 +158,7 @@ test('a draft survives an expired grant and a change on another device; the link
     }),
   )
   expect(label!.top).toBeGreaterThanOrEqual(text!.bottom)
-  await editor(page).getByLabel('종료').fill(`${THURSDAY}T15:00`)
+  await editor(page).getByLabel('종료').fill('15:00')
 
   await editor(page).getByLabel('제목').fill('편집 회의')
   google.revoke(me.email)

@@ -53,6 +53,7 @@ export const pictures: Record<string, Picture> = {
       entries.map(entry => ({ ...entry, sessionId })),
     )
     await panel.getByLabel('시작일').fill(dateKey(new Date(daysAgo(1, 12))))
+    await page.keyboard.press('Tab')
     await panel.getByLabel('세션 중 활동 기록').click()
     await panel.getByText('세션 대기 중').waitFor()
     return page

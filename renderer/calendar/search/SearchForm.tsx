@@ -107,7 +107,7 @@ type FilterProps = PageProps & { locked: boolean }
 
 function DateFilter({ model, state, locked }: FilterProps) {
   const dateField = (name: 'searchStart' | 'searchEnd', label: 'common.startDate' | 'common.endDate') => (
-    <>
+    <span>
       <label htmlFor={name}>{t(label)}</label>
       <MomentField
         id={name}
@@ -117,7 +117,7 @@ function DateFilter({ model, state, locked }: FilterProps) {
         value={state[name]}
         onChange={day => model.set({ [name]: day })}
       />
-    </>
+    </span>
   )
   return (
     <div className="cal-filter">
