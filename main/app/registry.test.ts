@@ -109,6 +109,7 @@ const notices: [string[], string[]][] = [
 ]
 const duringLeave = [
   ...given('items', 'create', 'save', 'setText', 'setBody', 'rename', 'schedule'),
+  ...given('items', 'setDue', 'setTime', 'setDeadline'),
   ...given('schedule', 'respond', 'changeSeries', 'finishSeries', 'create', 'update', 'remove'),
   ...['drafts:save', 'veskCards:createNote', 'board:saveAppearance', 'calendar:cancelConnect'],
   ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard', 'resume:release'],
