@@ -1,22 +1,19 @@
 import { addDays, toDate } from '#shared/dates/date-key.ts'
 import type { ActivityEntry, ActivityRange } from '#shared/records/activity.ts'
 
-/** The values of the two date fields. A half-filled field is an empty text. */
+/** The values of the two date fields. */
 export interface Days {
   from: string
   to: string
 }
 
-/** From the first day's midnight to the end of the last day; null unless both are whole and in order. */
+/** From the first day's midnight to the end of the last day; null unless both are given and in order. */
 export function rangeOf(days: Days): ActivityRange | null {
-  if (!WHOLE_DAY.test(days.from) || !WHOLE_DAY.test(days.to)) return null
+  if (!days.from || !days.to) return null
   const from = toDate(days.from).getTime()
   const to = toDate(addDays(days.to, 1)).getTime()
   return from >= 0 && from < to ? { from, to } : null
 }
-
-/** While a year is being typed, a date field reports the years 0002, 0020 and 0202. */
-const WHOLE_DAY = /^[1-9]\d{3}-\d\d-\d\d$/
 
 /** The milliseconds of an entry that lie inside the range. */
 export const timeInRange = ({ startedAt, endedAt }: ActivityEntry, { from, to }: ActivityRange): number =>

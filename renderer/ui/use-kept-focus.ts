@@ -8,10 +8,10 @@ import { isFocusLost } from './focus.ts'
 export function useKeptFocus(disabled: boolean): void {
   const held = useRef<Element | null>(null)
   const following = useRef<HTMLElement[]>([])
-  // Read before React disables the control: a date field loses the focus at once, others when the next frame is drawn.
-  const focused = document.activeElement
   useLayoutEffect(() => {
     if (disabled) {
+      // A disabled control loses the focus when the next frame is drawn.
+      const focused = document.activeElement
       held.current = focused
       following.current = controlsAfter(focused)
       return

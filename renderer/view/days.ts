@@ -7,7 +7,7 @@ export const todayKey = (now = new Date()): string => dateKey(now)
 
 export const dateKeyIn = (days: number, now = new Date()): string => addDays(dateKey(now), days)
 
-/** Whether a day is valid, and in a usable year. While a year is typed, a date field reports years such as 0020. */
+/** Whether a day is valid, and in a usable year. While a year is typed, the calendar's hidden date field reports years such as 0020. */
 export const isUsableDay = (day: string): boolean => validCalendarDay(day) && day > '1001' && day < '9999'
 
 /** Negative for days that are past. */

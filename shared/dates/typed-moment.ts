@@ -21,7 +21,12 @@ interface Context {
  * 2026-12-31T14:30, or null for a text that it can't read.
  */
 export function readMoment(text: string, kind: MomentKind, context: Context): string | null {
-  const line = text.normalize('NFKC').trim().replace(/\s+/g, ' ')
+  const typed = text.normalize('NFKC').trim().replace(/\s+/g, ' ')
+  // A copied 2026-12-31T14:30 has more than these fields take.
+  const line =
+    kind === 'datetime'
+      ? typed
+      : typed.replace(/^(\d{4}-\d\d-\d\d)T(\d\d:\d\d)$/, kind === 'date' ? '$1' : '$2')
   if (kind === 'time') return readTime(line)
   if (kind === 'date') {
     // 31, or 1231, 261231 and 12312026.
