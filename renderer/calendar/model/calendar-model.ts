@@ -185,12 +185,11 @@ export class CalendarModel {
 
   /** Why the page can't be left now, or null. */
   readonly leaveRefusal = (): string | null => {
-    const unread = takeTyped()
     const { accountAction, busy, moves } = this.state
     if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
     if (busy) return t('calendarView.savingTheEvent')
     if (shownEditor(this.state)?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
-    return moves.length > 0 ? t('calendarView.savingTheEvent') : unread
+    return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
 
   /**
@@ -237,6 +236,7 @@ export class CalendarModel {
 
   /** Shows the reason if the page can't be left. Otherwise clears the last error. */
   #canLeaveNow(): boolean {
+    if (takeTyped() !== null) return false
     const refusal = this.leaveRefusal()
     if (refusal) this.refuse(refusal)
     else this.set({ error: null })
