@@ -222,7 +222,10 @@ test('dates and hours count once they are typed, and the arrows change the part 
   await page.keyboard.press('Enter')
   await becomes({ dueDate: '2027-12-31' })
   await expect.poll(() => field('날짜').inputValue()).toBe('2027. 12. 31.')
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'Escape', 'ArrowUp', 'Tab']) {
+  // A click in the field that still has the focus selects its value again.
+  await field('날짜').click()
+  await page.keyboard.type('31 Dec')
+  for (const key of ['ArrowDown', 'Escape', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'Tab']) {
     await page.keyboard.press(key)
   }
   await becomes({ dueDate: '2028-01-01' })
