@@ -15,9 +15,10 @@ const dateAndTime = dateFormat({
   year: 'numeric',
   month: 'numeric',
   day: 'numeric',
-  hour: 'numeric',
-  minute: 'numeric',
-  second: 'numeric',
+  // Korean writes "9시 5분 3초" for numeric hours.
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
 })
 
 export const instant = (ms: number): string => dateAndTime(new Date(ms))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ActivityEntry } from '#shared/records/activity.ts'
-import { duration } from './format.ts'
+import { duration, instant } from './format.ts'
 import { observedTime, rangeOf } from './range.ts'
 
 const march = (day: number, hour = 0, minute = 0, second = 0) =>
@@ -27,3 +27,6 @@ test('observed time is the recorded time inside the range, without gaps', () => 
   ] as ActivityEntry[]
   expect(duration(observedTime(entries, { from: march(12), to: march(13) }))).toBe('70분 42초')
 })
+
+test('an instant is shown as on a clock', () =>
+  expect(instant(march(12, 9, 5, 3))).toBe('2026. 3. 12. 09:05:03'))
