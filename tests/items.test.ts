@@ -195,14 +195,16 @@ test('a half-typed task stays while the user works in another window, whose own 
   await expect.poll(() => page.getByRole('textbox', { name: '작업 추가' }).inputValue()).toBe('반쯤 적은')
 })
 
-test('a view is saved under a name; a deleted view or tag is reported, and a filter follows a renamed tag', async () => {
+test('a view is saved under a name; a deleted view or tag is reported, and a filter follows a tag renamed like another', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()
   const elsewhere = await app.window('capture')
   await elsewhere.evaluate(async () => {
-    const { id } = await orvanel.items.create({ title: '표지 고르기', dueDate: '2026-09-18' })
-    await orvanel.items.setTags(id, { keep: [], names: ['표지'], seen: [] })
-    await orvanel.items.create({ title: '산책' })
+    const tags = { '본문 짜기': '디자인', '표지 고르기': '표지', 산책: '건강' }
+    for (const [title, tag] of Object.entries(tags)) {
+      const { id } = await orvanel.items.create({ title, dueDate: '2026-09-18' })
+      await orvanel.items.setTags(id, { keep: [], names: [tag], seen: [] })
+    }
   })
   await button(page, '작업').click()
   const heading = () => page.getByRole('heading', { level: 1 }).innerText()
@@ -238,15 +240,15 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await page.getByRole('textbox', { name: '태그 이름' }).fill('디자인')
   await page.keyboard.press('Enter')
   await expect.poll(heading).toBe('디자인')
-  await expect.poll(() => page.getByRole('checkbox').count()).toBe(1)
+  await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
   await button(page, '디자인 · 태그').and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('menuitem', { name: '삭제' }).click()
-  await page.getByText('항목 1개와 이미지 0개에서').waitFor()
+  await page.getByText('항목 2개와 이미지 0개에서').waitFor()
   await button(page, '취소').and(page.locator(':focus')).waitFor()
   for (const key of ['Shift+Tab', 'Enter']) await page.keyboard.press(key)
   await page.getByText('선택한 태그가 삭제되어 태그 조건을 풀었어요').waitFor()
-  await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
+  await expect.poll(() => page.getByRole('checkbox').count()).toBe(3)
 })
 
 test('if a name changed elsewhere during its edit, saving is refused once and works the second time', async () => {

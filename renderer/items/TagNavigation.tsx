@@ -29,12 +29,15 @@ type SeenGroup = TagGroup & { seen: Tag[] }
 /** The tags in the sidebar. Each filters the page, and can be renamed or deleted for all items. */
 export function TagNavigation({ guard, tags, selected, count, onSelect, onChanged }: TagNavigationProps) {
   const [edit, setEdit] = useState<{ group: SeenGroup; text: string } | null>(null)
+  /** A tag of the group renamed last, and its row's key: the row keeps the focus if the name joins two groups. */
+  const [renamed, setRenamed] = useState('')
   const [removal, setRemoval] = useState<{ group: SeenGroup; items: number; images: number } | null>(null)
   const { busy, error, write, idle, clearError, fail } = useWrite()
   useLocalDraft(t('tags.title'), edit && { key: edit.group.key, text: edit.text })
 
   const byKey = Map.groupBy(tags, ({ name }) => tagKey(name))
   const groups = tagGroups(tags).map((group): SeenGroup => ({ ...group, seen: byKey.get(group.key)! }))
+  const rowOf = ({ ids }: SeenGroup) => (ids.includes(renamed) ? renamed : ids[0]!)
 
   // While the catalog isn't available, the form is hidden and must not block leaving. Its text stays as a draft.
   const shown = useCatalog().ready
@@ -89,7 +92,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
     <NavSection title={t('tags.title')}>
       {groups.map(group => (
         <NavRow
-          key={group.ids[0]}
+          key={rowOf(group)}
           label={group.name}
           count={count(group.key)}
           selected={group.key === selected}
@@ -104,6 +107,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
                   disabled={busy || edit !== null}
                   onSelect={() => {
                     setRemoval(null)
+                    setRenamed(rowOf(group))
                     setEdit({ group, text: group.name })
                   }}
                 >
