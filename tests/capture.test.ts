@@ -51,8 +51,11 @@ test('the quick-add window opens over another app, and keeps its text while the 
 
   await press(app)
   await panel.keyboard.insertText('표지는')
-  for (const key of ['Tab', 'Tab', 'Space']) await panel.keyboard.press(key)
+  for (const key of ['Tab', 'Tab']) await panel.keyboard.press(key)
+  await panel.keyboard.down('Enter')
   await expect.poll(() => focused(panel)).toBe('빠른 추가')
+  await panel.keyboard.down('Enter') // repeated by the keyboard while the key is held
+  await panel.keyboard.up('Enter')
   await panel.keyboard.insertText(' 흰 바탕')
   await compose(panel, '에')
   for (const key of ['Enter', 'Escape']) await panel.keyboard.press(key)
