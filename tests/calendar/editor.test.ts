@@ -40,7 +40,9 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   // A click beside the fields leaves the focus in the title, and no letter is a shortcut.
   const { x, y: top, width, height } = (await editor(page).locator('.cal-editor-body').boundingBox())!
   await page.mouse.click(x + width / 2, top + height - 10)
-  await page.keyboard.type('Dinner')
+  await page.keyboard.type('Din')
+  await editor(page).getByRole('heading', { name: '새 일정' }).click()
+  await page.keyboard.type('ner')
   await editor(page).getByLabel('종일').press('d')
   expect(await editor(page).getByLabel('제목').inputValue()).toBe('Dinner')
   expect(await editor(page).getByRole('alert').count()).toBe(0)

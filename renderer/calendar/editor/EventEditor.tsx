@@ -129,8 +129,9 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
 
 /** Whether a click there would only take the focus from the field in which the user types. Text can be selected. */
 const isBlank = (element: Element): boolean =>
-  !element.closest(`${CONTROLS}, label`) &&
-  [...element.childNodes].every(node => node.nodeType !== Node.TEXT_NODE || !node.textContent?.trim())
+  element.matches('h2') ||
+  (!element.closest(`${CONTROLS}, label`) &&
+    [...element.childNodes].every(node => node.nodeType !== Node.TEXT_NODE || !node.textContent?.trim()))
 
 function GuestSection(props: EditorProps & { readOnly: boolean; disabled: boolean }) {
   const { model, editor, readOnly, disabled } = props
