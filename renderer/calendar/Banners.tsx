@@ -1,9 +1,13 @@
+import { useEffect } from 'react'
 import { addDays } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
+import type { EventInput } from '#shared/records/calendar.ts'
 import { classes } from '../ui/classes.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
 import { viewDays } from './entries/days.ts'
+import { placementHint } from './gestures/placement.ts'
+import type { CalendarModel } from './model/calendar-model.ts'
 import {
   type CalendarState,
   currentRead,
@@ -46,14 +50,7 @@ export function PageNotices({ model, state }: PageProps) {
   if (!calendarUndo && !savedAway) return null
   return (
     <div className="page-notice">
-      {savedAway && (
-        <Notice>
-          {savedAway}
-          <button type="button" className="link" onClick={() => model.set({ savedAway: null })}>
-            {t('common.close')}
-          </button>
-        </Notice>
-      )}
+      {savedAway && <SavedAway saved={savedAway} zone={zoneOf(state)} model={model} />}
       {calendarUndo && (
         <TrashUndo
           key={calendarUndo}
@@ -62,6 +59,29 @@ export function PageNotices({ model, state }: PageProps) {
         />
       )}
     </div>
+  )
+}
+
+interface SavedAwayProps {
+  model: CalendarModel
+  saved: EventInput
+  zone: string
+}
+
+/** Says where an entry is, until the user has scrolled to it. */
+function SavedAway({ model, saved, zone }: SavedAwayProps) {
+  useEffect(() => {
+    const look = () => model.host.isInView(saved, zone) && model.set({ savedAway: null })
+    window.addEventListener('scroll', look, { capture: true, passive: true })
+    return () => window.removeEventListener('scroll', look, { capture: true })
+  }, [model, saved, zone])
+  return (
+    <Notice>
+      {t('calendarView.savedOutOfView', { title: saved.title, when: placementHint(saved, zone) })}
+      <button type="button" className="link" onClick={() => model.set({ savedAway: null })}>
+        {t('common.close')}
+      </button>
+    </Notice>
   )
 }
 

@@ -268,7 +268,13 @@ export class CalendarModel {
   readonly toggleSearch = (): void => {
     this.leaveFor(() => {
       const searching = !this.state.searching
-      this.set({ searching, composing: false, error: null, ...(searching && { tasksOpen: false }) })
+      this.set({
+        searching,
+        composing: false,
+        error: null,
+        savedAway: null,
+        ...(searching && { tasksOpen: false }),
+      })
       this.editor.dismiss()
     })
   }

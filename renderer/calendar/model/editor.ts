@@ -38,6 +38,8 @@ export class Editor {
     span?: NewSpan,
   ): Promise<boolean> {
     const model = this.#model
+    // Not later: what is being saved now may be announced while this editor is open, and is read when it closes.
+    model.set({ savedAway: null })
     if (!chosen && !chosenTask && this.#canBeginNext()) {
       model.host.noteFocus()
       model.set({ nextEditor: this.#draftOf(null, null, span) })

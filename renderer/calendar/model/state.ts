@@ -111,8 +111,8 @@ export interface CalendarState extends VisitState {
   composing: boolean
   error: string | null
   notice: string | null
-  /** Says where the last entry is that was saved out of view. */
-  savedAway: string | null
+  /** The last entry that was saved out of view. A message says where it is. */
+  savedAway: EventInput | null
   binnedSessions: string[]
   /** The deleted session for which Undo is offered. */
   calendarUndo: string | null

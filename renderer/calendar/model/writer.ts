@@ -5,7 +5,6 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { withSentTitle } from '../entries/labels.ts'
 import { scheduleSeen, taskKey } from '../entries/task-entry.ts'
-import { placementHint } from '../gestures/placement.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { CHANGED, draftAnew, isConflict, isDeleted, readCurrent, updatedDraft } from './draft-update.ts'
 import { isEditorReadOnly } from './editor.ts'
@@ -128,13 +127,10 @@ export class Writer {
   /** Without this message, a new or moved entry that was saved out of view would seem lost. */
   #sayWhere(entry: CalendarEntry | null, input: Write['input']): void {
     const { host, state } = this.#model
-    const zone = zoneOf(state)
-    const isMoved = input && !(entry && sameTiming(entry, input))
-    const savedAway =
-      isMoved && !host.isInView(input, zone)
-        ? t('calendarView.savedOutOfView', { title: input.title, when: placementHint(input, zone) })
-        : null
-    this.#model.set({ savedAway })
+    if (!input || (entry && sameTiming(entry, input))) return
+    // Search results show the new time.
+    const isListed = entry && state.searching
+    if (!isListed && !host.isInView(input, zoneOf(state))) this.#model.set({ savedAway: input })
   }
 
   /** After a conflict, bases the draft on the current version, so that saving it again succeeds. */
