@@ -127,9 +127,12 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   )
 }
 
-/** Whether a click there would only take the focus from the field in which the user types. Text can be selected. */
+/** The editor's own texts, which nobody wants to select, unlike an error or a guest's address. */
+const HINTS = 'h2, .count, footer .sum'
+
+/** Whether a click there would only take the focus from the field in which the user types. */
 const isBlank = (element: Element): boolean =>
-  element.matches('h2') ||
+  element.closest(HINTS) !== null ||
   (!element.closest(`${CONTROLS}, label`) &&
     [...element.childNodes].every(node => node.nodeType !== Node.TEXT_NODE || !node.textContent?.trim()))
 
