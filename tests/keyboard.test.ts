@@ -61,6 +61,18 @@ test('Tab skips controls behind the pane, and deleting the open item moves the f
   await expect.poll(() => focused(page)).toBe(titles[5])
   await page.keyboard.press('Tab')
   await expect.poll(() => focused(page)).toBe('삭제')
+
+  // If it is deleted elsewhere while the user types, a space must not open the next row: that would also hide the notice.
+  await openRow(titles[5]!)
+  await page.getByRole('textbox', { name: '본문' }).press('a')
+  await page.evaluate(async title => {
+    const item = (await orvanel.items.list()).find(item => item.title === title)
+    await orvanel.items.remove(item!.id)
+  }, titles[5]!)
+  await page.locator('.item-detail').waitFor({ state: 'detached' })
+  await expect.poll(() => focused(page)).toBe('전체 작업')
+  await page.keyboard.press('Space')
+  await page.getByText('입력하던 글은').waitFor()
 })
 
 test('a board with a long column scrolls sideways from the current position, and keeps its headings', async () => {

@@ -35,6 +35,7 @@ export function FloatingContent({
   const { workspaces, conflict, session } = content
   const binned = useRef<Binned>(null)
   const [undo, offerUndo] = useState<Binned | null>(null)
+  const [deletedElsewhere, setDeletedElsewhere] = useState('')
   useEffect(
     () =>
       onBinned(item => {
@@ -54,6 +55,7 @@ export function FloatingContent({
       />
     )
   }
+  if (deletedElsewhere) return <p className="empty">{deletedElsewhere}</p>
   if (target.kind === 'item') {
     return (
       <ItemDetail
@@ -65,7 +67,12 @@ export function FloatingContent({
         onOpenConflicts={() => onReveal(false)}
         onChanged={() => onChanged()}
         onClose={onClose}
-        onUnavailable={() => (binned.current ? offerUndo(binned.current) : onClose())}
+        onUnavailable={notice => {
+          if (binned.current) offerUndo(binned.current)
+          // Whoever deletes the item in another window expects this one to close.
+          else if (notice && document.hasFocus()) setDeletedElsewhere(notice)
+          else onClose()
+        }}
       />
     )
   }

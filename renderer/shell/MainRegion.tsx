@@ -60,6 +60,7 @@ const FIELDS = [
   'targetError',
   'starting',
   'navigating',
+  'navigationNotice',
   'leaving',
 ] as const satisfies (keyof WindowState)[]
 
@@ -102,7 +103,7 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
   const itemPage = onItems && detailOpen && fullPage
   const narrowList = onItems && detailOpen && !itemPage && openItemId === listBeside
   const otherPane = conflictsShown ? 'conflicts' : null
-  usePaneFocus(detailOpen ? openItemId : otherPane, busy(state))
+  usePaneFocus(detailOpen ? openItemId : otherPane, busy(state), state.navigationNotice !== null)
   const conflictOf = (id: string | null) => conflicts.find(({ rowId }) => rowId === id) ?? null
 
   const sessionControls = onSessionPage ? <div className="session-slot" ref={setHeadSlot} /> : undefined

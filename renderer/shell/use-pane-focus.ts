@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { isFocusLost } from '../ui/focus.ts'
+import { focusHeading, isFocusLost } from '../ui/focus.ts'
 import { TYPING } from '../ui/keys.ts'
 
 const PANE = '.stage > .detail'
@@ -8,8 +8,9 @@ const ROW = '.column [data-item]'
 /**
  * Moves the focus into the side pane when it opens or its content changes, and back to the page when it closes. `shown`
  * is the open item's id, another key for other content, or null. While `busy`, the window is inert and can't be focused.
+ * `hasNotice` if the window shows a notice: the pane then hasn't been closed by the user.
  */
-export function usePaneFocus(shown: string | null, busy: boolean): void {
+export function usePaneFocus(shown: string | null, busy: boolean, hasNotice: boolean): void {
   // Recorded on each focus event, since the page has lost the focus by the time the pane is rendered.
   const lastOutside = useRef<HTMLElement | null>(null)
   useEffect(() => {
@@ -29,10 +30,13 @@ export function usePaneFocus(shown: string | null, busy: boolean): void {
       enterPane()
     } else if (before) {
       open.current = null
+      if (!isFocusLost()) return
+      // The user may still be typing, and on a row the next space would open another item.
+      if (hasNotice) focusHeading()
       // The row is looked up again, since an edit may have moved it to another group.
-      if (isFocusLost()) focusFirst([titleOf(rowOf(before.key)), ...before.waysBack])
+      else focusFirst([titleOf(rowOf(before.key)), ...before.waysBack])
     }
-  }, [shown, busy])
+  }, [shown, busy, hasNotice])
 }
 
 function enterPane(): void {
