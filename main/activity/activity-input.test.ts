@@ -40,6 +40,7 @@ const tooMany = '제외 목록은 100개 이내로 입력하세요'
 test.each<[object, string]>([
   [{ enabled: 1 }, '활동 기록 설정을 확인하세요'],
   [{ excludedApps: Array(101).fill('notes') }, tooMany],
+  [{ excludedApps: Array(51).fill('메모, 사진') }, tooMany],
   [{ excludedApps: ['a\nb'] }, tooMany],
   [{ excludedApps: null }, tooMany],
   [{ excludedSites: ['.example.com'] }, hostOnly],

@@ -1,3 +1,4 @@
+import { domainToUnicode } from 'node:url'
 import { refusal } from '#shared/language/refusal.ts'
 import type { ActivityContent, ActivityRange, ActivitySettings } from '#shared/records/activity.ts'
 
@@ -79,16 +80,23 @@ function readList(value: unknown, separator = '\n'): string[] {
   const isEntry = (entry: unknown) =>
     // biome-ignore lint/suspicious/noControlCharactersInRegex: an entry must not contain them.
     typeof entry === 'string' && entry.length <= 256 && !/[\u0000-\u001f]/.test(entry)
-  if (!Array.isArray(value) || value.length > 100 || !value.every(isEntry)) {
-    throw refusal('useNoMoreThan100Exclusions')
-  }
+  if (!Array.isArray(value) || !value.every(isEntry)) throw refusal('useNoMoreThan100Exclusions')
   const entries = value.flatMap((line: string) => line.split(separator))
+  if (entries.length > 100) throw refusal('useNoMoreThan100Exclusions')
   return [...new Set(entries.map(entry => entry.trim().toLowerCase()).filter(Boolean))]
+}
+
+const HOST = /^(?!\.)[\p{L}\p{N}.-]+(?<!\.)$/u
+
+/** A stored host as it was typed. Some scripts and symbols are accepted only in their encoded form, `xn--…`. */
+export function typedHost(host: string): string {
+  const typed = domainToUnicode(host)
+  return HOST.test(typed) ? typed : host
 }
 
 function readHost(site: string): string {
   const address = `https://${site}`
-  if (!/^(?!\.)[\p{L}\p{N}.-]+(?<!\.)$/u.test(site) || !URL.canParse(address)) {
+  if (!HOST.test(site) || !URL.canParse(address)) {
     throw refusal('enterOnlyTheHostnameForExcludedSitesForExample', { site })
   }
   // A site's pages are often on both hosts. Without `www.`, the entry covers both.

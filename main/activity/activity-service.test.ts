@@ -157,9 +157,13 @@ test('an excluded site is shown as it was typed, and a name without a dot is ref
     JSON.stringify({ ...DEFAULT_SETTINGS, excludedSites: ['wiki', 'www.naver.com'] }),
   ])
   activity = await open()
-  const excludedSites = [...activity.state().settings.excludedSites, '예시.한국', 'localhost']
-  const { settings } = await configure({ excludedSites })
-  expect(settings.excludedSites).toEqual(['wiki', 'naver.com', '예시.한국', 'localhost'])
+  const added = ['예시.한국', 'localhost', 'xn--53h.example']
+  const { settings } = await configure({
+    excludedSites: [...activity.state().settings.excludedSites, ...added],
+  })
+  expect(settings.excludedSites).toEqual(['wiki', 'naver.com', ...added])
+  // The window sends them back with every other setting.
+  expect((await configure(settings)).settings).toEqual(settings)
   await expect(configure({ excludedSites: ['국민은행'] })).rejects.toThrow('(예: example.com): 국민은행')
   expect(activity.state().settings).toEqual(settings)
 })
