@@ -82,8 +82,9 @@ test('of several refused saves of a deleted note, only the last stays', async ()
   await save('2', { title: '기차 메모' })
   await save('3', { body: '첫 줄\n둘째 줄\n셋째 줄' })
   await save('4', { body: '복원한 뒤의 글' }, { body: '첫 줄' })
+  await save('5', { body: '다시 지운 뒤의 글' }, { ...deleted, deleted_at: '2027' })
   await service.acknowledgeDerived()
-  expect((await service.list()).map(({ id }) => id)).toEqual(['2', '3', '4'])
+  expect((await service.list()).map(({ id }) => id)).toEqual(['2', '3', '4', '5'])
 })
 
 test('a damaged conflict can still be shown and resolved, also twice', async () => {

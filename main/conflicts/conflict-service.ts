@@ -119,11 +119,12 @@ export class ConflictService {
   }
 }
 
-/** Whether a device wrote the same columns of the same row again. */
-const supersedes = (later: Conflict, { tableName, rowId, deviceId, fields }: Conflict): boolean =>
+/** Whether a device wrote the same columns of the same row again, and the row wasn't restored in between. */
+const supersedes = (later: Conflict, { tableName, rowId, deviceId, fields, theirs }: Conflict): boolean =>
   later.tableName === tableName &&
   later.rowId === rowId &&
   later.deviceId === deviceId &&
+  later.theirs?.deleted_at === theirs?.deleted_at &&
   fields.length > 0 &&
   fields.every(field => field in later.mine)
 
