@@ -507,9 +507,16 @@ describe('an item that is moved to the trash while the user types in it', () => 
       if (typed === 'refused') throw new Error('저장하지 못했습니다')
       return app.items.save(...input)
     }
-    const window = await show(id, {}, { save })
+    const notices: unknown[] = []
+    const remove = async (id: string) => {
+      const answer = await app.items.remove(id)
+      await window.detail.reload()
+      return answer
+    }
+    const window = await show(id, { onUnavailable: notice => notices.push(notice) }, { save, remove })
     window.write(typed)
-    await window.detail.remove(() => {})
+    await window.detail.remove(() => notices.push('undo'))
+    expect(notices).toEqual(['undo', null])
     expect(await app.items.restore(id, null)).toMatchObject({ body: restored })
     const left = unsavedInput(window.state)
     if (draft) expect(left).toMatchObject(draft)

@@ -105,6 +105,8 @@ export class OpenItem {
   /** The error of the last failed save. */
   #refusal = ''
   #writes: Promise<boolean> = Promise.resolve(true)
+  /** A read may find the item deleted before `remove` has its answer. */
+  #removing = false
 
   constructor(id: string, items: ItemCalls, host: OpenItemHost) {
     this.#id = id
@@ -273,9 +275,11 @@ export class OpenItem {
     else if ((await this.flush()) === 'closed') return
 
     let removed = true
+    this.#removing = true
     try {
       await this.#items.remove(this.#id)
     } catch (failure) {
+      this.#removing = false
       if (!(await this.#isDeleted())) return this.fail(failure)
       removed = false
     }
@@ -367,7 +371,7 @@ export class OpenItem {
       if (hidesTimeboxes && (await this.host.canLeaveTimeboxes?.()) === false) return false
       if (!item) {
         if (this.host.extraction) this.#set({ sourceMissing: true })
-        else this.#closeDeleted(true)
+        else if (!this.#removing) this.#closeDeleted(true)
         return false
       }
 
