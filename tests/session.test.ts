@@ -70,6 +70,17 @@ test('a group session keeps its corrected times while it goes on, and when it is
   await button('종료').click()
   await button('시간 배분 수정').click()
   await page.getByLabel('구간 1 베스크').selectOption('교정')
+
+  // A change from the floating timer refuses the correction, which the user sees in a low window, too.
+  const { width, height } = page.viewportSize()!
+  await page.setViewportSize({ width, height: 440 })
+  await page.evaluate(async () => orvanel.sessions.allocate((await orvanel.sessions.active())!.id, null))
+  await page.getByText('다른 창에서 배분이 바뀌었습니다').waitFor()
+  await button('삭제').click()
+  const refusal = page.getByText('다른 창에서 시간 배분이 바뀌었습니다')
+  await refusal.waitFor()
+  await expect.poll(async () => (await refusal.boundingBox())!.y).toBeLessThan(420)
+  await page.setViewportSize({ width, height })
   await button('돌아가기').click()
   await recorded.selectOption('교정')
   const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
@@ -82,7 +93,7 @@ test('a group session keeps its corrected times while it goes on, and when it is
       const { status, segments } = (await orvanel.sessions.get(id))!
       return [status, ...segments!.map(({ workspaceName }) => workspaceName)]
     }, id)
-  await expect.poll(names).toEqual(['completed', '교정', '인터뷰', '교정'])
+  await expect.poll(names).toEqual(['completed', '교정', '인터뷰', null, '교정'])
 })
 
 test('a task can be chosen right after another one, in the main window and in the floating timer', async () => {

@@ -54,6 +54,10 @@ export function StopPrompt({
     awaitsFocus.current = false
     prompt.current?.querySelector('input')?.focus()
   }, [navigating])
+  // It is below the buttons, which a long time allocation moves to the end of a low window.
+  useEffect(() => {
+    if (error) prompt.current?.querySelector(':scope > .notice')?.scrollIntoView({ block: 'nearest' })
+  }, [error])
 
   const now = Date.parse(session.startedAt) + useElapsed(session.startedAt)
   const save = () => takeTyped() === null && onSave()
