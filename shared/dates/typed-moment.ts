@@ -81,7 +81,7 @@ function readTime(text: string, withSeconds = false): string | null {
 
 function readDay(text: string, context: Context): string | null {
   const line = text.replace(/^(20\d\d)(0\d|1[0-2])(\d\d)$/, '$1/$2/$3')
-  const numbers = /^(\d{1,4})[-./] ?(\d{1,2})(?:(?:[-./] ?| (?=20))(\d{1,4}))?[-./]?$/.exec(line)
+  const numbers = /^(\d{1,4})[-./] ?(\d{1,2})(?:(?:[-./] ?| (?=20))(\d{1,4}))?[-./,]?$/.exec(line)
   if (numbers) return dayOfNumbers(numbers.slice(1).filter(Boolean), context)
 
   // "Dec. 31", "Sept 1", "31-Dec"
