@@ -273,6 +273,7 @@ test('a date, an hour or a repetition that can’t be read stays, and keeps the 
       expect(await field.inputValue()).toBe(typed)
     }
     await field.press('Escape')
+    await expect.poll(() => page.getByRole('alert').count()).toBe(0)
   }
   expect(await stored(id)).toMatchObject({ dueDate: '2026-03-12', startTime: null, recur: null })
 })

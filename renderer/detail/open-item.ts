@@ -139,7 +139,8 @@ export class OpenItem {
 
   editSchedule(input: keyof ScheduleTexts, text: string): void {
     const { inputs, derived, error } = this.state.get()
-    const settled = text === derived[input] && error === notApplied(input)
+    // The error said why the text was refused that is now taken back, unless it is that of a failed save.
+    const settled = text === derived[input] && text !== inputs[input] && error !== this.#refusal
     this.#set({ inputs: { ...inputs, [input]: text }, error: settled ? '' : error })
   }
 
