@@ -272,6 +272,12 @@ test('by keyboard, in the week in which New York skips an hour: a new event, a s
   await first.fill('3/1/26')
   await first.blur()
   await expect.poll(() => first.inputValue()).toBe('2026. 3. 1.')
+  // The search for the new start doesn't take the half of the end.
+  const last = page.getByLabel('검색 종료일')
+  await last.fill('3')
+  await pause(500)
+  expect(await last.inputValue()).toBe('3')
+  await last.press('Escape')
   await first.fill('')
   await button(page, '검색 닫기').press('Enter')
   await page.getByRole('searchbox').waitFor({ state: 'detached' })

@@ -2,6 +2,7 @@ import { addDays } from '#shared/dates/date-key.ts'
 import { t } from '#shared/language/translate.ts'
 import type { ScheduleSearchInput, SearchBatchTarget, SearchPage } from '#shared/records/calendar.ts'
 import { failureText } from '../../ui/ipc-error.ts'
+import { isTyping } from '../../ui/typed-fields.ts'
 import { isUsableDay } from '../../view/days.ts'
 import { key } from '../entries/entry.ts'
 import { accountOf } from '../entries/labels.ts'
@@ -39,13 +40,18 @@ export class Search {
     if (!ready) return
     if (!searchText.trim()) this.#model.set({ searchRequest: null })
     else if (this.#refused || JSON.stringify(requestOf(state)) !== JSON.stringify(searchRequest)) {
-      this.#pause = setTimeout(this.submit, TYPING_PAUSE_MS)
+      this.#submitAfterPause()
     }
   }
 
   stop(): void {
     clearTimeout(this.#pause)
     this.#followed = ''
+  }
+
+  /** Also waits for a date that is being typed, since submitting would take the half of it. */
+  #submitAfterPause(): void {
+    this.#pause = setTimeout(() => (isTyping() ? this.#submitAfterPause() : this.submit()), TYPING_PAUSE_MS)
   }
 
   readonly submit = (): void => {
