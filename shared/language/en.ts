@@ -914,7 +914,7 @@ export const en = {
   'navigation.forward': 'Go forward',
   'navigation.history': 'Navigation history',
   'navigation.itemMoved': 'This item moved to another Vesk. Its current source is open.',
-  'navigation.veskMissing': 'This Vesk or group was deleted. Returned to the list.',
+  'navigation.veskMissing': 'This Vesk or group was deleted.',
   'noteTasksPanel.addAsASeparateTask': 'Add as a separate task',
   'noteTasksPanel.addedTasksAndTheirCopiedPassagesRemainIfThe':
     'Added tasks and their copied passages remain if the source note is deleted.',

@@ -880,7 +880,7 @@ export const ko = {
   'navigation.forward': '앞으로 가기',
   'navigation.history': '방문 기록',
   'navigation.itemMoved': '항목이 다른 베스크로 옮겨져 현재 원본을 열었습니다.',
-  'navigation.veskMissing': '이 베스크 또는 그룹은 삭제되어 목록으로 돌아왔습니다.',
+  'navigation.veskMissing': '이 베스크 또는 그룹은 삭제되었습니다.',
   'noteTasksPanel.addAsASeparateTask': '별도 작업으로 추가',
   'noteTasksPanel.addedTasksAndTheirCopiedPassagesRemainIfThe':
     '추가한 작업과 원문 구절의 복사본은 원본 노트를 삭제해도 남습니다.',
