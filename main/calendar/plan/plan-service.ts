@@ -5,6 +5,7 @@ import { logFailure } from '#shared/log.ts'
 import type { PlanBlock, PlanRule, PlanRuleInput } from '#shared/records/calendar.ts'
 import { fieldsOf, isText, parseJson } from '#shared/records/reading.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import { checkedId } from '../google/paths.ts'
 import type { KeyValueStore } from '../google/types.ts'
 import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
@@ -35,6 +36,7 @@ export interface PlanServiceDeps {
 export class PlanService {
   private readonly deps: PlanServiceDeps
   private listed: { at: number; rules: Promise<PlanRule[]> } | null = null
+  private readonly updates = new SerialQueue()
 
   constructor(deps: PlanServiceDeps) {
     this.deps = deps
@@ -69,7 +71,7 @@ export class PlanService {
   /** Windows ask for it after every change of a vesk, so it also updates the rules of changed vesks. */
   async today(): Promise<PlanBlock[]> {
     const { client, clock, workspaces } = this.deps
-    const failure = await this.followVesks().catch(error => error)
+    const failure = await this.updates.run(() => this.followVesks()).catch(error => error)
     const day = dateKey(clock.now())
     const blocks = await client.listBlocks(toDate(day).toISOString(), toDate(addDays(day, 1)).toISOString())
     // Offline, the request above has failed, too.
@@ -97,15 +99,22 @@ export class PlanService {
     const current = JSON.stringify({ names, deleted })
     if (stored === current) return
 
-    const former = fieldsOf(fieldsOf(parseJson(stored)).names)
+    const last = fieldsOf(parseJson(stored))
+    const former = fieldsOf(last.names)
+    // Once only: the user may have continued a plan in Google Calendar since.
+    const gone = new Set(deleted).difference(new Set(Array.isArray(last.deleted) ? last.deleted : []))
     const before = vesks.map(({ id, name }) => ({ id, name: isText(former[id]) ? former[id] : name }))
     for (const rule of await client.listRules()) {
       const workspaceId = resolve(before, rule.workspaceId, rule.title)
       if (workspaceId === null) {
-        if (deleted.includes(rule.workspaceId ?? '')) await this.deleteRule(rule.id)
-      } else if (rule.title.trim() === former[workspaceId] && names[workspaceId] !== former[workspaceId]) {
-        await this.updateRule(rule.id, { ...rule, workspaceId })
+        if (gone.has(rule.workspaceId ?? '')) await this.deleteRule(rule.id)
+        continue
       }
+      const isRenamed =
+        rule.title.trim() === former[workspaceId] && names[workspaceId] !== former[workspaceId]
+      // One without a length, made in Google Calendar, would be refused each time.
+      if (isRenamed && rule.startTime !== rule.endTime)
+        await this.updateRule(rule.id, { ...rule, workspaceId })
     }
     await kv.set(KV_VESKS, current)
   }
