@@ -72,6 +72,17 @@ test.each([1, 2, 3, 4, 5, 6])('any detour taken back leaves the task as it was (
   expect(await kept(id)).toEqual(before)
 })
 
+test('the horizon that a date cleared returns without the date, and an end with its start', async () => {
+  const { id } = await fullTask()
+  await app.items.setTime(id, null, '18:00')
+  expect(await app.stored(id)).toMatchObject({ startTime: null, endTime: null })
+  expect(await app.items.setTime(id, '15:00', null)).toMatchObject({ endTime: '18:00' })
+
+  await app.items.place(id, null, '2026-W12')
+  await app.items.setDue(id, '2026-03-06')
+  expect(await app.items.setDue(id, null)).toMatchObject({ dueDate: null, horizon: '2026-W12' })
+})
+
 test('a note without a title has none again after it was a task, unless it was renamed', async () => {
   const body = '장보기\n우유'
   for (const title of ['', '시장']) {
