@@ -271,6 +271,11 @@ test('a date, an hour or a repetition that can’t be read stays, and keeps the 
       await page.mouse.click(x + 9, y + 9, { delay: 60 })
       await page.getByRole('alert').getByText(reason).first().waitFor()
       expect(await field.inputValue()).toBe(typed)
+      if (name === '반복') continue
+      // It has the focus again, and the next text replaces it.
+      await page.locator(':focus').and(field).waitFor()
+      await page.keyboard.type(typed)
+      expect(await field.inputValue()).toBe(typed)
     }
     await field.press('Escape')
     await expect.poll(() => page.getByRole('alert').count()).toBe(0)
