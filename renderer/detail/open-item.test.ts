@@ -139,11 +139,18 @@ describe('typed text', () => {
     window.write('three')
     expect([await window.detail.flush(), window.title]).toEqual(['saved', ' '])
     expect(await stored(id)).toEqual({ title: '초고', body: 'three' })
+    await app.items.rename(id, '교정')
+    await window.detail.reload()
+    window.write('four')
+    window.detail.restoreTitle()
+    expect([await window.detail.flush(), window.title, window.state.held]).toEqual(['saved', '교정', {}])
+    expect(await stored(id)).toEqual({ title: '교정', body: 'four' })
+    window.detail.edit('title', '')
     await window.detail.close()
     expect([window.title, unsavedInput(window.state), window.heard]).toEqual([
-      '초고',
+      '교정',
       null,
-      ['changed', 'closed'],
+      ['changed', 'changed', 'closed'],
     ])
   })
 

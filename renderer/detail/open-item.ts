@@ -187,7 +187,11 @@ export class OpenItem {
   /** A task can't be without a title: one that was emptied and left gets its words back. */
   restoreTitle(): void {
     const { item, draft } = this.state.get()
-    if (item && draft) this.#set({ draft: withTitle(draft, item) })
+    const text = item && draft && withTitle(draft, item)
+    if (text === draft) return
+    this.#set({ draft: text })
+    // Nothing is left to choose from.
+    this.resolveHeld('title', false)
   }
 
   async #settleInput(): Promise<Settled> {
