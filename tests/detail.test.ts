@@ -447,6 +447,15 @@ test('lines pasted into a task’s title can be undone; Enter leads to the text,
   await title().click()
   await page.keyboard.press('ControlOrMeta+z')
   expect(await title().inputValue()).toBe('초고 하나 둘')
+
+  // A long title returns only after the click that leaves it, which would miss its button.
+  await title().fill('차례 '.repeat(40))
+  await expect.poll(async () => (await stored(id))?.title.length).toBe(119)
+  await title().fill('')
+  const blocks = page.getByRole('region', { name: '작업 계획 블록' })
+  await blocks.getByRole('button', { name: '블록 추가' }).click()
+  await blocks.getByRole('button', { name: '취소' }).click()
+  expect(await title().inputValue()).not.toBe('')
 })
 
 test('Enter in a note’s title goes to the text', async () => {

@@ -9,6 +9,7 @@ import type { ClickedPlace } from '../body/clicked-place.ts'
 import { useNavigation, useVisitScroll } from '../navigation/navigation.ts'
 import { isCancel, isSubmit, TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { pointerReleased } from '../ui/pointer.ts'
 import { useSlice } from '../ui/use-slice.ts'
 import { HeldText } from './HeldText.tsx'
 import type { Field } from './item-text.ts'
@@ -77,11 +78,14 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
         placeholder={t(isTask ? 'itemDetail.task' : 'itemDetail.titleOptional')}
         disabled={sourceMissing}
         value={composed ?? draft.title}
-        onBlur={({ target }) => {
+        onBlur={async ({ target }) => {
+          if (!isTask || target.value.trim()) return
+          // A long title moves what is below it, which may have been clicked.
+          await pointerReleased()
           // Not when the whole window loses the focus.
-          if (document.activeElement === target || !isTask || target.value.trim()) return
+          if (document.activeElement === target) return
           detail.restoreTitle()
-          setRestored(restored + 1)
+          setRestored(count => count + 1)
         }}
         onCompositionStart={() => setComposed(draft.title)}
         onCompositionEnd={() => setComposed(null)}
