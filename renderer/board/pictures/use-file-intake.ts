@@ -1,6 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { isImagePasteTarget } from '../../images/paste-target.ts'
 
+/** With an item as a page, the whole board is hidden. */
+const OPEN_ITEM = 'dialog, .item-detail, .vesk-body:has(.board.is-page)'
+
 /** Handles files dropped on the board or on the empty space below it. Returns true while files are dragged over it. */
 export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: File[]) => void): boolean {
   const [over, setOver] = useState(false)
@@ -15,7 +18,7 @@ export function useFileDrop(inside: RefObject<Element | null>, onFiles: (files: 
         drag.preventDefault()
         drag.stopPropagation()
         // An open item takes no pictures, and may hide the board, where they would go.
-        if ((drag.target as Element).closest('dialog, .item-detail')) drag.dataTransfer.dropEffect = 'none'
+        if ((drag.target as Element).closest(OPEN_ITEM)) drag.dataTransfer.dropEffect = 'none'
         else handle(drag.dataTransfer)
       }
       area.addEventListener(type, listener, { signal: listening.signal })
