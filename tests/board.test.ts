@@ -275,6 +275,14 @@ test('an item opens over the board, beside it, as a page or in its card, and ret
   await expect.poll(() => order(page)).toEqual(['할 일', '나', '가'])
   await placement.selectOption({ label: '전체 페이지로 열기' })
   await card(page, '나').waitFor({ state: 'hidden' })
+  // A picture that is dragged beside the page would land on the hidden board.
+  const dropping = await page.locator('.vesk-body').evaluate(area => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([''], 'a.png', { type: 'image/png' }))
+    area.dispatchEvent(new DragEvent('dragenter', { dataTransfer }))
+    return area.hasAttribute('data-dropping')
+  })
+  expect(dropping).toBe(false)
   await detail.getByRole('button', { name: '닫기' }).click()
   await expect.poll(focused).toBe(true)
   await card(page, '가').getByText('겨울을 난 화분').waitFor()
@@ -367,12 +375,22 @@ test('on a long board, the card in use stays in view', async () => {
   await placement.selectOption({ label: '제자리 편집' })
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await placement.waitFor({ state: 'detached' })
+  await card(page, '가').evaluate(shown => shown.scrollIntoView())
   const { x, y } = (await card(page, '가').getByText('수선화').boundingBox())!
-  await page.mouse.click(x + 1, y + 9)
-  await page.locator('.body-text:focus').waitFor()
-  await page.keyboard.type('흰 ')
   const underMouse = () =>
     page.evaluate(([x, y]) => document.elementFromPoint(x, y)!.textContent, [x + 1, y + 9] as const)
+  const click = async () => {
+    await page.mouse.click(x + 1, y + 9)
+    await page.locator('.body-text:focus').waitFor()
+    await expect.poll(underMouse).toBe('수선화')
+  }
+  await click()
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Escape')
+  await placement.waitFor({ state: 'detached' })
+  await expect.poll(inSight(page.getByRole('button', { name: '가', exact: true }))).toBe(true)
+  await card(page, '가').evaluate(shown => shown.scrollIntoView())
+  await click()
+  await page.keyboard.type('흰 ')
   await expect.poll(underMouse).toBe('흰 수선화')
 })
 

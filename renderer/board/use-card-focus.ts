@@ -62,9 +62,10 @@ export function useInPlaceFocus(grid: Grid): void {
     const left = before.current
     if (navigating || left === heldId) return
     before.current = heldId
-    if (!isFocusLost()) return
     const next = heldId ? editorIn(grid) : openerOf(grid, left!)
-    next?.focus({ preventScroll: true })
+    if (isFocusLost()) next?.focus({ preventScroll: true })
+    // Without the editor's head, the text moves up.
+    if (!heldId && next) bringIntoView(next)
   }, [grid, navigating, heldId])
 
   useEffect(() => {
