@@ -1,4 +1,5 @@
 import { dateKey } from '#shared/dates/date-key.ts'
+import { horizonEnd } from '#shared/dates/horizon.ts'
 import type { ItemSummary } from '#shared/records/item-list.ts'
 import { stateOf } from '#shared/records/task-state.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
@@ -75,7 +76,10 @@ export class Moves {
     if (!item || [dragged, item].some(task => columnOf(task) === column)) return
     const left = this.#left.get(id)
     const columns = left?.now === stampOf(item) ? left.columns : {}
-    const { dueDate, horizon } = columns[column] ?? columnDefaults(column)
+    const former = columns[column]
+    // A task left over from a past week is moved to this one.
+    const isOver = former?.horizon && horizonEnd(former.horizon) < dateKey(new Date())
+    const { dueDate, horizon } = former && !isOver ? former : columnDefaults(column)
     const now = stampOf({ dueDate, horizon })
     this.#left.set(id, { now, columns: { ...columns, [columnOf(item)]: item } })
     await page.writeAndReload(() => page.deps.api.items.place(id, dueDate, horizon))
