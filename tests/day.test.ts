@@ -189,6 +189,9 @@ test('a group session counts for the chosen vesk, and its division can be correc
   const start = page.getByLabel('구간 2 시작')
   const typed = Math.floor(begun / 60_000) * 60_000 + 3_630_000
   const text = localTime(new Date(typed).toISOString())
+  await start.fill('25:00')
+  await button(page, '돌아가기').click()
+  await page.getByText('날짜와 시간을 읽을 수 없어요').waitFor()
   await start.fill(text)
   await setClock(app, begun + 6 * 3_600_000)
   await expect.poll(() => clock(page).textContent()).toBe('6:00:00')

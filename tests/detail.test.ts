@@ -266,7 +266,7 @@ test('a date, an hour or a repetition that can’t be read stays, and keeps the 
     const field = page.getByLabel(name, { exact: true })
     await field.click()
     await page.keyboard.type(typed)
-    for (const button of ['속성 접기', '인쇄 날짜', '닫기']) {
+    for (const button of ['속성 접기', '인쇄 날짜', '노트로 바꾸기 · 일정 지움', '닫기']) {
       const { x, y } = (await page.getByRole('button', { name: button, exact: true }).boundingBox())!
       await page.mouse.click(x + 9, y + 9, { delay: 60 })
       await page.getByRole('alert').getByText(reason).first().waitFor()

@@ -221,7 +221,8 @@ export function ItemDetail(props: ItemDetailProps) {
           type="button"
           className="btn bare"
           onClick={async () => {
-            if (await writes.setKind(otherKind)) onKindChanged?.(otherKind)
+            // A note has no schedule: a typed one that isn't applied would be lost.
+            if ((await detail.leave()) && (await writes.setKind(otherKind))) onKindChanged?.(otherKind)
           }}
         >
           {convertLabel(item, timeboxes.length)}

@@ -61,6 +61,7 @@ export function StopPrompt({
 
   const now = Date.parse(session.startedAt) + useElapsed(session.startedAt)
   const save = () => takeTyped() === null && onSave()
+  const back = () => takeTyped() === null && onBack()
   const totals = taskTotals(session.taskIntervals ?? [], now)
   return (
     <section
@@ -77,7 +78,7 @@ export function StopPrompt({
         value={log}
         onChange={onLog}
         onSubmit={save}
-        onCancel={onBack}
+        onCancel={back}
       />
       {candidates.length > 0 && (
         <div className="cand">
@@ -116,7 +117,7 @@ export function StopPrompt({
         <button type="button" className="btn main l" disabled={busy} onClick={save}>
           {t('sessionView.saveLog')}
         </button>
-        <button type="button" className="btn l" disabled={busy} onClick={onBack}>
+        <button type="button" className="btn l" disabled={busy} onClick={back}>
           {t('sessionView.back')}
         </button>
         <span className="grow" />
