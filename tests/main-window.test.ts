@@ -136,7 +136,7 @@ test('while tags are being read again, a list keeps its scroll position and text
     await orvanel.items.setDeadline(id, '2031-03-12', null)
   }, id)
   // The item already has its new tag, which the window hasn't read yet.
-  await page.locator('.detail').getByText('2031').waitFor()
+  await expect.poll(() => page.getByLabel('마감 날짜').inputValue()).toContain('2031')
   expect(await top()).toBe(before)
   await page.keyboard.insertText(' 걸기')
   await page.keyboard.press('Enter')
@@ -445,7 +445,8 @@ function outside(): string[] {
 function nameless(): string[] {
   return [...document.querySelectorAll<HTMLInputElement>('button, input, select, textarea, [role]:not(main)')]
     .filter(
-      ({ role, hidden }) => !hidden && !['presentation', 'status', 'alert', 'menu'].includes(role ?? ''),
+      ({ role, hidden, ariaHidden }) =>
+        !hidden && !ariaHidden && !['presentation', 'status', 'alert', 'menu'].includes(role ?? ''),
     )
     .filter(control => {
       const names = [control.ariaLabel, control.textContent, control.labels?.[0]?.textContent]

@@ -39,7 +39,11 @@ const change = (n: number, column: string, value: string | number, time: string)
   `UPDATE items SET ${column} = ?, updated_at = ? WHERE id = ?`,
   [value, time, id(n)],
 ]
-const rows = (device: Running) => device.call('read', 'SELECT * FROM items ORDER BY id')
+/** Without the marks for the calendar, which only the device that made a change has. */
+const rows = async (device: Running) => {
+  const items = await device.call('read', 'SELECT * FROM items ORDER BY id')
+  return items.map(item => ({ ...item, calendar_dirty: null }))
+}
 const settled = (device: Running) =>
   expect
     .poll(() => device.call('status'), { timeout: 40_000 })
