@@ -1,13 +1,13 @@
 import { zoneParts } from '#shared/dates/wall-clock.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
-import { dayStart } from '#shared/schedule/days.ts'
+import { DAY_MS, dayStart } from '#shared/schedule/days.ts'
 import { basicTime } from '#shared/schedule/recurrence.ts'
 import type { Fetch } from '../google/addresses.ts'
 import { AppCalendar, isLive, PLAN_CALENDAR } from '../google/app-calendar.ts'
 import { GoogleHttp, type RequestOptions, type TokenSource } from '../google/http.ts'
 import { eventPath, pathFor } from '../google/paths.ts'
-import type { EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
+import type { EventPatch, EventsQuery, GoogleEvent, KeyValueStore } from '../google/types.ts'
 import { trimmed, untilOf } from '../schedule/trimmed.ts'
 import { itemBody, itemSpan, localStamp } from './item-event.ts'
 import type { PlanClient, PlanRuleSpec } from './plan-client.ts'
@@ -47,10 +47,13 @@ export class GooglePlanClient implements PlanClient {
   }
 
   async createRule(spec: PlanRuleSpec): Promise<string> {
-    return this.calendar.createEvent(await this.ensureCalendar(), this.ruleBody(spec, new Date(), []))
+    return this.calendar.createEvent(await this.ensureCalendar(), this.ruleBody(spec, new Date()))
   }
 
-  /** Patches the series and keeps its first day, so that past events and exceptions stay. */
+  /**
+   * A changed rule begins today. If it has past events, its series ends with them, and the rule continues in a new
+   * one. That is created first, so that a failure in between never loses the rule.
+   */
   async updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void> {
     const calendarId = await this.ensureCalendar()
     const path = eventPath(calendarId, ruleId)
@@ -59,15 +62,27 @@ export class GooglePlanClient implements PlanClient {
     const weekdays = parseWeeklyRRule(event.recurrence)
     if (!weekdays) throw refusal('editThisRecurrenceOnTheCalendarScreen')
 
-    const exceptions = event.recurrence?.filter(line => !isRRule(line)) ?? []
-    const { start, end, recurrence, ...name } = this.ruleBody(spec, event.start.dateTime, exceptions)
-    // A rule that is only renamed keeps its zone, in which it may be on another weekday.
+    // The app's own rules begin within a week. A later start was chosen in Google Calendar.
+    const isLater = Date.parse(event.start.dateTime) > Date.now() + 7 * DAY_MS
+    const body = this.ruleBody(spec, isLater ? event.start.dateTime : new Date())
     const isRenamed =
       weekdays.join() === spec.weekdays.join() &&
       timeOf(event.start.dateTime, this.timeZone()) === spec.startTime &&
       timeOf(event.end!.dateTime!, this.timeZone()) === spec.endTime
-    const body = isRenamed ? name : { ...name, start, end, recurrence }
-    const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, body)
+    const end = isRenamed ? undefined : this.endBeforeToday(event)
+    if (end) {
+      const { description, location, colorId, reminders } = event
+      const next = { description, location, colorId, reminders, ...body }
+      // Until the former series has ended, saving again finds the new one under the same key.
+      await this.calendar.createOnce(calendarId, `${ruleId} ${event.etag}`, next)
+    }
+    const { summary, extendedProperties } = body
+    const exceptions = event.recurrence!.filter(line => !isRRule(line))
+    const change = isRenamed
+      ? // Keeps its zone, in which it may be on another weekday.
+        { summary, extendedProperties }
+      : { ...body, recurrence: [...body.recurrence!, ...exceptions] }
+    const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, end ?? change)
     if (outcome !== 'changed') throw refusal('couldNotFindThePlan')
   }
 
@@ -77,11 +92,8 @@ export class GooglePlanClient implements PlanClient {
     const path = eventPath(calendarId, ruleId)
     const event = await this.calendar.guard(() => this.http.request<GoogleEvent>('GET', path))
     if (!isLive(event)) return
-    const timeZone = this.timeZone()
-    const today = dayStart(dateInZone(new Date(), timeZone), timeZone)
-    const hasPast = event.recurrence && Date.parse(event.start?.dateTime ?? '') < Date.parse(today)
-    if (!hasPast) await this.calendar.changeEvent('DELETE', calendarId, ruleId)
-    else await this.calendar.changeEvent('PATCH', calendarId, ruleId, { recurrence: trimmed(event, today) })
+    const end = this.endBeforeToday(event)
+    await this.calendar.changeEvent(end ? 'PATCH' : 'DELETE', calendarId, ruleId, end)
   }
 
   async listRules(): Promise<PlanRule[]> {
@@ -157,15 +169,23 @@ export class GooglePlanClient implements PlanClient {
     })
   }
 
+  /** The change that ends a series before today; undefined if it has no past events. */
+  private endBeforeToday(event: GoogleEvent): EventPatch | undefined {
+    const timeZone = this.timeZone()
+    const today = dayStart(dateInZone(new Date(), timeZone), timeZone)
+    const hasPast = event.recurrence && Date.parse(event.start?.dateTime ?? '') < Date.parse(today)
+    return hasPast ? { recurrence: trimmed(event, today) } : undefined
+  }
+
   /** The series begins on the first of its weekdays on or after the day of `from`. */
-  private ruleBody(spec: PlanRuleSpec, from: string | Date, exceptions: string[]): GoogleEvent {
+  private ruleBody(spec: PlanRuleSpec, from: string | Date): GoogleEvent {
     const timeZone = this.timeZone()
     const { start, end } = itemSpan({ ...spec, date: firstDate(dateInZone(from, timeZone), spec.weekdays) })
     return {
       summary: spec.title,
       start: { dateTime: localStamp(start), timeZone },
       end: { dateTime: localStamp(end), timeZone },
-      recurrence: [toWeeklyRRule(spec.weekdays), ...exceptions],
+      recurrence: [toWeeklyRRule(spec.weekdays)],
       extendedProperties: { private: { orvanelWorkspaceId: spec.workspaceId } },
     }
   }
