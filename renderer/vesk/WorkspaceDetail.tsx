@@ -73,8 +73,10 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     submitUrl: storing(typed.submitUrl),
     submitArgs: storing(typed.submitArgs),
   }
+  const [settingsOpen, setSettingsOpen] = useState(false)
   const plans = usePlanRules({
     workspaceId: workspace.id,
+    open: settingsOpen,
     calendar: calendarStatus?.state,
     guarded,
     awaited,
@@ -82,7 +84,6 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
   })
   const [stateReason, setStateReason] = useState<string | null>(null)
   const settings = useRef<HTMLElement>(null)
-  const [settingsOpen, setSettingsOpen] = useState(false)
 
   const open = inputs.url?.trim() || renaming !== null || inputs.args || plans.form
   useLocalDraft(

@@ -125,8 +125,15 @@ test('a weekly plan is made by keyboard, and its form recovers from errors at Go
   await expect.poll(() => focusedText(page)).toBe('계획 1개')
   await page.getByRole('button', { name: /09:00–18:00.*논문/ }).waitFor()
 
+  // Changed in Google Calendar, the plan is shown as it is now when the settings open again.
+  const plans = () => me.calendarNamed('오르바넬 계획')!.id
+  const { id, end } = me.events(plans())[0]!
+  me.patch(plans(), id!, { end: { ...end, dateTime: end!.dateTime!.replace('T18', 'T17') } })
+  await page.keyboard.press('Escape')
+  await button(page, '베스크 설정').click()
+
   // A save that fails offline shows one error, and keeps the form and the focus.
-  const rule = settings.getByRole('button', { name: /09:00–18:00/ })
+  const rule = settings.getByRole('button', { name: /09:00–17:00/ })
   await rule.click()
   google.offline = true
   await button(settings, '저장').click()
@@ -146,7 +153,6 @@ test('a weekly plan is made by keyboard, and its form recovers from errors at Go
   await button(settings, '계획 1개').click()
 
   // The calendar is deleted during an edit: today's plan is updated, and the form adds the rule again.
-  const plans = () => me.calendarNamed('오르바넬 계획')!.id
   await rule.click()
   me.deleteCalendar(plans())
   await button(settings, '저장').click()
@@ -154,7 +160,7 @@ test('a weekly plan is made by keyboard, and its form recovers from errors at Go
   await expect.poll(() => focusedText(page)).toBe('추가')
   await page.keyboard.press('Enter')
   await button(settings, '계획 1개').waitFor()
-  await page.getByRole('button', { name: /09:00–18:00.*논문/ }).waitFor()
+  await page.getByRole('button', { name: /09:00–17:00.*논문/ }).waitFor()
 
   me.delete(plans(), me.events(plans())[0]!.id!)
   await rule.hover()

@@ -10,9 +10,6 @@ import { checkedId } from '../google/paths.ts'
 import type { KeyValueStore } from '../google/types.ts'
 import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
 
-/** How long the list of rules is cached, for all vesks. */
-const LIST_MS = 60_000
-
 /** The names of the vesks, and the ids of the deleted ones, for which the rules were last updated. */
 const KV_VESKS = 'google.planVesks'
 
@@ -35,7 +32,6 @@ export interface PlanServiceDeps {
 /** The weekly plans of the vesks, and today's blocks in the plan calendar. */
 export class PlanService {
   private readonly deps: PlanServiceDeps
-  private listed: { at: number; rules: Promise<PlanRule[]> } | null = null
   private readonly updates = new SerialQueue()
 
   constructor(deps: PlanServiceDeps) {
@@ -43,7 +39,7 @@ export class PlanService {
   }
 
   async rules(): Promise<PlanRule[]> {
-    const rules = await this.list()
+    const rules = await this.deps.client.listRules()
     const vesks = await this.deps.workspaces.list()
     return rules.map(rule => ({ ...rule, workspaceId: resolve(vesks, rule.workspaceId, rule.title) }))
   }
@@ -54,18 +50,17 @@ export class PlanService {
    */
   async createRule(input: PlanRuleInput): Promise<string> {
     const spec = await this.toSpec(input)
-    this.listed = null
     const existing = (await this.rules()).find(rule => sameRule(rule, spec))
-    return existing?.id ?? this.change(client => client.createRule(spec))
+    return existing?.id ?? this.deps.client.createRule(spec)
   }
 
   async updateRule(ruleId: string, input: PlanRuleInput): Promise<void> {
     const spec = await this.toSpec(input)
-    await this.change(client => client.updateRule(checkedId(ruleId), spec))
+    await this.deps.client.updateRule(checkedId(ruleId), spec)
   }
 
   async deleteRule(ruleId: string): Promise<void> {
-    await this.change(client => client.deleteRule(checkedId(ruleId)))
+    await this.deps.client.deleteRule(checkedId(ruleId))
   }
 
   /** Windows ask for it after every change of a vesk, so it also updates the rules of changed vesks. */
@@ -117,27 +112,6 @@ export class PlanService {
         await this.updateRule(rule.id, { ...rule, workspaceId })
     }
     await kv.set(KV_VESKS, current)
-  }
-
-  private list(): Promise<PlanRule[]> {
-    const now = this.deps.clock.now().getTime()
-    if (this.listed && Math.abs(now - this.listed.at) < LIST_MS) return this.listed.rules
-    const listed = { at: now, rules: this.deps.client.listRules() }
-    this.listed = listed
-    // A failed list isn't cached.
-    listed.rules.catch(() => {
-      if (this.listed === listed) this.listed = null
-    })
-    return listed.rules
-  }
-
-  /** The rules are read again even after a failure: perhaps only the answer was lost. */
-  private async change<Result>(write: (client: PlanRuleClient) => Promise<Result>): Promise<Result> {
-    try {
-      return await write(this.deps.client)
-    } finally {
-      this.listed = null
-    }
   }
 
   private async toSpec(input: PlanRuleInput): Promise<PlanRuleSpec> {
