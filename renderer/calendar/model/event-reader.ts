@@ -1,5 +1,5 @@
 import { addDays } from '#shared/dates/date-key.ts'
-import type { CalendarEntry, CalendarSource } from '#shared/records/calendar.ts'
+import type { CalendarEntry, CalendarSource, ScheduleAccount } from '#shared/records/calendar.ts'
 import { dayStart } from '#shared/schedule/days.ts'
 import { failureText } from '../../ui/ipc-error.ts'
 import { keepSame } from '../../ui/keep-same.ts'
@@ -225,6 +225,8 @@ export class EventReader {
       if (!run.active) return
 
       if (!remembered) this.#publish(run, read, true)
+      // By a failed read, the main process may have learned that a consent was revoked.
+      if (!isEmpty(read.errors)) this.#readAccounts(run).catch(() => null)
       if (!state.searching && isEmpty(read.errors)) run.whenIdle(() => this.#prefetch(run, read, state.date))
     } catch (failure) {
       if (run.active && !remembered) this.#model.set({ readError: failureText(failure) })
@@ -242,12 +244,19 @@ export class EventReader {
     if (recent && !anyFailed(state)) {
       return { accounts: state.accounts, sources: state.sources, errors: {} }
     }
-    const accounts = await api.schedule.accounts()
-    if (!run.active) return null
-    this.#model.set({ accounts: keepSame(state.accounts, accounts) })
-    this.#model.accounts.checkStatus(accounts)
+    const accounts = await this.#readAccounts(run)
+    if (!accounts) return null
     const listing = await listCalendars(api.schedule, accounts, state.sources, () => run.active)
     return run.active ? listing : null
+  }
+
+  /** Null if the run was cancelled meanwhile. */
+  async #readAccounts(run: ReadRun): Promise<ScheduleAccount[] | null> {
+    const accounts = await this.#model.api.schedule.accounts()
+    if (!run.active) return null
+    this.#model.set({ accounts: keepSame(this.#model.state.accounts, accounts) })
+    this.#model.accounts.checkStatus(accounts)
+    return accounts
   }
 
   async #readMonth(run: ReadRun, read: ReadResult, range: DayRange): Promise<void> {

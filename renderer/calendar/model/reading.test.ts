@@ -120,6 +120,19 @@ test('the events of an account that fails stay, read-only, while those of the ot
   expect([titles(), shown('b2').readOnly, model.state.accountErrors]).toEqual([['a2', 'b2', 'c2'], false, {}])
 })
 
+test('a read that fails because a consent was revoked shows that the account has to be connected again', async () => {
+  const { open, holdToRefuse, world } = calendarWorld()
+  const { model } = await open()
+  const fail = holdToRefuse('calendars')
+  model.refresh()
+  await settle()
+  const revoked = [{ ...account('primary'), connected: false }]
+  world.accounts = revoked
+  await fail('revoked')
+  await settle()
+  expect([model.state.accounts, model.state.accountErrors]).toEqual([revoked, { primary: 'revoked' }])
+})
+
 test('if one calendar cannot be read, only its events are read-only, and the error names it', async () => {
   const { open, refuse, world } = calendarWorld({
     sources: [source('gone', { title: '옛 모임' }), source('own')],
