@@ -33,6 +33,7 @@ export function FloatingContent({
   onClose,
 }: FloatingContentProps) {
   const { workspaces, conflict, session } = content
+  const exists = content.item !== null
   const binned = useRef<Binned>(null)
   const [undo, offerUndo] = useState<Binned | null>(null)
   const [deletedElsewhere, setDeletedElsewhere] = useState('')
@@ -43,12 +44,18 @@ export function FloatingContent({
       }),
     [],
   )
+  // Once the item is restored, by whatever window or device, it is shown again.
+  useEffect(() => {
+    if (!exists) return
+    binned.current = null
+    offerUndo(null)
+    setDeletedElsewhere('')
+  }, [exists])
   if (undo) {
     return (
       <TrashUndo
         restore={undo.restore}
         onDone={restored => {
-          binned.current = null
           if (restored) offerUndo(null)
           else onClose()
         }}
