@@ -68,7 +68,7 @@ function PreviewDialog({ name, children }: { name: string; children: ReactNode }
 }
 
 function CloudPreview({ image }: { image: Image }) {
-  const { model } = useBoard()
+  const { model, deleted } = useBoard()
   const catalog = useCatalog()
   const { saveImage, binImage } = usePictureActions()
   // Shown here too, since this dialog covers the board's error line.
@@ -97,7 +97,7 @@ function CloudPreview({ image }: { image: Image }) {
           <button type="button" className="btn l" onClick={() => saveImage(id)}>
             {t('images.saveOriginal')}
           </button>
-          <button type="button" className="btn l late" onClick={() => binImage(id)}>
+          <button type="button" className="btn l late" disabled={deleted} onClick={() => binImage(id)}>
             {t('veskBoard.moveToTrash')}
           </button>
         </div>
