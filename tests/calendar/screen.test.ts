@@ -216,6 +216,22 @@ test('a gesture near an edge of the grid stores the place where it ends, one tha
   await dragTo(page, page.locator('.cal-task'), monday, '05:05')
   await saved(page)
   expect(await page.evaluate(async () => (await orvanel.items.list())[0]!.startTime)).toBe('05:00')
+
+  // An event of several days that was dropped among the hours has them again, even after a visit to another page.
+  const days = { start: { date: monday }, end: { date: addDays(monday, 3) } }
+  const { id } = me.insert(me.email, { summary: '출장', ...days })
+  const trip = () => me.events(me.email).find(event => event.id === id)
+  await refresh(page)
+  await dragTo(page, block(page, '출장').nth(1), tuesday, '05:05')
+  await saved(page)
+  expect(trip()!.start!.date).toBeUndefined()
+  await button(page, '노트').click()
+  await openCalendar(page)
+  await grab(page, block(page, '출장'))
+  await page.mouse.move(allDay.x + 20, allDay.y + allDay.height / 2, { steps: 30 })
+  await page.mouse.up()
+  await saved(page)
+  expect(trip()).toMatchObject(days)
 })
 
 test('by keyboard, in the week in which New York skips an hour: a new event, a search, a series, a reply and going back', async () => {

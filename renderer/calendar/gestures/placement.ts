@@ -13,6 +13,7 @@ import {
   QUARTER,
 } from '../entries/days.ts'
 import { dayStartMs, instantsOf, moveEntry, startDay, type Timing, wallClockOf } from '../entries/entry.ts'
+import type { FormerTimes } from './former-times.ts'
 import type { Point } from './pointer-gesture.ts'
 
 /** The drop target under the pointer. In a day column, `minute` is the pointer's distance from 00:00. */
@@ -33,16 +34,20 @@ export function grabOf(entry: CalendarEntry | null, place: DropPlace | null, zon
 }
 
 /**
- * Moves an entry to a drop target, with the grabbed point under the pointer. An all-day entry gets `minutes` as its
- * length at a time of day. Throws for a skipped time.
+ * Moves an entry to a drop target, with the grabbed point under the pointer. Dragged back to the all-day row or to the
+ * hours, it gets the length that it had there. Throws for a skipped time.
  */
 export function placeEntry(
   entry: CalendarEntry,
   grab: Grab,
   place: DropPlace,
   zone: string,
-  minutes = DEFAULT_MINUTES,
+  former?: FormerTimes,
 ): CalendarEntry {
+  if (former && place.kind === (former.times.allDay ? 'all-day' : 'column')) {
+    const formerGrab = { dayOffset: former.dayOffset, grabMinute: 0 }
+    return placeEntry({ ...entry, ...former.times }, formerGrab, place, zone)
+  }
   if (place.kind !== 'column') {
     const keepsDays = entry.allDay || place.kind === 'month'
     const day = keepsDays ? addDays(place.day, -grab.dayOffset) : place.day
@@ -51,7 +56,7 @@ export function placeEntry(
   // An event that starts at 10:07 moves to 10:22, not to 10:15.
   const phase = entry.allDay ? 0 : startMinute(entry, zone) % QUARTER
   const moved = moveEntry(entry, place.day, phase + snap(place.minute - grab.grabMinute - phase), zone)
-  if (entry.allDay) return { ...moved, end: addMinutes(moved.start, minutes) }
+  if (entry.allDay) return moved
   const unmoved = localInput(moved.start, zone) === wallClockOf(entry, zone).start
   return unmoved ? entry : moved
 }

@@ -1,8 +1,7 @@
 import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
 import type { CalendarTask } from '#shared/records/item-list.ts'
 import { failureText } from '../../ui/ipc-error.ts'
-import { MINUTE_MS } from '../entries/days.ts'
-import { instantsOf, key, zoneOfEntry } from '../entries/entry.ts'
+import { key, zoneOfEntry } from '../entries/entry.ts'
 import { TASK_CALENDAR } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { isReadOnly } from './editor.ts'
@@ -20,8 +19,6 @@ export function canMove(state: CalendarState, entry: CalendarEntry | null = null
 /** The queue of finished drags and resizes. Each is shown at its new place at once, and written in order. */
 export class MoveQueue {
   readonly #model: CalendarModel
-  /** The lengths in minutes of entries that became all-day ones in a drag, for when they are dragged back. */
-  readonly timedLengths = new Map<string, number>()
 
   constructor(model: CalendarModel) {
     this.#model = model
@@ -34,10 +31,6 @@ export class MoveQueue {
     model.set({ resize: null })
     const shown = dragged && currentEntries(state).find(other => key(other) === key(dragged))
     if (!canMove(state, dragged) || shown?.readOnly) return
-    if (dragged && !dragged.allDay && moved.allDay) {
-      const { start, end } = instantsOf(dragged)
-      this.timedLengths.set(key(dragged), (end - start) / MINUTE_MS)
-    }
     if (dragged?.recurring) return void this.#openMoved(dragged, moved)
 
     // A write that ended during the gesture may have changed the etag.
