@@ -23,8 +23,19 @@ orvanel.edit.onStep(step => {
   const inputType = step === 'undo' ? 'historyUndo' : 'historyRedo'
   if (editor)
     editor.dispatchEvent(new InputEvent('beforeinput', { inputType, bubbles: true, cancelable: true }))
-  else document.execCommand(step)
+  // Not by `execCommand`, which sends no `beforeinput` event.
+  else void orvanel.edit.stepInField(step)
 })
+// Chromium undoes the page's last edit, even if that text no longer has the focus.
+addEventListener(
+  'beforeinput',
+  event => {
+    if (!event.inputType.startsWith('history') || event.target === document.activeElement) return
+    event.preventDefault()
+    event.stopPropagation()
+  },
+  true,
+)
 
 /** All windows load this page, and the URL's hash tells which one it is. The small ones load only their own code. */
 const smallWindows: Record<string, () => Promise<ComponentType>> = {

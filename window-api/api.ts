@@ -66,8 +66,12 @@ interface Listeners {
   activity: { onChanged(listener: () => void): Unsubscribe }
   /** One listener at a time. An event that arrived earlier is delivered on subscribing. */
   settings: { onOpen(listener: () => void): Unsubscribe }
-  /** Undo and Redo of the application menu. */
-  edit: { onStep(listener: (step: 'undo' | 'redo') => void): Unsubscribe }
+  edit: {
+    /** Undo and Redo of the application menu. */
+    onStep(listener: (step: 'undo' | 'redo') => void): Unsubscribe
+    /** Does what the keys for Undo and Redo do in a plain field. */
+    stepInField(step: 'undo' | 'redo'): Promise<void>
+  }
   floating: {
     onCollapsed(listener: (collapsed: boolean) => void): Unsubscribe
     /** One listener at a time. The last event that arrived earlier is delivered on subscribing. */

@@ -119,7 +119,10 @@ export function createBridge(ipc: IpcRenderer, platform: NodeJS.Platform): Orvan
     platform: platform === 'win32' ? 'windows' : 'macos',
     data: { onChanged: on('data:changed') },
     settings: { onOpen: settings },
-    edit: { onStep: on('edit:step') },
+    edit: {
+      onStep: on('edit:step'),
+      stepInField: (step: string) => ipc.invoke('edit:stepInField', step),
+    },
     account: {
       ...requests.account,
       onChanged: on('account:changed'),

@@ -143,6 +143,13 @@ export class WebContents extends EventEmitter {
     this.do(({ cdp }) => cdp.send('Input.insertText', { text: word }))
   }
 
+  undo(): void {
+    this.edit('undo')
+  }
+  redo(): void {
+    this.edit('redo')
+  }
+
   openDevTools(): void {
     console.error('[desktop] The developer tools are those of Electron; here, look at the page from a test.')
   }

@@ -41,6 +41,11 @@ export function registerIpc(deps: RegistryDeps): void {
     gate.acknowledge(event.sender, round, result)
   })
 
+  handle('edit:stepInField', async (event, step) => {
+    refuseUnless(isTrusted(event) && (step === 'undo' || step === 'redo'))
+    event.sender[step as 'undo' | 'redo']()
+  })
+
   each(accountChannels(account), (name, channel) => {
     const everyWindow = name === 'account:status'
     handle(name, async (event, ...args) => {
