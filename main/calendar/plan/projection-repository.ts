@@ -82,9 +82,15 @@ const MARKED_ITEMS = `
     FROM items
    WHERE calendar_dirty = 1`
 
+/** The event of a finished task keeps the id of a deleted vesk, which means none. */
 const TOUCHED_TIMEBOXES = `
   SELECT block.id, block.start_at AS "start", block.end_at AS "end", block.deleted_at AS deletedAt,
-         block.calendar_event_id AS calendarEventId, block.calendar_signature AS signature,
+         block.calendar_event_id AS calendarEventId,
+         CASE WHEN task.done = 1 AND
+                   (SELECT deleted_at FROM workspaces
+                     WHERE id = json_extract(block.calendar_signature, '$.workspaceId')) IS NOT NULL
+              THEN json_set(block.calendar_signature, '$.workspaceId', NULL)
+              ELSE block.calendar_signature END AS signature,
          task.id AS taskId, task.kind, task.title, task.workspace_id AS workspaceId, task.recur,
          task.deleted_at AS taskDeletedAt
     FROM task_timeboxes AS block CROSS JOIN items AS task ON task.id = block.item_id
