@@ -98,8 +98,9 @@ export class Outbox {
       )
       for (const source of changed) {
         if (source.kind === 'session' && isRunning(this.#store, userId, source.id)) continue
-        const wanted = JSON.stringify(this.#wanted(source) ?? null)
         const entry = this.get(source)
+        const former = JSON.parse(entry?.wanted ?? NO_EVENT)?.workspaceId
+        const wanted = JSON.stringify(this.#withFormerVesk(this.#wanted(source) ?? null, former))
         if (wanted !== (entry ? entry.wanted : NO_EVENT)) this.#owe(source, wanted)
       }
     })
@@ -185,8 +186,9 @@ export class Outbox {
     this.#setEvent(source, event.id!)
     // If the row changed after the server's own last write, the event is already marked, whatever it shows.
     if (entry?.written && entry.written !== entry.wanted) return
-    const wanted: Wanted | undefined = entry?.wanted ? JSON.parse(entry.wanted) : this.#wanted(source)
-    if (wanted === undefined) return
+    const current: Wanted | undefined = entry?.wanted ? JSON.parse(entry.wanted) : this.#wanted(source)
+    if (current === undefined) return
+    const wanted = this.#withFormerVesk(current, event.extendedProperties?.private?.orvanelWorkspaceId)
 
     const formers = this.#formers(source)
     if (wanted && 'timeboxId' in wanted) {
@@ -215,6 +217,19 @@ export class Outbox {
 
   #wanted({ kind, id }: Source) {
     return wantedEvent(this.#store, this.#owner.userId, kind, id)
+  }
+
+  /** As on a device, the event of a finished task keeps the id of a deleted vesk, which means none. */
+  #withFormerVesk(wanted: Wanted, former?: string | null): Wanted {
+    if (!former || !wanted || !('itemId' in wanted) || wanted.workspaceId) return wanted
+    const keepsIt = this.#store.get(
+      `SELECT 1 FROM items AS task JOIN workspaces AS vesk ON vesk.user_id = task.user_id
+        WHERE task.user_id = ? AND task.id = ? AND task.done = 1 AND vesk.id = ? AND vesk.deleted_at IS NOT NULL`,
+      this.#owner.userId,
+      wanted.itemId,
+      former,
+    )
+    return keepsIt ? { ...wanted, workspaceId: former } : wanted
   }
 
   #owe(source: Source, wanted: string) {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { GoogleCalendarClient } from '#main/calendar/ledger/google-calendar-client.ts'
 import { GooglePlanClient } from '#main/calendar/plan/google-plan-client.ts'
@@ -9,6 +10,7 @@ import { startGoogle } from '../google/google.ts'
 import { ME, openServer, PATIENCE, sessionRow, type TestServer, taskRow, timeboxRow } from './testing.ts'
 
 const WRITE = /^(POST|PATCH|DELETE) .*\/events/
+const START = '2026-03-01T00:00:00.000Z'
 const DELETED = { deleted_at: '2026-03-05T00:00:00.000Z' }
 const TRASHED = { status: 'discarded' }
 const RESTORED = { status: 'completed' }
@@ -211,6 +213,30 @@ test('the user’s edits in Google survive the move, its audits and a failed wri
   void google.faults.refuse(WRITE, 503, googleError(503, 'backendError', 'Backend Error'))
   await upload('sessions', { id: session.id, workspace_name: '학위 논문' })
   expect([ledger(), plan()]).toMatchObject([[{ summary: '학위 논문', description: '회의 메모' }], [edited]])
+})
+
+test('deleting a vesk leaves the events of its finished tasks alone, before the move and after it', async () => {
+  const { me, plan } = server
+  const device = await deviceClients()
+  const tasks: { id: string; workspaceId: string }[] = []
+  for (const name of ['논문', '강의']) {
+    const workspaceId = randomUUID()
+    put('workspaces', { id: workspaceId, name, created_at: START, updated_at: START })
+    const { id } = put('items', taskRow({ workspace_id: workspaceId, done: 1 }))
+    const spec = { itemId: id, workspaceId, title: '교정', date: '2026-03-04' }
+    const eventId = await device.plan.createItemEvent({ ...spec, startTime: null, endTime: null })
+    me.patch(await device.plan.ensureCalendar(), eventId, { summary: '손으로 고침' })
+    tasks.push({ id, workspaceId })
+  }
+  const deleteVeskOf = ({ id, workspaceId }: (typeof tasks)[number]) => {
+    put('workspaces', { id: workspaceId, ...DELETED })
+    put('items', { id, workspace_id: null })
+  }
+  deleteVeskOf(tasks[0]!)
+  await server.move()
+  deleteVeskOf(tasks[1]!)
+  await server.settled()
+  expect(titles(plan())).toEqual(['손으로 고침', '손으로 고침'])
 })
 
 test('a device that was still writing during the move causes no duplicates, and events that it overwrites are written again', async () => {
