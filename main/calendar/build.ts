@@ -39,6 +39,8 @@ export interface CalendarDeps {
   config: AuthConfig | null
   /** A function, since the account manager is created after the profile. */
   account(): AccountManager | null
+  /** Waits for other devices' changes. Without them, a task would be written as it was before. */
+  catchUp(): Promise<void>
 }
 
 /** The services of one profile that read and write Google Calendar. */
@@ -108,7 +110,9 @@ export async function buildCalendar(deps: CalendarDeps) {
     // every dated task of a user who never connects.
     async sweep() {
       const isIdle = manager.status().state !== 'connected' || (await projector.pendingCount()) === 0
-      return isIdle ? NOTHING : routed.sweep()
+      if (isIdle) return NOTHING
+      await deps.catchUp()
+      return routed.sweep()
     },
     pendingCount: () => routed.pendingCount(),
   }

@@ -246,6 +246,9 @@ export async function buildServices(paths: ProfilePaths, app: ProfileSurrounding
       sync: syncRepo,
       config: app.config,
       account: app.account,
+      async catchUp() {
+        if (syncs && app.account()?.status().state === 'signed-in') await deviceSync.catchUp()
+      },
     })),
     trash: profileTrash({
       db,

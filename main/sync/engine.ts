@@ -9,6 +9,9 @@ import { TABLES } from './synced-columns.ts'
 /** The shortest time between two change events to windows. */
 export const DATA_THROTTLE_MS = 250
 
+/** Longer than the client waits before it tries again to connect. */
+const CATCH_UP_MS = 15_000
+
 /** The client's target checkpoint after a local write, until the service has answered with a write checkpoint. */
 const NO_CHECKPOINT_YET = '9223372036854775807'
 
@@ -30,12 +33,17 @@ export interface SyncListeners {
 export class SyncEngine {
   private readonly deps: SyncEngineDeps
   private readonly startedAt = new Date()
+  /** When this device last wasn't connected, and may have missed changes. */
+  private offlineAt = this.startedAt
   private connected = false
   private pastUploadError: Error | undefined
 
   constructor(deps: SyncEngineDeps) {
     // In the other mode, a device waits for ever for a checkpoint that a server restored from a backup has lost.
     this.deps = { ...deps, options: { checkpointMode: 'requests', ...deps.options } }
+    this.onStatus(() => {
+      if (!deps.db.currentStatus.connected) this.offlineAt = new Date()
+    })
   }
 
   /**
@@ -99,12 +107,17 @@ export class SyncEngine {
   }
 
   /**
-   * Whether all changes that other devices uploaded before this launch have arrived. The client counts in
-   * whole seconds.
+   * Whether all changes that other devices uploaded while this one was off or offline have arrived. The client
+   * counts in whole seconds.
    */
   caughtUp(): boolean {
     const { connected, lastSyncedAt } = this.deps.db.currentStatus
-    return connected && Math.floor(this.startedAt.getTime() / 1000) * 1000 <= (lastSyncedAt?.getTime() ?? 0)
+    return connected && Math.floor(this.offlineAt.getTime() / 1000) * 1000 <= (lastSyncedAt?.getTime() ?? 0)
+  }
+
+  /** Waits until `caughtUp`, but not for long, since the server may be unreachable. */
+  catchUp(): Promise<void> {
+    return this.deps.db.waitForStatus(() => this.caughtUp(), AbortSignal.timeout(CATCH_UP_MS))
   }
 
   /** Whether the boards' cards have arrived on this device. */
