@@ -7,7 +7,14 @@ import { BodySamples } from '#shared/body/samples.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { SLOW_SAVE_MS } from '../ui/say-if-slow.ts'
 import { FIELDS, type Field, type ItemText, itemText, sameText } from './item-text.ts'
-import { DEBOUNCE_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
+import {
+  DEBOUNCE_MS,
+  LONGEST_WAIT_MS,
+  OpenItem,
+  type OpenItemHost,
+  typedInput,
+  unsavedInput,
+} from './open-item.ts'
 
 let app: TestItems
 beforeEach(async () => {
@@ -94,6 +101,62 @@ describe('typed text', () => {
     expect(
       unsavedInput({ ...window.state, draft: { ...window.state.draft!, title: '초고 쓰기' } }),
     ).toBeNull()
+  })
+
+  it('is saved during steady typing, too, but never while a note is empty for a moment', async () => {
+    const { id } = await app.items.create({ title: '', body: 'one', kind: 'note' })
+    const saved: string[] = []
+    const duringSaves = [
+      () => window.write('three'),
+      () => {
+        window.write('four')
+        vi.advanceTimersByTime(DEBOUNCE_MS)
+        window.write('')
+      },
+    ]
+    const save: TestItems['items']['save'] = async (id, input) => {
+      const result = await app.items.save(id, input)
+      saved.push((await stored(id)).body ?? 'deleted')
+      duringSaves.shift()?.()
+      return result
+    }
+    const window = await show(id, {}, { save })
+    const type = (text: string, ms: number) => {
+      for (let at = 0; at < ms; at += 100) {
+        window.write(`${text} ${at}`)
+        vi.advanceTimersByTime(100)
+      }
+    }
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+    type('one', LONGEST_WAIT_MS - 100)
+    window.write('')
+    vi.advanceTimersByTime(DEBOUNCE_MS - 1)
+    type('two', LONGEST_WAIT_MS)
+    await window.detail.reload()
+    expect(saved).toEqual(['two 4900'])
+    vi.advanceTimersByTime(DEBOUNCE_MS)
+    await window.detail.reload()
+    // The save begun while "three" was saved.
+    await window.detail.reload()
+    expect(saved).toEqual(['two 4900', 'three'])
+    vi.useRealTimers()
+  })
+
+  it('is kept in a draft that has only the changed lines of a long body', async () => {
+    const lines = Array.from({ length: 400 }, (_, at) => `Line ${at} of a long note`)
+    const { id } = await task('초고', lines.join('\n'))
+    const window = await show(id)
+    expect(typedInput(window.state)).toBeNull()
+    const long = window.state.draft!.body
+    window.detail.edit('body', long.replace('Line 200 ', 'Line 200, unsaved, '))
+    expect(typedInput(window.state)).toEqual({
+      itemId: id,
+      draft: { title: '초고', body: 'Line 200, unsaved, of a long note' },
+      days: '',
+      recur: '',
+    })
+    window.detail.edit('body', long)
+    expect(typedInput(window.state)).toBeNull()
   })
 
   it('is saved only once if the service stores it in another form', async () => {

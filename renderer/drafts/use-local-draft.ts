@@ -1,10 +1,14 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { logFailure } from '#shared/log.ts'
+import { SaveTimer } from '../ui/save-timer.ts'
 import { DraftWriter } from './draft-writer.ts'
 import { liveDrafts } from './leave.ts'
 
-/** The debounce delay before a draft is written. */
+/** A draft is written after this pause in typing. */
 const PAUSE_MS = 250
+
+/** The most typing that a crash may cost. */
+const LONGEST_MS = 1000
 
 /**
  * Keeps an editor's unsaved input as a draft on this device, so that it survives a crash or relaunch and is included
@@ -13,6 +17,9 @@ const PAUSE_MS = 250
  */
 export function useLocalDraft(label: string, value: unknown): () => Promise<void> {
   const [writer] = useState(() => new DraftWriter(orvanel.drafts.save))
+  const [timer] = useState(
+    () => new SaveTimer(() => void writer.flush().catch(logFailure('writing a draft')), PAUSE_MS, LONGEST_MS),
+  )
   const content = useMemo(
     () => (typeof value === 'function' ? () => asJson(value()) : asJson(value)),
     [value],
@@ -24,18 +31,14 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
     const flush = (seal: boolean) => writer.flush(seal)
     liveDrafts.add(flush)
     return () => {
+      timer.stop()
       // A draft that couldn't be written stays registered, so that the next leave retries it.
       writer.flush().then(() => liveDrafts.delete(flush), logFailure('writing a draft'))
     }
-  }, [writer])
+  }, [writer, timer])
 
-  const written = useRef<typeof content>(undefined)
-  useEffect(() => {
-    if (content === written.current) return
-    written.current = content
-    const timer = setTimeout(() => writer.flush().catch(logFailure('writing a draft')), PAUSE_MS)
-    return () => clearTimeout(timer)
-  }, [writer, content])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change restarts the timer
+  useEffect(() => timer.restart(), [timer, content])
 
   return async () => {
     writer.snapshot = { label, content: null }
