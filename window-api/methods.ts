@@ -167,7 +167,7 @@ export const methods: Methods = {
   plan: { ...unawaited('rules', 'today'), ...awaited('create', 'update', 'delete') },
   sync: unawaited('unsyncedCount', 'retryAll', 'status', 'kick'),
   browser: unawaited('status', 'profiles'),
-  drafts: { ...unawaited('list'), ...awaited('save') },
+  drafts: { ...unawaited('list', 'countLeft'), ...awaited('save', 'acknowledge') },
   taskViews: { ...unawaited('list'), ...awaited('save', 'remove') },
   noteViews: { ...unawaited('list'), ...awaited('save', 'remove') },
   tags: { ...unawaited('list', 'usage'), ...awaited('rename', 'remove') },

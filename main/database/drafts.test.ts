@@ -32,3 +32,17 @@ test.each([
   )
   expect(await drafts.list()).toMatchObject([{ content: '"kept"' }])
 })
+
+test('drafts of an earlier run count as left until the user knows about them', async () => {
+  const db = await openTestDatabase()
+  const before = new DraftStore(db)
+  await before.save(id('a'), 'Note', '"unsaved"')
+  await before.save(id('b'), 'Note', '"not chosen"', true)
+  expect(await before.countLeft()).toBe(0)
+  await new Promise(resolve => setTimeout(resolve, 5))
+  const after = new DraftStore(db)
+  await after.save(id('c'), 'Note', '"being written"')
+  expect(await after.countLeft()).toBe(1)
+  await after.acknowledge()
+  expect([await after.countLeft(), (await after.list()).length]).toEqual([0, 3])
+})

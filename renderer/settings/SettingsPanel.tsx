@@ -19,8 +19,8 @@ import './settings.css'
 export interface SettingsPanelProps {
   open: boolean
   rhythmRequest: RhythmRequest | null
-  /** True if the settings were opened to connect the calendar. */
-  calendarRequested: boolean
+  /** What the settings were opened for: to connect the calendar, or to read the drafts. */
+  requested: 'calendar' | 'drafts' | null
   update: UpdateState | null
   account: AccountStatus
   sync: SyncStatus | null
@@ -43,7 +43,7 @@ type SettingsSection = (typeof sections)[number]['name']
 
 /** The settings dialog. */
 export function SettingsPanel(props: SettingsPanelProps) {
-  const { open, rhythmRequest, calendarRequested, update, account, sync, calendar, onClose } = props
+  const { open, rhythmRequest, requested, update, account, sync, calendar, onClose } = props
   const [chosen, setChosen] = useState<SettingsSection>('connections')
   const closeButton = useRef<HTMLButtonElement>(null)
   const calendarPart = useRef<HTMLElement>(null)
@@ -56,14 +56,14 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const [wasOpen, setWasOpen] = useState(false)
   if (open !== wasOpen) {
     setWasOpen(open)
-    if (open) setChosen(calendarRequested ? 'connections' : firstSection(rhythmRequest, update))
+    if (open) setChosen(requested ? 'connections' : firstSection(rhythmRequest, update))
   }
   useEffect(() => {
     if (open) closeButton.current?.focus()
   }, [open])
   // The calendar is at the end of its section, so its button and messages may be below the visible part.
   useEffect(() => {
-    if (!open || !(calendarRequested || calendar.connecting || calendar.error)) return
+    if (!open || !(requested === 'calendar' || calendar.connecting || calendar.error)) return
     const part = calendarPart.current!
     // What is above it may still be loading and push it down. From the user's first action on, nothing scrolls.
     const resized = new ResizeObserver(() => part.scrollIntoView({ block: 'nearest' }))
@@ -77,7 +77,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       window.addEventListener(type, stop, { capture: true, signal: acted.signal })
     }
     return stop
-  }, [open, calendarRequested, calendar.connecting, calendar.error])
+  }, [open, requested, calendar.connecting, calendar.error])
 
   /** Calls `goOn`, unless the section has unsaved changes. It then shows a message. */
   async function leaveSection(goOn: () => void) {

@@ -1,7 +1,9 @@
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { UpdateState } from '#shared/records/updates.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { useRead } from '../ui/use-read.ts'
 
 const KEYS = {
   windows: { shown: 'Ctrl+,', announced: 'Control+,' },
@@ -14,18 +16,35 @@ interface SettingsEntryProps {
   open: boolean
   disabled: boolean
   onOpen: () => void
+  onOpenDrafts: () => void
 }
 
-/** The bottom of the sidebar: the settings button and the account, with notices about an update or the sign-in. */
-export function SettingsEntry({ account, update, open, disabled, onOpen }: SettingsEntryProps) {
+/** The bottom of the sidebar: the settings button and the account, with notices about updates, drafts and sign-in. */
+export function SettingsEntry({ account, update, open, disabled, onOpen, onOpenDrafts }: SettingsEntryProps) {
   const { user, state } = account
   const keys = KEYS[orvanel.platform]
+  const { value: left, setValue: setLeft } = useRead(() => orvanel.drafts.countLeft(), [open])
   return (
     <>
       {update?.status === 'ready' && (
         <button type="button" className="side-row" disabled={disabled} onClick={onOpen}>
           <Icon name="refresh" />
           {t('app.updateReadyToInstall')}
+        </button>
+      )}
+      {!!left && (
+        <button
+          type="button"
+          className="side-row is-quiet"
+          title={t('drafts.help')}
+          disabled={disabled}
+          onClick={() => {
+            setLeft(0)
+            orvanel.drafts.acknowledge().catch(logFailure('acknowledging drafts'))
+            onOpenDrafts()
+          }}
+        >
+          {t('drafts.left', { left })}
         </button>
       )}
       {state === 'needs-login' && <p className="late side-login">{t('app.signInAgain')}</p>}

@@ -42,7 +42,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   const { store, openers, sessions, calendar } = main
   const { mainView, selectedId, itemKind } = currentVisit(state.history).route
   const [sidebarSlot, setSidebarSlot] = useState<HTMLElement | null>(null)
-  const [calendarRequested, setCalendarRequested] = useState(false)
+  const [requested, setRequested] = useState<'calendar' | 'drafts' | null>(null)
   const sidebarWidth = usePaneWidth(SIDEBAR)
   const crossing = useCrossing(state.sessionChanges)
   useKeptFocus(busy(state))
@@ -118,6 +118,10 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
                 open={state.settingsOpen}
                 disabled={state.starting || state.navigating}
                 onOpen={openSettings}
+                onOpenDrafts={() => {
+                  setRequested('drafts')
+                  openSettings()
+                }}
               />
             }
             onOpenWorkspaces={() => openers.openPage('vesk')}
@@ -136,7 +140,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
             }}
             onRetrySync={calendar.retry}
             onConnectCalendar={() => {
-              setCalendarRequested(true)
+              setRequested('calendar')
               openSettings()
             }}
             onCancelCalendar={calendar.cancel}
@@ -151,7 +155,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       <SettingsPanel
         open={state.settingsOpen}
         rhythmRequest={state.rhythmRequest}
-        calendarRequested={calendarRequested}
+        requested={requested}
         update={state.update}
         account={account}
         sync={state.syncStatus}
@@ -159,7 +163,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
         onConnectCalendar={calendar.connect}
         onCancelCalendar={calendar.cancel}
         onClose={() => {
-          setCalendarRequested(false)
+          setRequested(null)
           store.set({ settingsOpen: false, rhythmRequest: null })
         }}
       />

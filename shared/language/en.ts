@@ -632,6 +632,7 @@ export const en = {
   'drafts.item': 'Task / note draft',
   'drafts.items': 'List draft',
   'drafts.leaveAnyway': 'Leave without the draft',
+  'drafts.left': 'Unsaved text: {left}',
   'drafts.mayLeave': 'Closing now leaves without keeping the draft.',
   'drafts.notKept': 'Not closed, since a draft could not be saved: {reason}',
   'drafts.rhythm': 'Rhythm draft',

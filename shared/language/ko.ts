@@ -603,6 +603,7 @@ export const ko = {
   'drafts.item': '작업·노트 초안',
   'drafts.items': '목록 초안',
   'drafts.leaveAnyway': '초안 없이 나가기',
+  'drafts.left': '저장하지 못한 글 {left}',
   'drafts.mayLeave': '이제 닫으면 초안을 남기지 않고 나갑니다.',
   'drafts.notKept': '초안을 저장하지 못해 닫지 않았습니다: {reason}',
   'drafts.rhythm': '리듬 초안',

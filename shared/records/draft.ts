@@ -5,4 +5,6 @@ export interface Draft {
   /** JSON. */
   content: string
   updatedAt: string
+  /** The user knows that the text isn't saved, so nothing points to it after the next start. */
+  known?: true | undefined
 }
