@@ -1,5 +1,13 @@
 import { EditorContent, useEditor } from '@tiptap/react'
-import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import type { HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
 import { BodyToolbar } from './BodyToolbar.tsx'
@@ -36,6 +44,8 @@ interface BodyEditorProps {
   scroller?: Ref<HTMLElement>
   handle?: Ref<BodyEditorHandle>
   onOpenLink: (address: string) => void
+  /** Shown below the text, and in view while that scrolls. */
+  children?: ReactNode
 }
 
 /** The editor for the body of a task or note. */
@@ -46,9 +56,11 @@ export function BodyEditor({
   placeholder,
   className = '',
   ariaLabel,
+  children,
   ...rest
 }: BodyEditorProps) {
   const lastKey = useRef(value)
+  const foot = useRef<HTMLDivElement>(null)
   const highlight = useRef<HighlightColor>('yellow')
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
@@ -64,10 +76,17 @@ export function BodyEditor({
     }),
   )
   const [content] = useState(() => toContent(value))
-  const editorProps = useMemo(
-    () => ({
-      scrollMargin: ABOVE_TOOLS,
-      scrollThreshold: ABOVE_TOOLS,
+  const editorProps = useMemo(() => {
+    /** Keeps the caret's line above the foot, which covers the bottom of a long text. */
+    const aboveFoot = {
+      ...{ top: 5, right: 0, left: 0 },
+      get bottom() {
+        return foot.current!.offsetHeight + 26
+      },
+    }
+    return {
+      scrollMargin: aboveFoot,
+      scrollThreshold: aboveFoot,
       attributes: {
         class: `body-text ${className}`,
         'aria-label': ariaLabel,
@@ -75,9 +94,8 @@ export function BodyEditor({
         'aria-multiline': 'true',
         spellcheck: 'true',
       },
-    }),
-    [className, ariaLabel],
-  )
+    }
+  }, [className, ariaLabel])
   const editor = useEditor({
     extensions,
     editorProps,
@@ -150,7 +168,8 @@ export function BodyEditor({
       >
         <EditorContent editor={editor} />
       </div>
-      <div className="body-foot" tabIndex={-1}>
+      <div ref={foot} className="body-foot" tabIndex={-1}>
+        {children}
         {refused && (
           <p role="alert" className="notice wrong">
             {t('body.invalidEdit')}
@@ -170,9 +189,6 @@ export function BodyEditor({
     </div>
   )
 }
-
-/** Keeps the caret's line above the toolbar, which covers the bottom of a long text. */
-const ABOVE_TOOLS = { top: 5, right: 0, bottom: 56, left: 0 }
 
 /** Without those of the marks, which would also read "5 * 3 m, 4 * 6 m" as formatting. */
 const INPUT_RULES = ['bulletList', 'orderedList', 'shortForms']

@@ -533,7 +533,8 @@ const withTitle = (draft: ItemText, { kind, title }: Item): ItemText =>
 const notApplied = (input: keyof ScheduleTexts): string =>
   t(input === 'days' ? 'itemDetail.applyOrRevertTheDateInput' : 'itemDetail.applyOrRevertTheRepeatInput')
 
-function markdownOf(key: string): string {
+/** A body's markdown; empty if it can't be read. */
+export function markdownOf(key: string): string {
   try {
     return docToMarkdown(parseDocKey(key))
   } catch {
