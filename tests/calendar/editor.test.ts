@@ -77,7 +77,7 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
     ['참석자 추가', '참석자 이메일', 'minseo'],
   ] as const) {
     await editor(page).locator('summary', { hasText: section }).click()
-    await focusIsOn(field)
+    await editor(page).getByLabel(field).and(page.locator(':focus')).waitFor()
     await page.keyboard.type(text)
   }
   await editor(page)

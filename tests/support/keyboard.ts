@@ -8,6 +8,8 @@ export async function compose(page: Page, text: string): Promise<void> {
 
 /** The name of the focused element. */
 export const focused = (page: Page) =>
-  page.evaluate(
-    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
-  )
+  page.evaluate(() => {
+    // Not `activeElement`: without a focus, that is the body, whose text contains every name.
+    const element = document.querySelector(':focus')
+    return element?.getAttribute('aria-label') ?? element?.textContent
+  })
