@@ -87,7 +87,8 @@ function readDay(text: string, context: Context): string | null {
   // "Dec. 31", "Sept 1", "31-Dec"
   const phrase = line.replace(/(?<=[a-z])[.-] ?|(?<=\d)-(?=[a-z])/gi, ' ').replace(/\bsept\b/i, 'Sep')
   const day = readPhrase(phrase.trim(), 'date')
-  if (day) return 'day' in day ? dayOf(day, context) : resolveDate(day, context.now)
+  if (day?.kind === 'monthDay' || day?.kind === 'day') return dayOf(day, context)
+  if (day) return resolveDate(day, context.now)
   // Quick add's phrases know only the years from 2000 to 2099, in full.
   const [, before, rest = '', after] = /^(?:(\d{4}|\d\d)년 ?)?(.+?)(?:,? '?((?:19|20)?\d\d))?$/.exec(phrase)!
   const year = before ?? after

@@ -4,6 +4,8 @@ import { WEEKDAY, WEEKDAY_LETTERS } from './recur.ts'
 export const MONTH =
   '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)'
 export const DAY = '(\\d{1,2})(?:st|nd|rd|th)?'
+/** A day of the month in Korean, unlike the 3일 of 3일간. */
+export const KOREAN_DAY = '(\\d{1,2})일(?!간)'
 
 /** A phrase in which a space stands for white space and `_` for white space that may be missing. */
 export const spaced = (phrase: string): string => phrase.replaceAll(' ', '\\s+').replaceAll('_', '\\s*')
@@ -25,9 +27,10 @@ export function isChanged(phrase: string, before: string, after: string): boolea
   // "5 - 7 Jan" is a range, but not "Phase 2 - Jan 7".
   if (/^\d{1,2}(?!\d|\s*월|\/)/.test(phrase) && /\d\s*[~\-–—]\s*$/.test(ahead)) return true
   if (/\d/.test(phrase) && /^\s*[~\-–—]\s*\d/.test(behind)) return true
-  // 이번 달 말 is a part of the month, but 내일 말 꺼내기 is a task. "Tuesday next week" is a day.
+  // 이번 달 말 is a part of the month, but 내일 말 꺼내기 is a task. "Tuesday next week" is a day, as is "Jan 10 next year".
   if (/[주달해년]$/.test(phrase) && partOfPeriod.test(behind)) return true
   if (/week$/i.test(phrase) && endsInWeekday.test(ahead)) return true
+  if (/(?:month|year)$/i.test(phrase) && endsInDay.test(ahead)) return true
   return changesNext.test(ahead) || changesLast.test(behind)
 }
 
@@ -78,6 +81,7 @@ const PREPOSITION = 'by|before|until|till|after|since|from|for|of'
 /** "Send report by 3pm" names no time to begin at. */
 export const endsInPreposition = pattern(`(?<!\\S)(?:${PREPOSITION})_$`)
 const endsInWeekday = pattern(`(?<!\\S)${WEEKDAY}_$`)
+const endsInDay = pattern(`(?<!\\S)(?:\\d{1,2}(?:st|nd|rd|th)|${MONTH} ${DAY}|${DAY} ${MONTH})_$`)
 const partOfPeriod = pattern(`^ ${PART_OF_PERIOD}`)
 
 const JOINED = '_[~\\-–—,·&]_| (?:to|and|or|through|또는) '
