@@ -150,7 +150,7 @@ export const TOKENS: readonly QuickAddToken[] = [
     weekday: WEEKDAY_LETTERS.indexOf(letter),
     week: 'upcoming',
   })),
-  inDays('(\\d{1,3})일_[뒤후]'),
+  inDays('(\\d{1,3})일_[뒤후]에?'),
   token('date', `(?:(20\\d{2})년_)?(\\d{1,2})월_(\\d{1,2})일${ON_WEEKDAY}`, (_, year, month, day) =>
     monthDay(Number(month), Number(day), year),
   ),

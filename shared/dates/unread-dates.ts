@@ -4,8 +4,10 @@ import { WEEKDAY, WEEKDAY_LETTERS } from './recur.ts'
 export const MONTH =
   '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)'
 export const DAY = '(\\d{1,2})(?:st|nd|rd|th)?'
-/** A day of the month in Korean, unlike the 3일 of 3일간. */
-export const KOREAN_DAY = '(\\d{1,2})일(?!간)'
+/** What follows a number of days, as in 5일 동안 휴가. 5일 간 검사 and 5일 전 직원 회의 are on the 5th. */
+const LASTING = '간(?! 검사)|동안|내내|연속|이상|정도|치|짜리|만에|전(?! (?:직원|사원|부서|팀))'
+/** A day of the month in Korean. */
+export const KOREAN_DAY = `(\\d{1,2})일(?!_(?:${LASTING})(?!\\S))`
 
 /** A phrase in which a space stands for white space and `_` for white space that may be missing. */
 export const spaced = (phrase: string): string => phrase.replaceAll(' ', '\\s+').replaceAll('_', '\\s*')
@@ -27,6 +29,7 @@ export function isChanged(phrase: string, before: string, after: string): boolea
   // "5 - 7 Jan" is a range, but not "Phase 2 - Jan 7".
   if (/^\d{1,2}(?!\d|\s*월|\/)/.test(phrase) && /\d\s*[~\-–—]\s*$/.test(ahead)) return true
   if (/\d/.test(phrase) && /^\s*[~\-–—]\s*\d/.test(behind)) return true
+  if (isLength.test(phrase + behind)) return true
   // 이번 달 말 is a part of the month, but 내일 말 꺼내기 is a task. "Tuesday next week" is a day, as is "Jan 10 next year".
   if (/[주달해년]$/.test(phrase) && partOfPeriod.test(behind)) return true
   if (/week$/i.test(phrase) && endsInWeekday.test(ahead)) return true
@@ -82,6 +85,11 @@ const PREPOSITION = 'by|before|until|till|after|since|from|for|of'
 export const endsInPreposition = pattern(`(?<!\\S)(?:${PREPOSITION})_$`)
 const endsInWeekday = pattern(`(?<!\\S)${WEEKDAY}_$`)
 const endsInDay = pattern(`(?<!\\S)(?:\\d{1,2}(?:st|nd|rd|th)|${MONTH} ${DAY}|${DAY} ${MONTH})_$`)
+/** The 1일 of 1일 2회 is "a day", but 1일 30분 통화 is on the 1st. */
+const isLength = pattern(
+  '^1일 \\d{1,2}(?:회|번(?! 출구)|알|정|포|잔|끼|식|(?:시간|분)(?! (?:통화|회의|미팅|면담|상담)))씩?(?!\\S)',
+  '^(?:7|14|30)일 무료_체험(?!\\S)',
+)
 const partOfPeriod = pattern(`^ ${PART_OF_PERIOD}`)
 
 const JOINED = '_[~\\-–—,·&]_| (?:to|and|or|through|또는) '
