@@ -38,12 +38,12 @@ function inHalf(half: string | undefined, hour: number): number {
   return morning ? hour : hour + 12
 }
 
-/** Reads 3pm, 3:30 or noon; a lone hour only where `bare` allows it. */
+/** Reads 3pm, 3.30pm, 3:30 or noon; a lone hour, or 3.30, only where `bare` allows it. */
 export function readEnglishClock(text: string, bare: boolean): ClockReading | null {
   const phrase = text.trim().toLowerCase()
   if (phrase === 'noon') return { ...NOON }
-  const [, digits, minutes, half] = /^(\d{1,2})(?::(\d{2}))?\s*(am|pm)?$/.exec(phrase) ?? []
-  const spoken = minutes !== undefined || half !== undefined
+  const [, digits, minutes, half] = /^(\d{1,2})(?:[:.](\d{2}))?\s*(am|pm)?$/.exec(phrase) ?? []
+  const spoken = phrase.includes(':') || half !== undefined
   if (digits === undefined || !(spoken || bare)) return null
   const hour = Number(digits)
   const minute = Number(minutes ?? 0)
