@@ -286,6 +286,23 @@ test.each([
   expect(parseQuickAdd(line, NOW).dueDate).toBe(dueDate)
 })
 
+test.each([
+  ['Train 11/9 at 18.15', 'Train', '2026-09-11 18:15'],
+  ['Friday 12.30 lunch with Tom', 'lunch with Tom', '2026-09-11 12:30'],
+  ['Lunch with Tom on Thursday 12.30-1.30', 'Lunch with Tom', '2026-09-10 12:30 13:30'],
+  ['Dentist at 9.30 tomorrow', 'Dentist', '2026-09-10 09:30'],
+  ['Pay Tom 12.30 tomorrow', 'Pay Tom 12.30', '2026-09-10'],
+  ['Ask for the Friday 12.30 table tomorrow', 'Ask for the Friday 12.30 table', '2026-09-10'],
+  ['Sell at 4.50 today', 'Sell at 4.50', '2026-09-09'],
+  ['Sell at 12.50', 'Sell at 12.50', ''],
+])('in British English, %s is "%s" at %s', (line, title, schedule) => {
+  setUiLocale('en-GB')
+  onTestFinished(() => setUiLocale('ko'))
+  const read = parseQuickAdd(line, NOW)
+  const when = [read.dueDate, read.startTime, read.endTime].filter(Boolean).join(' ')
+  expect([read.title, when]).toEqual([title, schedule])
+})
+
 test('the last week of a year with 53 is read', () => {
   const horizonOf = (line: string, now: Date) => parseQuickAdd(line, now).horizon
   expect(horizonOf('다음 주 정리', new Date(2026, 11, 27))).toBe('2026-W53')
