@@ -112,6 +112,13 @@ describe('a text leaves out', () => {
     expect(read('3/1', 'date', 'ko', '2026-09-09', true)).toBe('2026-03-01')
   })
 
+  it('the year of a day from which to search, which is the nearest', () => {
+    const search = (text: string, known = '') =>
+      readMoment(text, 'date', { known, locale: 'ko', isFilter: true, now: NOW })
+    expect([search('9월 1일'), search('1월 5일')]).toEqual(['2026-09-01', '2027-01-05'])
+    expect(search('8월 1일', '2025-01-05')).toBe('2026-08-01')
+  })
+
   it.each([
     ['2026-12-31T14:30', '2026-12-31T14:30'],
     ['12/31/2026 2:30 PM', '2026-12-31T14:30'],

@@ -112,6 +112,7 @@ function DateFilter({ model, state, locked }: FilterProps) {
       <MomentField
         id={name}
         kind="date"
+        isFilter
         aria-label={t(`calendarView.${name}Date`)}
         disabled={locked}
         value={state[name]}
