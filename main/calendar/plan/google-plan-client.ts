@@ -71,10 +71,10 @@ export class GooglePlanClient implements PlanClient {
       timeOf(event.end!.dateTime!, this.timeZone()) === spec.endTime
     const end = isRenamed ? undefined : this.endBeforeToday(event)
     if (end) {
-      const { description, location, colorId, reminders } = event
-      const next = { description, location, colorId, reminders, ...body }
+      const { description, location, colorId, reminders, attendees, transparency, visibility } = event
+      const kept = { description, location, colorId, reminders, attendees, transparency, visibility }
       // Until the former series has ended, saving again finds the new one under the same key.
-      await this.calendar.createOnce(calendarId, `${ruleId} ${event.etag}`, next)
+      await this.calendar.createOnce(calendarId, `${ruleId} ${event.etag}`, { ...kept, ...body })
     }
     const { summary, extendedProperties } = body
     const exceptions = event.recurrence!.filter(line => !isRRule(line))
