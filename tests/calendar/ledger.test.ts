@@ -130,7 +130,12 @@ test('a weekly plan is made by keyboard, and its form recovers from errors at Go
   const { id, end } = me.events(plans())[0]!
   me.patch(plans(), id!, { end: { ...end, dateTime: end!.dateTime!.replace('T18', 'T17') } })
   await page.keyboard.press('Escape')
+  const reading = google.faults.hold(/^GET .*\/events$/)
   await button(page, '베스크 설정').click()
+  const answer = await reading
+  // Until Google answers, nothing disappears that would move the controls below it.
+  expect(await button(settings, '+ 계획').count()).toBe(1)
+  answer()
 
   // A save that fails offline shows one error, and keeps the form and the focus.
   const rule = settings.getByRole('button', { name: /09:00–17:00/ })
