@@ -1,5 +1,4 @@
 import type { CalendarEntry } from '#shared/records/calendar.ts'
-import { sameTiming } from '#shared/schedule/days.ts'
 import { key, type Timing } from '../entries/entry.ts'
 
 /** The times of an entry before it was dragged to or from the all-day row, and the day on which it was grabbed. */
@@ -8,18 +7,19 @@ export interface FormerTimes {
   dayOffset: number
 }
 
-/** By entry, kept while other pages are shown. `now` are the times that the last drag gave it. */
-const formerTimes = new Map<string, FormerTimes & { now: Timing }>()
+/** By entry and the times that a drag gave it, since it may not be saved. Kept while other pages are shown. */
+const formerTimes = new Map<string, FormerTimes | undefined>()
 
 /** The times to restore if the entry is dragged back, unless it was changed since in another way. */
-export function formerTimesOf(entry: CalendarEntry): FormerTimes | undefined {
-  const former = formerTimes.get(key(entry))
-  return former && sameTiming(former.now, entry) ? former : undefined
-}
+export const formerTimesOf = (entry: CalendarEntry): FormerTimes | undefined =>
+  formerTimes.get(placeOf(entry, entry))
 
 export function rememberTimes(entry: CalendarEntry, moved: Timing, dayOffset: number): void {
-  const former = entry.allDay === moved.allDay ? formerTimesOf(entry) : { times: timingOf(entry), dayOffset }
-  if (former) formerTimes.set(key(entry), { ...former, now: timingOf(moved) })
+  const { allDay, start, end } = entry
+  const former = allDay === moved.allDay ? formerTimesOf(entry) : { times: { allDay, start, end }, dayOffset }
+  formerTimes.set(placeOf(entry, moved), former)
 }
 
-const timingOf = ({ allDay, start, end }: Timing): Timing => ({ allDay, start, end })
+// Google may write the same instant in another way.
+const placeOf = (entry: CalendarEntry, { allDay, start, end }: Timing): string =>
+  `${key(entry)} ${allDay} ${Date.parse(start)} ${Date.parse(end)}`

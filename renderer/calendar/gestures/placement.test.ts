@@ -48,8 +48,10 @@ test.each([
   const [, entry, from, wrong, hint] = example
   expect(placementHint(drag(drag(entry, from, wrong), wrong, from), 'UTC')).toBe(hint)
   const next = { ...wrong, day: '2026-03-17' }
-  const moved = drag(drag(entry, from, wrong), wrong, next)
-  expect(placementHint(drag(moved, next, from), 'UTC')).toBe(hint)
+  const dropped = drag(entry, from, wrong)
+  expect(placementHint(drag(drag(dropped, wrong, next), next, from), 'UTC')).toBe(hint)
+  // The second drop wasn't saved.
+  expect(placementHint(drag(dropped, wrong, from), 'UTC')).toBe(hint)
 })
 
 test('an entry that was edited since it was dragged keeps none of its former days', () => {
