@@ -8,6 +8,7 @@ import { type Binned, onBinned } from '../navigation/binned-items.ts'
 import { Elapsed } from '../session/clock.tsx'
 import { FloatingRhythm } from '../session/RhythmControls.tsx'
 import { SessionTask } from '../session/SessionTask.tsx'
+import { Notice } from '../ui/Notice.tsx'
 import { TrashUndo } from '../ui/TrashUndo.tsx'
 import { pictureOf } from './floating-title.ts'
 import type { Content } from './use-floating-content.ts'
@@ -36,6 +37,7 @@ export function FloatingContent({
   const exists = content.item !== null
   const binned = useRef<Binned>(null)
   const [undo, offerUndo] = useState<Binned | null>(null)
+  const [isDeleted, setIsDeleted] = useState(false)
   const [deletedElsewhere, setDeletedElsewhere] = useState('')
   useEffect(
     () =>
@@ -49,7 +51,7 @@ export function FloatingContent({
     if (!exists) return
     binned.current = null
     offerUndo(null)
-    setDeletedElsewhere('')
+    setIsDeleted(false)
   }, [exists])
   if (undo) {
     return (
@@ -62,25 +64,37 @@ export function FloatingContent({
       />
     )
   }
-  if (deletedElsewhere) return <p className="empty">{deletedElsewhere}</p>
+  if (isDeleted) return <p className="empty">{deletedElsewhere}</p>
   if (target.kind === 'item') {
     return (
-      <ItemDetail
-        itemId={target.itemId}
-        workspaces={workspaces}
-        embedded
-        floating
-        conflict={conflict}
-        onOpenConflicts={() => onReveal(false)}
-        onChanged={() => onChanged()}
-        onClose={onClose}
-        onUnavailable={notice => {
-          if (binned.current) offerUndo(binned.current)
-          // Whoever deletes the item in another window expects this one to close.
-          else if (notice && document.hasFocus()) setDeletedElsewhere(notice)
-          else onClose()
-        }}
-      />
+      <>
+        {/* What was typed until it was deleted isn't in the restored item. */}
+        {deletedElsewhere === t('itemDetail.deletedElsewhereWithDraft') && (
+          <Notice>
+            <span className="grow">{deletedElsewhere}</span>
+            <button type="button" className="btn bare" onClick={() => setDeletedElsewhere('')}>
+              {t('common.close')}
+            </button>
+          </Notice>
+        )}
+        <ItemDetail
+          itemId={target.itemId}
+          workspaces={workspaces}
+          embedded
+          floating
+          conflict={conflict}
+          onOpenConflicts={() => onReveal(false)}
+          onChanged={() => onChanged()}
+          onClose={onClose}
+          onUnavailable={notice => {
+            if (binned.current) return offerUndo(binned.current)
+            // Whoever deletes the item in another window expects this one to close.
+            if (!notice || !document.hasFocus()) return onClose()
+            setDeletedElsewhere(notice)
+            setIsDeleted(true)
+          }}
+        />
+      </>
     )
   }
   if (target.kind === 'image') {
