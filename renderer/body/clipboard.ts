@@ -48,7 +48,9 @@ export class PasteParser extends BodyParser {
       tag: 'div, pre',
       node: 'paragraph',
       getAttrs: block =>
-        showsSpaces(block) && !block.querySelector(BLOCKS) && /^\s+\S/.test(block.textContent) ? null : false,
+        showsSpaces(block) && !block.querySelector(ALL_BLOCKS) && /^\s+\S/.test(block.textContent)
+          ? null
+          : false,
     }
     super(schema, [...BodyParser.fromSchema(schema).rules, indentedLine])
   }
@@ -119,6 +121,7 @@ export function pastedHtml(html: string): string {
 }
 
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, pre, div, li, blockquote, section, article'
+const ALL_BLOCKS = `${BLOCKS}, ul, ol, dl, dt, dd, table, figure, figcaption, header, footer, main, aside, nav, details, summary, address, hr`
 /** Marks an empty line until the lines are split. A private-use character. */
 const EMPTY_LINE = '\uE000'
 
@@ -234,8 +237,7 @@ function breakLines(text: Text) {
   text.replaceWith(...lines.flatMap((line, index) => (index ? [page.createElement('br'), line] : [line])))
 }
 
-const isBlock = (node: Node | null) =>
-  node instanceof Element && node.matches(`${BLOCKS}, ul, ol, table, figure`)
+const isBlock = (node: Node | null) => node instanceof Element && node.matches(ALL_BLOCKS)
 
 /** Marks the empty lines: a line break at the start of a line, or a block with only a non-breaking space. */
 function markEmptyLines(content: Element) {
