@@ -385,6 +385,11 @@ describe('pasted, dropped or changed content', () => {
       'a b c\n\n**d**\n**e**',
     ],
     [
+      'a chat whose messages are the items of a list',
+      '<ol><li><h3>a</h3><div style="white-space: pre-wrap">b\nc<br>d</div></li><li style="white-space: pre">e\nf</li></ol>',
+      '1. a\n   - b\n   - c d\n2. e f',
+    ],
+    [
       'a page whose source has line breaks between the paragraphs',
       `<div style="white-space: pre-wrap"><p>a</p>\n<p>b</p><span>\n  </span><ul>\n<li>c</li>\n</ul>\n<header>d</header>\n<dl>\n<dt>e</dt>\n<dd>f</dd>\n</dl>\n</div>`,
       'a\nb\n- c\nd\ne\nf',
