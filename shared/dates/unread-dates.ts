@@ -84,7 +84,7 @@ const PREPOSITION = 'by|before|until|till|after|since|from|for|of'
 /** "Send report by 3pm" names no time to begin at. */
 export const endsInPreposition = pattern(`(?<!\\S)(?:${PREPOSITION})_$`)
 const endsInWeekday = pattern(`(?<!\\S)${WEEKDAY}_$`)
-const endsInDay = pattern(`(?<!\\S)(?:\\d{1,2}(?:st|nd|rd|th)|${MONTH} ${DAY}|${DAY} ${MONTH})_$`)
+const endsInDay = pattern(`(?<!\\S)(?:${MONTH} ${DAY}|${DAY} ${MONTH})_$`)
 /** The 1일 of 1일 2회 is "a day", but 1일 30분 통화 is on the 1st. */
 const isLength = pattern(
   '^1일 \\d{1,2}(?:회|번(?! 출구)|알|정|포|잔|끼|식|(?:시간|분)(?! (?:통화|회의|미팅|면담|상담)))씩?(?!\\S)',
