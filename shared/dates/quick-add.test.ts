@@ -303,6 +303,8 @@ test.each([
   ['Ask for the Friday 12.30 table tomorrow', 'Ask for the Friday 12.30 table', '2026-09-10'],
   ['Sell at 4.50 today', 'Sell at 4.50', '2026-09-09'],
   ['Sell at 12.50', 'Sell at 12.50', ''],
+  ['Pay Tom Friday 12.50', 'Pay Tom Friday 12.50', ''],
+  ['Saturday 13.10 mile run', '13.10 mile run', '2026-09-12'],
 ])('in British English, %s is "%s" at %s', (line, title, schedule) => {
   setUiLocale('en-GB')
   onTestFinished(() => setUiLocale('ko'))
