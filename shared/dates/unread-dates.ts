@@ -30,10 +30,9 @@ export function isChanged(phrase: string, before: string, after: string): boolea
   if (/^\d{1,2}(?!\d|\s*월|\/)/.test(phrase) && /\d\s*[~\-–—]\s*$/.test(ahead)) return true
   if (/\d/.test(phrase) && /^\s*[~\-–—]\s*\d/.test(behind)) return true
   if (isLength.test(phrase + behind)) return true
-  // 이번 달 말 is a part of the month, but 내일 말 꺼내기 is a task. "Tuesday next week" is a day, as is "Jan 10 next year".
+  // 이번 달 말 is a part of the month, but 내일 말 꺼내기 is a task. "Tuesday next week" is a day.
   if (/[주달해년]$/.test(phrase) && partOfPeriod.test(behind)) return true
   if (/week$/i.test(phrase) && endsInWeekday.test(ahead)) return true
-  if (/(?:month|year)$/i.test(phrase) && endsInDay.test(ahead)) return true
   return changesNext.test(ahead) || changesLast.test(behind)
 }
 
@@ -84,7 +83,6 @@ const PREPOSITION = 'by|before|until|till|after|since|from|for|of'
 /** "Send report by 3pm" names no time to begin at. */
 export const endsInPreposition = pattern(`(?<!\\S)(?:${PREPOSITION})_$`)
 const endsInWeekday = pattern(`(?<!\\S)${WEEKDAY}_$`)
-const endsInDay = pattern(`(?<!\\S)(?:${MONTH} ${DAY}|${DAY} ${MONTH})_$`)
 /** The 1일 of 1일 2회 is "a day", but 1일 30분 통화 is on the 1st. */
 const isLength = pattern(
   '^1일 \\d{1,2}(?:회|번(?! 출구)|알|정|포|잔|끼|식|(?:시간|분)(?! (?:통화|회의|미팅|면담|상담)))씩?(?!\\S)',
