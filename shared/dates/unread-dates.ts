@@ -85,8 +85,8 @@ export const endsInPreposition = pattern(`(?<!\\S)(?:${PREPOSITION})_$`)
 const endsInWeekday = pattern(`(?<!\\S)${WEEKDAY}_$`)
 /** The 1일 of 1일 2회 is "a day", but 1일 30분 통화 is on the 1st. */
 const isLength = pattern(
-  '^1일 \\d{1,2}(?:회|번(?! 출구)|알|정|포|잔|끼|식|(?:시간|분)(?! (?:통화|회의|미팅|면담|상담)))씩?(?!\\S)',
-  '^(?:7|14|30)일 무료_체험(?!\\S)',
+  '^1일 \\d{1,2}(?:회|번(?! 출구)|알|정|포|잔|끼|식|(?:시간|분)(?! (?:통화|회의|미팅|면담|상담|면접|발표|인터뷰|시험|반차)))씩?(?!\\S)',
+  '^(?:7|14|30)일 무료_체험(?!\\S| (?:수업|강의|클래스))',
 )
 const partOfPeriod = pattern(`^ ${PART_OF_PERIOD}`)
 
