@@ -109,10 +109,19 @@ test('a device waits for a download after being offline, but not for ever', asyn
   expect(Date.parse((await engine.status()).lastSyncedAt!)).toBeGreaterThan(backAt)
 
   cloud.faults.offline = true
-  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.timeout(100))
-  void engine.reconnect()
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.timeout(100))
+  await engine.reconnect()
   await engine.catchUp()
   expect(engine.caughtUp()).toBe(false)
+
+  timeout.mockRestore()
+  const askedAt = performance.now()
+  await engine.catchUp()
+  expect(performance.now() - askedAt).toBeLessThan(5000)
+  cloud.faults.offline = false
+  void engine.reconnect()
+  await engine.catchUp()
+  expect(engine.caughtUp()).toBe(true)
 })
 
 test('the streams that cards and task states wait for have synced, also for the next launch', async () => {

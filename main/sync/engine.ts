@@ -35,6 +35,8 @@ export class SyncEngine {
   private readonly startedAt = new Date()
   /** When this device last wasn't connected, and may have missed changes. */
   private offlineAt = this.startedAt
+  /** `catchUp` has waited in vain since the last connection. */
+  private unreachable = false
   private connected = false
   private pastUploadError: Error | undefined
 
@@ -42,7 +44,8 @@ export class SyncEngine {
     // In the other mode, a device waits for ever for a checkpoint that a server restored from a backup has lost.
     this.deps = { ...deps, options: { checkpointMode: 'requests', ...deps.options } }
     this.onStatus(() => {
-      if (!deps.db.currentStatus.connected) this.offlineAt = new Date()
+      if (deps.db.currentStatus.connected) this.unreachable = false
+      else this.offlineAt = new Date()
     })
   }
 
@@ -68,6 +71,9 @@ export class SyncEngine {
   async reconnect(): Promise<void> {
     const { db, connector, options } = this.deps
     if (!this.connected || !connector) return
+    // The client reports the loss of its connection only later.
+    this.offlineAt = new Date()
+    this.unreachable = false
     // The client would first wait for its request, which gets no answer after a sleep or a change of network.
     connector.abort()
     try {
@@ -115,9 +121,11 @@ export class SyncEngine {
     return connected && Math.floor(this.offlineAt.getTime() / 1000) * 1000 <= (lastSyncedAt?.getTime() ?? 0)
   }
 
-  /** Waits until `caughtUp`, but not for long, since the server may be unreachable. */
-  catchUp(): Promise<void> {
-    return this.deps.db.waitForStatus(() => this.caughtUp(), AbortSignal.timeout(CATCH_UP_MS))
+  /** Waits until `caughtUp`, but not for long, and not again while the server stays unreachable. */
+  async catchUp(): Promise<void> {
+    if (this.unreachable) return
+    await this.deps.db.waitForStatus(() => this.caughtUp(), AbortSignal.timeout(CATCH_UP_MS))
+    this.unreachable = !this.deps.db.currentStatus.connected
   }
 
   /** Whether the boards' cards have arrived on this device. */
