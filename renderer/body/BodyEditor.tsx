@@ -81,7 +81,7 @@ export function BodyEditor({
     const aboveFoot = {
       ...{ top: 5, right: 0, left: 0 },
       get bottom() {
-        return foot.current!.offsetHeight + 26
+        return foot.current!.offsetHeight + 32
       },
     }
     return {
