@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { logFailure } from '#shared/log.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
-import { type OpenItem, typedInput } from './open-item.ts'
+import { type OpenItem, unsavedInput } from './open-item.ts'
 
 /** Stores unsaved input as a draft on this device. */
 export function UnsavedDraft({ detail }: { detail: OpenItem }) {
@@ -10,7 +10,7 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
   // A function, since serialising a long body is slow: it runs only when the draft is written.
   const drop = useLocalDraft(
     t('drafts.item'),
-    useMemo(() => () => typedInput(state), [state]),
+    useMemo(() => () => unsavedInput(state), [state]),
   )
   const latest = useRef(drop)
   latest.current = drop

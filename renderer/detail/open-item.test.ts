@@ -7,14 +7,7 @@ import { BodySamples } from '#shared/body/samples.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
 import { SLOW_SAVE_MS } from '../ui/say-if-slow.ts'
 import { FIELDS, type Field, type ItemText, itemText, sameText } from './item-text.ts'
-import {
-  DEBOUNCE_MS,
-  LONGEST_WAIT_MS,
-  OpenItem,
-  type OpenItemHost,
-  typedInput,
-  unsavedInput,
-} from './open-item.ts'
+import { DEBOUNCE_MS, LONGEST_WAIT_MS, OpenItem, type OpenItemHost, unsavedInput } from './open-item.ts'
 
 let app: TestItems
 beforeEach(async () => {
@@ -140,23 +133,6 @@ describe('typed text', () => {
     await window.detail.reload()
     expect(saved).toEqual(['two 4900', 'three'])
     vi.useRealTimers()
-  })
-
-  it('is kept in a draft that has only the changed lines of a long body', async () => {
-    const lines = Array.from({ length: 400 }, (_, at) => `Line ${at} of a long note`)
-    const { id } = await task('초고', lines.join('\n'))
-    const window = await show(id)
-    expect(typedInput(window.state)).toBeNull()
-    const long = window.state.draft!.body
-    window.detail.edit('body', long.replace('Line 200 ', 'Line 200, unsaved, '))
-    expect(typedInput(window.state)).toEqual({
-      itemId: id,
-      draft: { title: '초고', body: 'Line 200, unsaved, of a long note' },
-      days: '',
-      recur: '',
-    })
-    window.detail.edit('body', long)
-    expect(typedInput(window.state)).toBeNull()
   })
 
   it('is saved only once if the service stores it in another form', async () => {

@@ -498,35 +498,6 @@ export function unsavedInput({ item, draft, orphaned, held, inputs, derived }: O
   }
 }
 
-/** The length from which a body takes long enough to write as a draft that the next key would have to wait. */
-const LONG_BODY = 20_000
-
-/** The same for the draft that is written during typing. Of a long body, it has only what differs from the stored one. */
-export function typedInput(state: OpenItemState): object | null {
-  const { item, draft, inputs, derived } = state
-  if (!item || !draft || draft.body.length < LONG_BODY) return unsavedInput(state)
-  const applied = inputs.days === derived.days && inputs.recur === derived.recur
-  const [mine, stored] = changedPart(draft.body, itemText(item).body)
-  if (applied && asStored('title', draft.title) === item.title && mine === stored) return null
-  return { itemId: item.id, draft: { title: draft.title, body: mine }, ...inputs }
-}
-
-/** What two bodies have between their common start and end, as markdown. */
-function changedPart(...keys: [string, string]): string[] {
-  const bodies = keys.map((key): string[] =>
-    key ? JSON.parse(key).content.map((block: object) => JSON.stringify(block)) : [],
-  )
-  const [mine, stored] = bodies as [string[], string[]]
-  const shorter = Math.min(mine.length, stored.length)
-  let start = 0
-  while (start < shorter && mine[start] === stored[start]) start++
-  let end = 0
-  while (end < shorter - start && mine.at(-1 - end) === stored.at(-1 - end)) end++
-  return bodies.map(blocks =>
-    markdownOf(`{"type":"doc","content":[${blocks.slice(start, blocks.length - end)}]}`),
-  )
-}
-
 const withTitle = (draft: ItemText, { kind, title }: Item): ItemText =>
   kind === 'task' && !draft.title.trim() ? { ...draft, title } : draft
 
