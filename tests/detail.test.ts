@@ -85,6 +85,22 @@ test('when two windows change a body, the user has to choose a version before le
   await body().waitFor({ state: 'detached' })
 })
 
+test('a text that was just saved is no draft any more, in case the app crashes now', async () => {
+  const id = await open({ title: '봄호 머리말', body: '느리게 오는 봄' })
+  const drafts = () => page.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => content))
+  const before = await drafts()
+  await body().click()
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 60_000)
+  await page.keyboard.insertText('!')
+  await page.clock.runFor(300)
+  await expect.poll(async () => (await drafts()).length).toBe(before.length + 1)
+  await page.clock.runFor(300)
+  await expect.poll(async () => (await stored(id))?.body).toContain('!')
+  await expect.poll(drafts).toEqual(before)
+  await page.clock.resume()
+})
+
 test('a double click finishes a task, and tabbing through its fields past midnight changes nothing', async () => {
   const dueDate = new Intl.DateTimeFormat('sv-SE').format(Date.now() + 3 * 86_400_000)
   const id = await open({ title: '표지 인쇄 맡기기', dueDate })

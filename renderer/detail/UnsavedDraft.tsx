@@ -11,6 +11,7 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
   const drop = useLocalDraft(
     t('drafts.item'),
     useMemo(() => () => unsavedInput(state), [state]),
+    state.item?.updatedAt,
   )
   const latest = useRef(drop)
   latest.current = drop

@@ -6,7 +6,7 @@ export interface DraftSnapshot {
   content: string | null | (() => string | null)
 }
 
-export type SaveDraft = (id: string, label: string, content: string | null) => Promise<unknown>
+export type SaveDraft = (id: string, label: string, content: string | null, known?: true) => Promise<unknown>
 
 /**
  * Stores one editor's unsaved input as a draft. A draft that was sealed for an export is never overwritten: later
@@ -39,7 +39,8 @@ export class DraftWriter {
       this.#sealed = false
       if (content === null) return
     }
-    await this.#save(this.#id, label, content)
+    // The user has the words in the export, too.
+    await this.#save(this.#id, label, content, seal || undefined)
     this.#saved = content
     if (seal) this.#sealed = true
   }

@@ -10,9 +10,11 @@ afterEach(() => {
 
 function store() {
   const rows = new Map<string, string>()
+  const known = new Set<string>()
   const writes: (string | null)[] = []
-  const writer = new DraftWriter(async (id, _label, content) => {
+  const writer = new DraftWriter(async (id, _label, content, isKnown) => {
     writes.push(content)
+    if (isKnown) known.add(id)
     if (content === null) rows.delete(id)
     else rows.set(id, content)
   })
@@ -20,7 +22,7 @@ function store() {
     writer.snapshot = { label: '목록 초안', content }
     return writer.flush()
   }
-  return { rows, writes, writer, type }
+  return { rows, known, writes, writer, type }
 }
 
 test('a draft is updated with its editor and deleted when nothing is unsaved', async () => {
@@ -48,12 +50,15 @@ test('a draft given as a function is serialised only when it is written', async 
   expect([asked, [...rows.values()]]).toEqual([['"둘"'], ['"둘"']])
 })
 
-test('a sealed draft stays, whatever its editor does afterwards', async () => {
-  const { rows, writer, type } = store()
+test('a sealed draft stays, whatever its editor does afterwards, and nothing points to it', async () => {
+  const { rows, known, writer, type } = store()
   await type('"하나"')
+  expect(known.size).toBe(0)
   await writer.flush(true)
+  expect([...known]).toEqual([...rows.keys()])
   await type('"둘"')
   expect([...rows.values()]).toEqual(['"하나"', '"둘"'])
+  expect(known.size).toBe(1)
   await type(null)
   expect([...rows.values()]).toEqual(['"하나"'])
 })

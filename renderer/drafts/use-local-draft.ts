@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { logFailure } from '#shared/log.ts'
 import { SaveTimer } from '../ui/save-timer.ts'
 import { DraftWriter } from './draft-writer.ts'
@@ -13,9 +13,11 @@ const LONGEST_MS = 1000
 /**
  * Keeps an editor's unsaved input as a draft on this device, so that it survives a crash or relaunch and is included
  * in an export. `value` is any JSON value, or null while nothing is unsaved. If it is too slow to compute at every
- * key press, pass a function instead, a new one after each change. Returns a function that deletes the draft.
+ * key press, pass a function instead, a new one after each change. An editor that saves while the user types passes
+ * `savedAt`: each save updates the draft at once, so that a crash leaves no draft of what is saved. Returns a function
+ * that deletes the draft.
  */
-export function useLocalDraft(label: string, value: unknown): () => Promise<void> {
+export function useLocalDraft(label: string, value: unknown, savedAt?: string): () => Promise<void> {
   const [writer] = useState(() => new DraftWriter(orvanel.drafts.save))
   const [timer] = useState(
     () => new SaveTimer(() => void writer.flush().catch(logFailure('writing a draft')), PAUSE_MS, LONGEST_MS),
@@ -37,8 +39,13 @@ export function useLocalDraft(label: string, value: unknown): () => Promise<void
     }
   }, [writer, timer])
 
+  const lastSave = useRef(savedAt)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change restarts the timer
-  useEffect(() => timer.restart(), [timer, content])
+  useEffect(() => {
+    if (savedAt === lastSave.current) return timer.restart()
+    lastSave.current = savedAt
+    timer.saveNow()
+  }, [timer, content, savedAt])
 
   return async () => {
     writer.snapshot = { label, content: null }

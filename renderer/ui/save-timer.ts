@@ -23,13 +23,12 @@ export class SaveTimer {
     const now = performance.now()
     this.#due = Math.min(this.#due, now + this.#longestMs)
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(
-      () => {
-        this.stop()
-        this.#save()
-      },
-      Math.min(this.#pauseMs, this.#due - now),
-    )
+    this.#timer = setTimeout(() => this.saveNow(), Math.min(this.#pauseMs, this.#due - now))
+  }
+
+  saveNow(): void {
+    this.stop()
+    this.#save()
   }
 
   stop(): void {
