@@ -1,10 +1,9 @@
 import { useId } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { OpenResult, ResourceView, WorkspaceView } from '#shared/records/workspace.ts'
-import { ConfirmButton } from '../ui/ConfirmButton.tsx'
-import { Icon } from '../ui/Icon.tsx'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
+import { RemoveButton } from './RemoveButton.tsx'
 import { argsHere, profileArg, type ResourceInputs } from './resource-inputs.ts'
 import type { Guarded } from './use-error-line.ts'
 import type { WorkspaceDetailProps } from './WorkspaceDetail.tsx'
@@ -110,14 +109,8 @@ export function ResourceSettings({
               {t('workspaceDetail.connect')}
             </button>
           )}
-          <ConfirmButton
-            className=""
-            label={
-              <>
-                <span className="hide">{t('workspaceDetail.remove')}</span>
-                <Icon name="close" className="s14" />
-              </>
-            }
+          <RemoveButton
+            label={t('workspaceDetail.remove')}
             armedLabel={t('workspaceDetail.confirmRemove')}
             onConfirm={() => guarded(() => onRemoveResource(id))}
           />
