@@ -148,6 +148,11 @@ describe('a line gives its title and', () => {
     ['15:00 30분 회의', '30분 회의', on('2026-09-09', '15:00')],
     ['캠핑 1박 2일 토요일', '캠핑 1박 2일', on('2026-09-12')],
     ['Phase 2 - Jan 5', 'Phase 2 -', on('2027-01-05')],
+    ['금요일 회식 9/11 저녁 7시', '회식 9/11', on('2026-09-11', '19:00')],
+    ['토요일 캠핑 1박 2일 10시', '캠핑 1박 2일', on('2026-09-12', '10:00')],
+    ['Sunday meal prep for Monday 5pm', 'meal prep for Monday', on('2026-09-13', '17:00')],
+    ['Confirm Saturday today 2pm', 'Confirm Saturday', on('2026-09-09', '14:00')],
+    ['2pm confirm Saturday today', 'confirm Saturday', on('2026-09-09', '14:00')],
     ['Release 1.2 3pm', 'Release 1.2', on('2026-09-09', '15:00')],
     ['2nd interview 3pm', '2nd interview', on('2026-09-09', '15:00')],
     ['Review 3/4 of the book 8pm', 'Review 3/4 of the book', on('2026-09-09', '20:00')],
@@ -235,6 +240,11 @@ describe('a line gives its title and', () => {
     '카드값 이번 달 말 오후 5시',
     'Ring Mum Tuesday week 3pm',
     '회식 25일 강남 저녁 7시',
+
+    // two days, of which one belongs to the title
+    '오늘 자료 준비 내일 오전 9시',
+    '내일 발표 준비 오늘 오후 8시',
+    'Monday slides today 3pm',
 
     // a date with a word that makes another of it
     '월요일 전에 짐 싸기',
