@@ -115,7 +115,9 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
           detail.close()
         }}
       />
-      {held.title !== undefined && <HeldText text={held.title} onResolve={resolve('title')} />}
+      {held.title !== undefined && (
+        <HeldText text={held.title} mine={() => draft.title} onResolve={resolve('title')} />
+      )}
       <BodyEditor
         value={draft.body}
         editable={editable && !sourceMissing}
@@ -126,7 +128,13 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
         onChange={key => detail.edit('body', key)}
         onOpenLink={onOpenLink}
       >
-        {held.body !== undefined && <HeldText text={plainText(held.body)} onResolve={resolve('body')} />}
+        {held.body !== undefined && (
+          <HeldText
+            text={plainText(held.body)}
+            mine={() => plainText(draft.body)}
+            onResolve={resolve('body')}
+          />
+        )}
       </BodyEditor>
       {state === 'lossy' && <Notice>{t('body.lossy')}</Notice>}
       {!editable && <Notice>{t('body.readOnly')}</Notice>}
