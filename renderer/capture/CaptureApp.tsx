@@ -4,6 +4,7 @@ import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import { isReady } from '../account/ready.ts'
 import { useLeaveHandler } from '../drafts/use-leave-handler.ts'
+import { CONTROLS } from '../ui/focus.ts'
 import { CaptureLine } from './CaptureLine.tsx'
 import './capture.css'
 
@@ -21,7 +22,12 @@ export function CaptureApp() {
 
   const obstacle = account && whyClosed(account)
   return (
-    <main className="capture" inert={preparing}>
+    <main
+      className="capture"
+      inert={preparing}
+      // A press beside the controls, as on the window's edge, keeps the focus in the line.
+      onMouseDown={press => (press.target as Element).closest(CONTROLS) || press.preventDefault()}
+    >
       <h1 className="hide">{t('captureApp.quickAdd')}</h1>
       {obstacle && <p role="alert">{obstacle}</p>}
       {account && !obstacle && <CaptureLine canSuggest={account.state === 'signed-in'} />}
