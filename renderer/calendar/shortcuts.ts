@@ -2,7 +2,7 @@ import { TYPING } from '../ui/keys.ts'
 import { isGestureActive } from './gestures/pointer-gesture.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
 import { isEditorReadOnly } from './model/editor.ts'
-import { anyWritable, isSaving, shownEditor } from './model/state.ts'
+import { anyWritable, currentRead, isSaving, shownEditor } from './model/state.ts'
 import { closeTaskPanel } from './TaskPanel.tsx'
 
 /** Fields in which letters are typed. Not the title's hidden date field, which keeps the focus after picking a day. */
@@ -35,7 +35,9 @@ function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknow
   // Letters typed beside the fields of an event, or before its editor has opened, were meant for its title.
   const { state } = model
   const editor = shownEditor(state)
-  const isWritten = editor && !isEditorReadOnly(state, editor) && !isSaving(state, editor)
+  // Until the month has been read, its events are read-only only for now.
+  const isReading = state.loading && currentRead(state)?.restored
+  const isWritten = editor && (isReading || !isEditorReadOnly(state, editor)) && !isSaving(state, editor)
   if (model.editor.isOpening || isWritten) return null
   const canAdd = !model.state.readError && anyWritable(model.state)
   const actions: Record<string, (() => unknown) | null> = {

@@ -111,7 +111,7 @@ export class CalendarModel {
       ...readVisitState(visit.memory, host.memory, fresh),
       itemRev,
       accounts: seed?.accounts ?? [],
-      sources: seed?.sources.map(source => ({ ...source, writable: false })) ?? [],
+      sources: seed?.sources ?? [],
     })
     this.visits.enter(visit)
     this.reader.showLastSeen()
