@@ -14,7 +14,7 @@ import {
   type NewSpan,
   newForm,
 } from './editor-form.ts'
-import { type CalendarState, calendarWritable, isWriting, shownEditor, zoneOf } from './state.ts'
+import { type CalendarState, calendarWritable, isWriting, shownEditor, sourceOf, zoneOf } from './state.ts'
 import { PENDING } from './write-preview.ts'
 
 const DEFAULT_START = 9 * 60
@@ -201,6 +201,11 @@ export class Editor {
       } else if (!state.nextEditor.dirty) this.#model.set({ nextEditor: null })
     }
     const { editor } = this.#model.state
+    // An event can be begun before the calendars are known, or in one that was removed since the last visit.
+    if (editor && !editor.entry && !editor.item && !sourceOf(state.sources, editor.calendarId)) {
+      const calendarId = defaultCalendar(state)
+      if (calendarId !== editor.calendarId) this.#patch({ calendarId })
+    }
     const entry = editor?.entry
     const inSeries = entry && (entry.seriesId || entry.pendingSplit) && (!entry.readOnly || entry.canRespond)
     if (!inSeries || editor.submitted) {

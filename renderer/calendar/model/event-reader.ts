@@ -218,8 +218,9 @@ export class EventReader {
       const read: ReadResult = { ...listing, calendarErrors: {}, ticked, chosen, entries: [], paging }
       const input = searchInput(state)
 
+      // At the first visit, a new event can't be saved before its calendar is known.
+      if (input || state.sources.length === 0) this.#model.set({ sources: read.sources })
       if (input) {
-        this.#model.set({ sources: read.sources })
         await this.#model.search.read(run, input, read, () => this.#publish(run, read, false))
       } else if (!state.searching && !remembered) await this.#readMonth(run, read, monthRange(state.date))
       if (!run.active) return

@@ -246,7 +246,10 @@ export const hasEventsAccess = (accounts: ScheduleAccount[]): boolean =>
 export const offersConnection = ({ status, accounts, accountAction }: CalendarState): boolean =>
   !status?.eventsAccess && !hasEventsAccess(accounts) && !accountAction
 
-export const anyWritable = ({ sources }: CalendarState): boolean => sources.some(({ writable }) => writable)
+/** Whether a new event can be begun. At the first visit, before the calendars are known, too. */
+export const anyWritable = ({ status, sources, loading }: CalendarState): boolean =>
+  sources.some(({ writable }) => writable) ||
+  (status?.eventsAccess === true && loading && sources.length === 0)
 
 /** Whether a write is in progress or queued. Moves don't count while they wait for an editor with unsaved changes. */
 export const isWriting = ({ busy, moves, editor, nextEditor }: CalendarState): boolean =>
