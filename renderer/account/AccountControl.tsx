@@ -121,7 +121,7 @@ function Actions({ status, working, requests, onDelete }: ActionsProps) {
       <div className="account-actions">
         <p role="status">{progress(status)}</p>
         {!working && phase !== 'deleting' && (
-          <button type="button" className="btn" onClick={requests.cancel}>
+          <button type="button" className="btn account-cancel" onClick={requests.cancel}>
             {t('common.cancel')}
           </button>
         )}

@@ -1819,6 +1819,8 @@ export const en = {
   'errors.noSourcesAreAvailableForASummary': 'No sources are available for a summary.',
   'errors.notAllowed': 'This request is not allowed.',
   'errors.notEnoughAICreditsThisMonth': 'Not enough AI credits this month.',
+  'errors.notUploaded':
+    'Some changes have not been uploaded yet. If you sign out again, they stay on this device until you sign in here again.',
   'errors.notesDoNotHaveATaskStatus': 'Notes do not have a task status.',
   'errors.notesHaveNoSchedule': 'Notes do not have a schedule.',
   'errors.nothingToSync': 'There is nothing to sync here.',

@@ -1746,6 +1746,8 @@ export const ko = {
   'errors.noSourcesAreAvailableForASummary': '요약에 쓸 근거가 없습니다',
   'errors.notAllowed': '허용되지 않은 요청입니다',
   'errors.notEnoughAICreditsThisMonth': '이번 달 AI 크레딧이 부족합니다',
+  'errors.notUploaded':
+    '아직 서버로 보내지 못한 변경이 있습니다. 다시 로그아웃하면 이 기기에 남고, 여기서 다시 로그인할 때 전송됩니다.',
   'errors.notesDoNotHaveATaskStatus': '노트는 진행 상태를 갖지 않습니다',
   'errors.notesHaveNoSchedule': '노트는 일정을 갖지 않습니다',
   'errors.nothingToSync': '동기화 대상이 아닙니다',
