@@ -227,6 +227,12 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await expect.poll(heading).toBe('전체 작업')
   await page.getByRole('button', { name: /^날짜대로, / }).click()
   await page.getByText('모든 베스크 · 일정순').waitFor()
+  // Deleting it asks first, since the button for saving is next to it.
+  await button(page, '보기').click()
+  await button(page, '보기 삭제 · 작업 유지').click()
+  await button(page, '정말 삭제').waitFor()
+  expect(await page.evaluate(async () => (await orvanel.taskViews.list()).length)).toBe(1)
+  await page.keyboard.press('Escape')
   await elsewhere.evaluate(async () => {
     const [view] = await orvanel.taskViews.list()
     await orvanel.taskViews.remove(view!.id, view!)
