@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { startApp } from './support/app.ts'
 import {
@@ -154,6 +155,8 @@ test('a double click checks off or deletes only one task, and so does a key that
   const twice = async (first: () => Promise<void>, second: () => Promise<void>, left: number) => {
     await first()
     await expect.poll(() => unchecked.count()).toBe(left)
+    // The row shows that it is checked off, and then moves.
+    await expect.poll(() => page.locator('.row').first().getAttribute('class')).not.toContain('is-done')
     await second()
     // Requests are handled in order: this one ends after any request of the second press.
     await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '메모' }))
@@ -178,6 +181,66 @@ test('a double click checks off or deletes only one task, and so does a key that
   await unchecked.first().focus()
   const enter = () => page.keyboard.down('Enter')
   await twice(enter, enter, 3)
+})
+
+test('a click outside an open menu only closes it; of tasks clicked one after the other, each is the intended one, also in the trash', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    for (const title of ['하나', '둘', '셋', '넷', '다섯', '여섯', '일곱', '여덟'])
+      await orvanel.items.create({ title })
+  })
+  await page.clock.install()
+  /** Clicks at the places of the first three buttons, half a second apart. */
+  const clickThree = async (buttons: Locator, marked: string) => {
+    const boxes = await Promise.all([0, 1, 2].map(at => buttons.nth(at).boundingBox()))
+    // A button that shows only on hover takes no click before it has been seen.
+    await buttons.first().hover()
+    await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
+    for (const [at, box] of boxes.entries()) {
+      await page.mouse.click(box!.x + box!.width / 2, box!.y + box!.height / 2)
+      await page.clock.runFor(500)
+      // Each row shows at once what was done.
+      await expect.poll(() => page.locator(marked).count()).toBe(at + 1)
+      // The trash takes no click during a write.
+      await expect.poll(() => page.locator('fieldset:disabled').count()).toBe(0)
+    }
+    await page.clock.resume()
+    await expect.poll(() => page.locator('.is-removed').count()).toBe(0)
+  }
+  const open = () =>
+    page.evaluate(async () => {
+      const items = await orvanel.items.list()
+      return items.filter(({ done }) => !done).map(({ title }) => title)
+    })
+  await button(page, '작업').click()
+  await button(page, '보기').click()
+  const menu = page.getByRole('dialog')
+  await menu.waitFor()
+  const check = (await page.getByRole('checkbox').first().boundingBox())!
+  await page.mouse.click(check.x + 8, check.y + 8)
+  await menu.waitFor({ state: 'hidden' })
+  expect(await open()).toHaveLength(8)
+
+  // A click on a row's end, where × appears under the mouse, opens the task. Slow animations leave time for the click.
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Animation.enable')
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.01 })
+  const cross = (await button(page, '삭제').nth(1).boundingBox())!
+  await page.mouse.click(cross.x + 20, cross.y + 15)
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
+  await button(page, '닫기').click()
+  await page.locator('.detail').waitFor({ state: 'detached' })
+  expect(await open()).toHaveLength(8)
+
+  await clickThree(page.getByRole('checkbox'), '.row.is-done')
+  expect(await open()).toEqual(['넷', '다섯', '여섯', '일곱', '여덟'])
+  await expect.poll(() => page.locator('.row').first().innerText()).toContain('넷')
+  await clickThree(button(page, '삭제'), '.is-removed')
+  expect(await open()).toEqual(['일곱', '여덟'])
+  await button(page, '휴지통').click()
+  await clickThree(button(page, '복구'), '.is-removed')
+  expect((await open()).sort()).toEqual(['넷', '다섯', '여섯', '일곱', '여덟'].sort())
 })
 
 test('a half-typed task stays while the user works in another window, whose own task appears beside it', async () => {

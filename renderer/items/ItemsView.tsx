@@ -11,7 +11,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readItems, readVeskItems } from '../item-lists/item-lists.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
-import { pointerReleased } from '../ui/pointer.ts'
+import { pointerReleased, rowsMayMove } from '../ui/pointer.ts'
 import { followChanges } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
 import {
@@ -81,6 +81,7 @@ function Page(props: ItemsViewProps) {
           api: orvanel,
           readItems: () => (workspaceScope ? readVeskItems(workspaceScope) : readItems()),
           released: pointerReleased,
+          rowsMayMove,
           focus: field => focusOnceActive(fieldOf(field)),
           hasFocus: field => fieldOf(field) === document.activeElement,
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),

@@ -1,10 +1,11 @@
-import { type ReactNode, useMemo } from 'react'
+import { type MouseEvent, type ReactNode, useMemo, useState } from 'react'
 import { plainBody } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import { CloudImage } from '../images/CloudImage.tsx'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Fold } from '../ui/Fold.tsx'
+import { expectNextClick } from '../ui/pointer.ts'
 import type { TrashRow } from './read-trash.ts'
 import { daysLeft, deletedLabel, remaining, sessionTimes } from './trash-labels.ts'
 
@@ -15,15 +16,26 @@ interface TrashEntryProps {
   now: number
   /** The vesk chooser, shown below a picture whose own vesk was deleted. */
   chooser: ReactNode
-  onRestore: () => void
-  onPurge: () => void
+  /** Opens that chooser, for such a picture. */
+  onChoose?: (() => void) | undefined
+  /** Both resolve once the list has been read again. */
+  onRestore: () => Promise<unknown>
+  onPurge: () => Promise<unknown>
 }
 
 /** A row of the trash, with its vesk, the remaining days and its buttons. */
-export function TrashEntry({ row, veskName, now, chooser, onRestore, onPurge }: TrashEntryProps) {
+export function TrashEntry({ row, veskName, now, chooser, onChoose, onRestore, onPurge }: TrashEntryProps) {
+  // The row shows at once that it is gone, and stays in its place for a moment.
+  const [removed, setRemoved] = useState(false)
+  const takeOut = (action: () => Promise<unknown>) => async (click: MouseEvent) => {
+    expectNextClick(click)
+    setRemoved(true)
+    await action()
+    setRemoved(false)
+  }
   const waiting = row.kind === 'image' && row.record.pendingPurge
   return (
-    <li>
+    <li className={removed ? 'is-removed' : undefined}>
       <div className="kind">
         {kindLabel(row)}
         {row.kind === 'image' && <CloudImage image={row.record} />}
@@ -36,14 +48,14 @@ export function TrashEntry({ row, veskName, now, chooser, onRestore, onPurge }: 
         {waiting ? t('images.pendingPurge') : remaining(row.purgeAt, now)}
       </span>
       <div className="do">
-        <button type="button" className="btn bare restore" onClick={onRestore}>
+        <button type="button" className="btn bare restore" onClick={onChoose ?? takeOut(onRestore)}>
           {t('trashView.restore')}
         </button>
         <ConfirmButton
           className="btn bare late purge"
           label={t('trashView.purge')}
           armedLabel={t('trashView.confirmPurge')}
-          onConfirm={onPurge}
+          onConfirm={takeOut(onPurge)}
         />
       </div>
     </li>

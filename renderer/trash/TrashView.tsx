@@ -27,7 +27,10 @@ const PAGE = 30
 export function TrashView({ workspaces, onRead }: TrashViewProps) {
   const latest = useLatest(onRead)
   const [trash] = useState(() => new TrashModel(orvanel, rows => latest.current(rows)))
-  const { rows, now, readError, actionError, notice, busy } = useSyncExternalStore(trash.subscribe, trash.get)
+  const { rows, now, readError, actionError, notice, writing, busy } = useSyncExternalStore(
+    trash.subscribe,
+    trash.get,
+  )
   const error = actionError || readError
   useEffect(() => {
     trash.load()
@@ -57,7 +60,8 @@ export function TrashView({ workspaces, onRead }: TrashViewProps) {
         veskName={veskName}
         now={now}
         chooser={choosing === row.key && <VeskChooser workspaces={workspaces} onRestore={restoreInto} />}
-        onRestore={() => (needsVesk ? setChoosing(row.key) : trash.restore(row))}
+        onChoose={needsVesk ? () => setChoosing(row.key) : undefined}
+        onRestore={() => trash.restore(row)}
         onPurge={() => trash.purge([row])}
       />
     )
@@ -83,7 +87,7 @@ export function TrashView({ workspaces, onRead }: TrashViewProps) {
       </div>
       <p className="sum">{t('trashView.hint')}</p>
       {rows?.some(({ kind }) => kind === 'image') && <p className="sum">{t('images.purgeNotice')}</p>}
-      <fieldset disabled={busy}>
+      <fieldset disabled={writing}>
         {!rows && !error && <p className="empty is-loading">{t('trashView.loading')}</p>}
         {isEmpty && <p className="empty">{t('trashView.empty')}</p>}
         {!!rows?.length && <ul className="bin">{rows.slice(0, shown).map(entry)}</ul>}

@@ -3,6 +3,7 @@ import { t } from '#shared/language/translate.ts'
 import type { PurgeEntry } from '#shared/records/image-store.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Model } from '../ui/model.ts'
+import { rowsMayMove } from '../ui/pointer.ts'
 import { NewestRead } from '../ui/reading.ts'
 import { readTrash, type TrashApi, type TrashRow } from './read-trash.ts'
 
@@ -14,6 +15,9 @@ export interface TrashState {
   readError: string
   actionError: string
   notice: string
+  /** An action is running. */
+  writing: boolean
+  /** True until the rows after the last action are shown, too. */
   busy: boolean
 }
 
@@ -27,7 +31,7 @@ export class TrashModel extends Model<TrashState> {
 
   /** `onRead` is called with all rows after each read, even once the page is left. */
   constructor(api: TrashApi, onRead: (rows: TrashRow[]) => void = () => {}) {
-    super({ rows: null, now: 0, readError: '', actionError: '', notice: '', busy: false })
+    super({ rows: null, now: 0, readError: '', actionError: '', notice: '', writing: false, busy: false })
     this.#api = api
     this.#onRead = onRead
   }
@@ -35,7 +39,11 @@ export class TrashModel extends Model<TrashState> {
   /** Only the newest read is applied, since an older one would include rows purged meanwhile. */
   readonly load = (): Promise<void> =>
     this.#reads.run(
-      () => readTrash(this.#api),
+      async () => {
+        const rows = await readTrash(this.#api)
+        await rowsMayMove()
+        return rows
+      },
       all => {
         const rows = all.filter(({ kind, record }) => kind !== 'image' || !this.#purgedImages.has(record.id))
         this.set({ rows, now: Date.now(), readError: '' })
@@ -83,12 +91,14 @@ export class TrashModel extends Model<TrashState> {
   }
 
   async #run(action: () => Promise<unknown>): Promise<boolean> {
-    if (this.state.busy) return false
-    this.set({ busy: true, readError: '', actionError: '', notice: '' })
+    if (this.state.writing) return false
+    this.set({ writing: true, busy: true, readError: '', actionError: '', notice: '' })
     const actionError = await action().then(() => '', failureText)
+    this.set({ writing: false })
     // Also after a failure, since some rows may have been purged.
     await this.load()
-    this.set({ busy: false, actionError })
+    // Another action may have begun or failed meanwhile.
+    this.set({ busy: this.state.writing, ...(actionError && { actionError }) })
     return !actionError
   }
 }

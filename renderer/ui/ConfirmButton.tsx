@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
 
 /** How long an armed button waits for its second press. */
 const ARMED_MS = 3000
@@ -7,7 +7,7 @@ interface ConfirmButtonProps {
   label: ReactNode
   /** What the button says while it waits for the second press. */
   armedLabel: ReactNode
-  onConfirm: () => void
+  onConfirm: (click: MouseEvent) => void
   disabled?: boolean
   className?: string
 }
@@ -33,9 +33,9 @@ export function ConfirmButton({
       className={`${className} ${armed ? 'is-armed' : ''}`}
       disabled={disabled}
       onBlur={() => setArmed(false)}
-      onClick={() => {
+      onClick={click => {
         setArmed(!armed)
-        if (armed) onConfirm()
+        if (armed) onConfirm(click)
       }}
     >
       {armed ? armedLabel : label}

@@ -4,6 +4,9 @@ const LONGEST_MS = 600
 /** A hand moves the mouse this far while it clicks. */
 const CLICK_PX = 4
 
+/** After a click on a row, one on the next row often follows within this time. */
+const NEXT_CLICK_MS = 700
+
 let press: PromiseWithResolvers<void> | null = null
 let pressedAt = { clientX: -Infinity, clientY: 0 }
 
@@ -14,11 +17,22 @@ function release(): void {
   setTimeout(() => ended?.resolve())
 }
 
+/** Pending while a click on the next row may follow. */
+let nextClick: PromiseWithResolvers<void> | null = null
+let nextClickTimer: ReturnType<typeof setTimeout> | undefined
+
+function endNextClick(): void {
+  nextClick?.resolve()
+  nextClick = null
+}
+
 if (typeof window !== 'undefined') {
-  const onDown = ({ clientX, clientY }: PointerEvent) => {
+  const onDown = ({ clientX, clientY, target }: PointerEvent) => {
     press ??= Promise.withResolvers()
     pressedAt = { clientX, clientY }
+    if (!(target as Element).closest('main li')) endNextClick()
   }
+  window.addEventListener('keydown', endNextClick, true)
   window.addEventListener('pointerdown', onDown, true)
   for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, true)
   // Without `capture`, which would also report the blur of each field.
@@ -32,6 +46,25 @@ export async function pointerReleased(): Promise<void> {
   await Promise.race([waited.promise, new Promise(done => setTimeout(done, LONGEST_MS))])
   // After a time-out, forget the press, or every later call would wait for it again.
   if (press === waited) press = null
+}
+
+/**
+ * To be called on a click that takes a row out of its list: the mouse may be on its way to the next row before this one
+ * is gone. A click by keyboard has a `detail` of 0.
+ */
+export function expectNextClick({ detail }: Pick<MouseEvent, 'detail'>): void {
+  if (detail === 0) return
+  nextClick ??= Promise.withResolvers()
+  clearTimeout(nextClickTimer)
+  nextClickTimer = setTimeout(endNextClick, NEXT_CLICK_MS)
+}
+
+/** Waits until no click on a row is under way or expected, so that it hits the row at which the user has aimed. */
+export async function rowsMayMove(): Promise<void> {
+  await pointerReleased()
+  if (!nextClick) return
+  await nextClick.promise
+  await rowsMayMove()
 }
 
 /** Whether the mouse has left the place of the last click. */

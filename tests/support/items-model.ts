@@ -47,6 +47,7 @@ export function openPage(host: Partial<ItemsHost> = {}) {
     hasFocus: () => false,
     reveal: () => {},
     released: async () => {},
+    rowsMayMove: async () => {},
   })
   const catalog = { states: [], tags: [], error: null, ready: true, settled: async () => true }
   page.host = {
