@@ -1,4 +1,4 @@
-import { useId, useMemo } from 'react'
+import { type MouseEvent, useId, useMemo } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import { canOpen, canRestore, isDeletedItem } from './actions.ts'
@@ -10,7 +10,7 @@ interface ConflictEntryProps {
   catalog: CatalogNames
   onOpen: () => void
   onRestore: () => void
-  onResolve: () => void
+  onResolve: (click: MouseEvent) => void
 }
 
 /** A conflict: its record, both values of each field, and the buttons to resolve it. */

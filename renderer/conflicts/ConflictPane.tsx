@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type MouseEvent, useEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { ConflictView } from '#shared/records/conflict.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
@@ -6,6 +6,7 @@ import { useCatalog } from '../catalog/catalog.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { expectNextClick, rowsMayMove } from '../ui/pointer.ts'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { ConflictEntry } from './ConflictEntry.tsx'
@@ -40,8 +41,14 @@ export function ConflictPane(props: ConflictPaneProps) {
     }
   }, [])
 
-  async function resolve(id: string, index: number) {
-    if (!(await write(() => onResolve(id)))) return
+  async function resolve(id: string, index: number, click: MouseEvent) {
+    expectNextClick(click)
+    const resolved = await write(async () => {
+      await onResolve(id)
+      // The others have moved up. Until then, a click may be meant for the one that was there, and is ignored.
+      await rowsMayMove()
+    })
+    if (!resolved) return
     refocus(() => list.current?.querySelectorAll('h3')[index] ?? heading.current)
   }
 
@@ -66,7 +73,7 @@ export function ConflictPane(props: ConflictPaneProps) {
             catalog={catalog}
             onOpen={() => (conflict.tableName === 'items' ? onOpenItem : onSelectWorkspace)(conflict.rowId)}
             onRestore={() => write(() => onRestore(conflict.id))}
-            onResolve={() => resolve(conflict.id, index)}
+            onResolve={click => resolve(conflict.id, index, click)}
           />
         ))}
       </div>

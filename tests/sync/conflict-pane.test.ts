@@ -75,6 +75,7 @@ test('two devices edit the same notes offline: the losing text can be read, and 
       throw new Error('저장 실패')
     }
   })
+  await page.clock.install()
   await entry('여는 글').getByRole('button', { name: '확인' }).click()
   await pane.getByRole('alert').getByText('저장 실패').waitFor()
 
@@ -82,7 +83,15 @@ test('two devices edit the same notes offline: the losing text can be read, and 
   const first = entry('여는 글').getByRole('button', { name: '확인' })
   const next = entry('필자 목록').getByRole('button', { name: '확인' })
   const place = (await first.boundingBox())!
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
   await first.click()
+  await first.waitFor({ state: 'detached' })
+  // Requests are handled in order: this one ends after those of the first click.
+  await page.evaluate(() => orvanel.sync.status())
+  // Nor does a click that follows so soon that it was aimed before the conflict had moved.
+  await next.dispatchEvent('click', { detail: 1 })
+  expect(await page.evaluate(() => orvanel.conflicts.list())).toHaveLength(1)
+  await page.clock.resume()
   await expect.poll(() => focused(page)).toBe('「필자 목록」')
   // The conflicts differ in height, but both clicks have to be at one place.
   await next.evaluate((button, { x, y }) => {
