@@ -10,6 +10,7 @@ import {
 } from 'react'
 import type { HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
+import { hasMovedOn } from '../ui/pointer.ts'
 import { BodyToolbar } from './BodyToolbar.tsx'
 import {
   editorKey,
@@ -65,6 +66,8 @@ export function BodyEditor({
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
   const [linkOpenings, setLinkOpenings] = useState(0)
+  /** False from the click that begins the editing until the mouse moves on: a second click isn't meant for the toolbar. */
+  const [hasTools, setHasTools] = useState(false)
 
   // Created once. Values that change later are read from refs.
   const [extensions] = useState(() =>
@@ -121,6 +124,13 @@ export function BodyEditor({
   useLayoutEffect(() => {
     if (editor.isEditable !== editable) editor.setEditable(editable, false)
   }, [editor, editable])
+  useLayoutEffect(() => {
+    if (!hasTools || !editor.isFocused) return
+    // The toolbar appears over the last visible lines, perhaps over the clicked one. It reaches 24px below the foot.
+    const caret = editor.view.coordsAtPos(editor.state.selection.head)
+    const { top, bottom } = foot.current!.getBoundingClientRect()
+    if (caret.bottom > top && caret.top < bottom + 24) editor.commands.scrollIntoView()
+  }, [editor, hasTools])
   useImperativeHandle(rest.scroller, () => editor.view.dom, [editor])
   useImperativeHandle(
     rest.handle,
@@ -147,8 +157,23 @@ export function BodyEditor({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the editor in it takes the focus
     <div
-      className="body-editor"
+      className={`body-editor ${hasTools ? 'has-tools' : ''}`}
+      onPointerDown={({ pointerType, currentTarget }) => {
+        const isEditing = currentTarget.contains(document.activeElement)
+        setHasTools(pointerType !== 'mouse' || (hasTools && isEditing))
+      }}
+      onPointerMove={move => !move.buttons && hasMovedOn(move, FAR_PX) && setHasTools(true)}
+      onMouseDown={press => {
+        const target = press.target as Element
+        const isBelow = target === press.currentTarget
+        const isFoot = target === foot.current || target.closest('.body-tools')
+        if (!editable || !(isBelow || isFoot)) return
+        // The text keeps the focus and the selection.
+        press.preventDefault()
+        if (isBelow) editor.commands.focus('end')
+      }}
       onKeyDown={press => {
+        setHasTools(true)
         const { metaKey, ctrlKey, shiftKey, altKey } = press
         if (press.code !== 'KeyK' || metaKey === ctrlKey || shiftKey || altKey || !editable) return
         press.preventDefault()
@@ -189,6 +214,9 @@ export function BodyEditor({
     </div>
   )
 }
+
+/** Farther than a hand moves between two slow clicks, in pixels. */
+const FAR_PX = 16
 
 /** Without those of the marks, which would also read "5 * 3 m, 4 * 6 m" as formatting. */
 const INPUT_RULES = ['bulletList', 'orderedList', 'shortForms']

@@ -134,8 +134,6 @@ const Tool = ({ label, keys, pressed, disabled, onPress, children }: ToolProps) 
     title={keys ? `${label} ${keysHere(keys)}` : label}
     aria-pressed={pressed}
     disabled={disabled}
-    // The editor keeps the focus and the selection.
-    onMouseDown={press => press.preventDefault()}
     onClick={onPress}
   >
     {children}

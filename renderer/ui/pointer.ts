@@ -67,6 +67,8 @@ export async function rowsMayMove(): Promise<void> {
   await rowsMayMove()
 }
 
-/** Whether the mouse has left the place of the last click. */
-export const hasMovedOn = ({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): boolean =>
-  Math.hypot(clientX - pressedAt.clientX, clientY - pressedAt.clientY) > CLICK_PX
+/** Whether the mouse has left the place of the last click, by more than `far` pixels. */
+export const hasMovedOn = (
+  { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
+  far = CLICK_PX,
+): boolean => Math.hypot(clientX - pressedAt.clientX, clientY - pressedAt.clientY) > far
