@@ -190,6 +190,8 @@ export function BodyEditor({
           const address = linkAt(editor.view, editor.view.posAtDOM(anchor, 0))
           if (address) rest.onOpenLink(address)
         }}
+        // An address pasted over words links them, and leaves them selected: the next letter would replace them.
+        onPaste={() => editor.commands.setTextSelection(editor.state.selection.to)}
       >
         <EditorContent editor={editor} />
       </div>
