@@ -323,17 +323,19 @@ test('every page fits the smallest window and a large screen, and its controls h
     { width: 2560, height: 1440 },
   ]) {
     await page.setViewportSize(size)
+    // In a narrow window, the sidebar closes after each choice.
+    const openSidebar = async () => {
+      if (size.width < 700) await page.getByRole('button', { name: '사이드바 펼치기' }).click()
+    }
     for (const name of ['베스크', '캘린더', '작업', '노트', '휴지통']) {
-      const entry = page.getByRole('navigation', { name: '주 메뉴' }).getByRole('button', { name })
-      if (!(await entry.isVisible())) await page.getByRole('button', { name: '사이드바 펼치기' }).click()
-      await entry.click()
+      await openSidebar()
+      await page.getByRole('navigation', { name: '주 메뉴' }).getByRole('button', { name }).click()
       await page.locator('main:not([inert]) .column').waitFor()
       expect(await page.evaluate(outside), `${name} at ${size.width}`).toEqual([])
       expect(await page.evaluate(nameless), name).toEqual([])
     }
-    const opener = page.getByRole('button', { name: '설정', exact: true })
-    if (!(await opener.isVisible())) await page.getByRole('button', { name: '사이드바 펼치기' }).click()
-    await opener.click()
+    await openSidebar()
+    await page.getByRole('button', { name: '설정', exact: true }).click()
     const settings = page.getByRole('dialog', { name: '설정' })
     for (const section of await settings.getByRole('navigation').getByRole('button').all()) {
       await section.click()
