@@ -222,7 +222,8 @@ test('fields that a vesk hides are shown on request, and so is a form that keeps
   await page.getByText('숨긴 속성에 값이 있어요').waitFor()
   await expect.poll(() => page.getByLabel('날짜', { exact: true }).count()).toBe(0)
   await page.getByRole('button', { name: '숨긴 속성 보기' }).click()
-  await expect.poll(() => page.getByLabel('날짜', { exact: true }).inputValue()).toBe('3월 12일 (목)')
+  // In other years than 2026, the field shows the year, too.
+  await expect.poll(() => page.getByLabel('날짜', { exact: true }).inputValue()).toContain('3월 12일 (목)')
 
   await page.getByRole('button', { name: '블록 추가' }).click()
   await page.getByRole('button', { name: '다시 숨기기' }).click()
