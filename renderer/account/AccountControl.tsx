@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
@@ -26,6 +26,10 @@ export function AccountControl({ status, sync, active = true }: AccountControlPr
   const panel = useRef<HTMLDivElement>(null)
   // One error line for all requests. Each new request clears it.
   const [failure, setFailure] = useState('')
+  // By the time the panel is opened again, a message such as that of unsent changes may be wrong.
+  useEffect(() => {
+    if (!active) setFailure('')
+  }, [active])
   const data = useAccountData(status, setFailure)
   const busy = phase !== 'idle' || data.working
   const requests = useAccountRequests(panel, busy, setFailure)

@@ -57,7 +57,12 @@ test('despite network errors and a full disk, one launch uploads every change an
   // Offline, a sign-out is refused, and one can go on writing.
   faults.offline = true
   await write('연결이 끊긴 뒤')
-  await expect(page.evaluate(() => orvanel.account.signOut())).rejects.toThrow('보내지 못한 변경')
+  const signOut = page.getByRole('button', { name: '로그아웃', exact: true })
+  const refused = page.getByText('보내지 못한 변경')
+  await page.getByRole('button', { name: '설정' }).click()
+  await signOut.click()
+  await refused.waitFor()
+  await page.keyboard.press('Escape')
   faults.offline = false
   await write('다시 연결된 뒤')
   await arrived()
@@ -67,8 +72,9 @@ test('despite network errors and a full disk, one launch uploads every change an
   await silence
   const repeated = faults.hold(APPLY)
   await page.getByRole('button', { name: '설정' }).click()
+  expect(await refused.count()).toBe(0)
   const takesNextPress = page.evaluate(cancelTakesNextPress)
-  await page.getByRole('button', { name: '로그아웃', exact: true }).click()
+  await signOut.click()
   expect(await takesNextPress).toBe(false)
   const goOn = await repeated
   goOn()
