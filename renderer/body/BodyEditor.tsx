@@ -66,7 +66,7 @@ export function BodyEditor({
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
   const [linkOpenings, setLinkOpenings] = useState(0)
-  /** False from the click that begins the editing until the mouse moves on: a second click isn't meant for the toolbar. */
+  /** False from the click that begins the editing until one types or formats: the toolbar covers the last visible lines. */
   const [hasTools, setHasTools] = useState(false)
 
   // Created once. Values that change later are read from refs.
@@ -162,7 +162,12 @@ export function BodyEditor({
         const isEditing = currentTarget.contains(document.activeElement)
         setHasTools(pointerType !== 'mouse' || (hasTools && isEditing))
       }}
-      onPointerMove={move => !move.buttons && hasMovedOn(move, FAR_PX) && setHasTools(true)}
+      onPointerMove={move => {
+        const { empty, $head } = editor.state.selection
+        const canFormat = !empty || $head.marks().length > 0
+        if (canFormat && !move.buttons && hasMovedOn(move, FAR_PX)) setHasTools(true)
+      }}
+      onFocus={({ target }) => foot.current!.contains(target) && setHasTools(true)}
       onMouseDown={press => {
         const target = press.target as Element
         const isBelow = target === press.currentTarget
@@ -173,7 +178,8 @@ export function BodyEditor({
         if (isBelow) editor.commands.focus('end')
       }}
       onKeyDown={press => {
-        setHasTools(true)
+        // With one of these keys, a click may follow, on a line that is still visible.
+        if (!/^(Meta|Control|Shift|Alt)$/.test(press.key)) setHasTools(true)
         const { metaKey, ctrlKey, shiftKey, altKey } = press
         if (press.code !== 'KeyK' || metaKey === ctrlKey || shiftKey || altKey || !editable) return
         press.preventDefault()

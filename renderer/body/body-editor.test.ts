@@ -660,8 +660,17 @@ it('scrolls while a resting mouse selects past the edge, but not while it clicks
   await page.mouse.up()
   expect([await offset(), await selected()]).toEqual([before, ''])
 
-  // The first click shows no toolbar yet, which would cover the line. Later, it moves up.
+  // A first click on the lowest line shows no toolbar, which would cover it, nor does a key for a click with that key.
   const lowest = { x: x + 3, y: y + 290 }
+  await surface().blur()
+  await page.mouse.click(lowest.x, lowest.y)
+  await page.mouse.move(lowest.x + 60, lowest.y - 20, { steps: 5 })
+  await page.keyboard.down('Control')
+  await pause(100)
+  await page.keyboard.up('Control')
+  expect(await offset()).toBe(before)
+
+  // For selected words, the toolbar appears, and the line moves up.
   await surface().blur()
   await page.mouse.move(lowest.x, lowest.y)
   await page.mouse.down()
