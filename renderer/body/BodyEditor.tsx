@@ -63,6 +63,7 @@ export function BodyEditor({
   const lastKey = useRef(value)
   const foot = useRef<HTMLDivElement>(null)
   const highlight = useRef<HighlightColor>('yellow')
+  const isTouched = useRef(false)
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
   const [linkOpenings, setLinkOpenings] = useState(0)
@@ -106,6 +107,10 @@ export function BodyEditor({
     content,
     enableInputRules: INPUT_RULES,
     enablePasteRules: PASTE_RULES,
+    onSelectionUpdate({ editor }) {
+      // After a touch, no pointer moves on.
+      if (isTouched.current && !editor.state.selection.empty) setHasTools(true)
+    },
     onUpdate({ editor }) {
       setRefused(false)
       const key = editorKey(editor)
@@ -159,8 +164,8 @@ export function BodyEditor({
     <div
       className={`body-editor ${hasTools ? 'has-tools' : ''}`}
       onPointerDown={({ pointerType, currentTarget }) => {
-        const isEditing = currentTarget.contains(document.activeElement)
-        setHasTools(pointerType !== 'mouse' || (hasTools && isEditing))
+        isTouched.current = pointerType === 'touch'
+        setHasTools(hasTools && currentTarget.contains(document.activeElement))
       }}
       onPointerMove={move => {
         const { empty, $head } = editor.state.selection

@@ -746,6 +746,24 @@ it.each(['two three', '## two three'])(
   },
 )
 
+it('lets a finger touch the lowest line twice, and shows the toolbar once words are selected', async () => {
+  await open(Array.from({ length: 90 }, (_, n) => `${n} long line`).join('\n'))
+  await page.locator('main').evaluate(main => main.setAttribute('style', 'height: 300px; overflow: auto'))
+  const bold = page.getByRole('button', { name: '굵게' })
+  const { x, y } = (await bold.boundingBox())!
+  await surface().blur()
+  for (const _ of [1, 2]) {
+    const touchPoints = [{ x: x + 9, y: y + 9 }]
+    await cdp.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+    await cdp.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await pause(400)
+  }
+  expect(await bold.getAttribute('aria-pressed')).toBe('false')
+  await page.evaluate(() => getSelection()!.modify('extend', 'forward', 'word'))
+  await bold.click()
+  expect(await written()).toContain('**')
+})
+
 it('returns the selection as a range of the markdown copy', async () => {
   await open('# one\n- two **three**\n\n')
   const selected = () => page.evaluate(() => window.editorPage.handle?.selectionInCopy())
