@@ -180,7 +180,13 @@ export function BodyEditor({
         if (!editable || !(isBelow || isFoot)) return
         // The text keeps the focus and the selection.
         press.preventDefault()
-        if (isBelow) editor.commands.focus('end')
+        if (!isBelow) return
+        // If the text goes on below its last visible line, that line was meant.
+        const { dom } = editor.view
+        const isCutOff = dom.scrollHeight - dom.scrollTop > dom.clientHeight + 8
+        const spot = { left: press.clientX, top: dom.getBoundingClientRect().bottom - 2 }
+        const lowest = isCutOff ? editor.view.posAtCoords(spot) : null
+        editor.commands.focus(lowest?.pos ?? 'end', { scrollIntoView: !lowest })
       }}
       onKeyDown={press => {
         // With one of these keys, a click may follow, on a line that is still visible.

@@ -706,6 +706,11 @@ it('scrolls a text with its own scrollbar while the mouse selects past its last 
     text.scrollTo(0, 0)
   })
   const { x, y } = (await surface().boundingBox())!
+  // A click just below that line means it, and not the end of the text.
+  await page.mouse.click(x + 600, y + 306)
+  expect(await surface().evaluate(text => text.scrollTop)).toBe(0)
+  await type('!')
+  expect(await written()).toMatch(/^\d line!$/m)
   await page.mouse.move(x + 20, y + 100)
   await page.mouse.down()
   await page.mouse.move(x + 20, y + 320, { steps: 20 })
@@ -748,7 +753,10 @@ it.each(['two three', '## two three'])(
 
 it('lets a finger touch the lowest line twice, and shows the toolbar once words are selected', async () => {
   await open(Array.from({ length: 90 }, (_, n) => `${n} long line`).join('\n'))
-  await page.locator('main').evaluate(main => main.setAttribute('style', 'height: 300px; overflow: auto'))
+  await page.locator('main').evaluate(main => {
+    main.setAttribute('style', 'height: 300px; overflow: auto')
+    main.scrollTo(0, 0)
+  })
   const bold = page.getByRole('button', { name: '굵게' })
   const { x, y } = (await bold.boundingBox())!
   await surface().blur()
@@ -759,7 +767,7 @@ it('lets a finger touch the lowest line twice, and shows the toolbar once words 
     await pause(400)
   }
   expect(await bold.getAttribute('aria-pressed')).toBe('false')
-  await page.evaluate(() => getSelection()!.modify('extend', 'forward', 'word'))
+  await page.evaluate(() => getSelection()!.modify('extend', 'forward', 'line'))
   await bold.click()
   expect(await written()).toContain('**')
 })
