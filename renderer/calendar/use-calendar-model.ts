@@ -74,11 +74,15 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
   useLeaveCheck(model.checkLeave, { place: 'board', flush: model.canLeave })
   const editor = state.editor?.dirty ? state.editor : null
   const nextEditor = state.nextEditor?.dirty ? state.nextEditor : null
-  const movements = state.moves
-  const draft = useMemo(
-    () => (editor || nextEditor || movements.length > 0 ? { editor, nextEditor, movements } : null),
-    [editor, nextEditor, movements],
-  )
+  const sending = state.sending?.dirty ? state.sending : null
+  const { moves } = state
+  const draft = useMemo(() => {
+    // Not an event that was only deleted.
+    const changes = moves.filter(({ draft }) => draft?.dirty !== false)
+    const movements = changes.map(({ draft, input }) => draft?.form ?? input)
+    const hasAny = editor || nextEditor || sending || movements.length > 0
+    return hasAny ? { editor, nextEditor, sending, movements } : null
+  }, [editor, nextEditor, sending, moves])
   useLocalDraft(t('drafts.calendar'), draft)
 
   // The first render of a restored visit happens before the model has restored its state.

@@ -57,17 +57,12 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
             {saving ? t('calendarView.saving') : saveLabel}
           </button>
         )}
-        <button
-          type="button"
-          className="btn l"
-          disabled={busy && editor !== state.nextEditor}
-          onClick={() => model.editor.close(true)}
-        >
+        <button type="button" className="btn l" disabled={saving} onClick={() => model.editor.close(true)}>
           {t(readOnly ? 'common.close' : 'common.cancel')}
         </button>
         <span className="grow" />
         {entry && !readOnly && (
-          <button type="button" className="btn bare late l" disabled={busy} onClick={model.writer.remove}>
+          <button type="button" className="btn bare late l" disabled={saving} onClick={model.writer.remove}>
             {t(item ? 'calendarView.unschedule' : 'common.delete')}
           </button>
         )}

@@ -47,7 +47,7 @@ export function useGestures(model: CalendarModel) {
 
 /** Whether only the editor's unsaved changes keep an entry from being moved. */
 const waitsForDraft = (state: CalendarState, entry: CalendarEntry) =>
-  !canMove(state, entry) && canMove({ ...state, editor: null }, entry)
+  !canMove(state, entry) && canMove({ ...state, editor: null, nextEditor: null }, entry)
 
 /** A gesture that moves nothing, and says why. */
 const refusal = (model: CalendarModel): GestureSteps => ({

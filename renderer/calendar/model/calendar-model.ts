@@ -203,13 +203,17 @@ export class CalendarModel {
 
   /** Whether the page may be left. Waits for writes in progress. */
   readonly canLeave = async (): Promise<boolean> => {
+    // Another event opens on the same page.
+    if (this.editor.opensAtOnce) return true
     if (!isWriting(this.state)) return this.#canLeaveNow()
-    // The end of the write replaces this message. The reason of a failed write stays while the draft is updated.
+    const message = t('calendarView.savingTheEvent')
+    // The reason of a failed write stays while the draft is updated.
     const done = sayIfSlow(() => {
-      if (!this.state.error) this.set({ error: t('calendarView.savingTheEvent') })
+      if (!this.state.error) this.set({ error: message })
     }, SLOW_GOOGLE_SAVE_MS)
     await this.#until(state => !isWriting(state))
     done()
+    if (this.state.error === message) this.set({ error: null })
     // The reason of a failed write stays as it is.
     return this.state.error ? this.leaveRefusal() === null : this.#canLeaveNow()
   }

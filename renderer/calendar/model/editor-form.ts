@@ -47,8 +47,6 @@ export interface EditorState {
   response?: AttendanceReply['status']
   /** A series write or reply was sent. A retry must send the same etags, so the editor isn't refreshed. */
   submitted?: boolean
-  /** A new event that the user saved during another write. It is saved once that has ended. */
-  savesNext?: boolean
 }
 
 /** The time of a new event. Without a minute, it is an all-day event. */

@@ -4,19 +4,27 @@ import { failureText } from '../../ui/ipc-error.ts'
 import { key, zoneOfEntry } from '../entries/entry.ts'
 import { TASK_CALENDAR } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import { isReadOnly } from './editor.ts'
-import { editForm } from './editor-form.ts'
-import { type CalendarState, currentEntries, zoneOf } from './state.ts'
-import { PENDING, prepareWrite } from './write-preview.ts'
+import { isEditorReadOnly, isReadOnly } from './editor.ts'
+import { type EditorState, editForm } from './editor-form.ts'
+import {
+  type CalendarState,
+  currentEntries,
+  isSaving,
+  type QueuedWrite,
+  shownEditor,
+  type Write,
+  zoneOf,
+} from './state.ts'
+import { changesSeries, prepareWrite } from './write-preview.ts'
 
 /** Whether an entry, or by default any entry, may be dragged or resized now. */
 export function canMove(state: CalendarState, entry: CalendarEntry | null = null): boolean {
-  if (state.accountAction || state.editor?.dirty || state.searching) return false
-  if (isReadOnly(state, entry) || entry?.id.startsWith(PENDING)) return false
+  if (state.accountAction || shownEditor(state)?.dirty || state.searching) return false
+  if (isReadOnly(state, entry)) return false
   return !state.busy || (!state.seriesWriting && !state.pending?.series && !entry?.recurring)
 }
 
-/** The queue of finished drags and resizes. Each is shown at its new place at once, and written in order. */
+/** The queue of all that the user has finished: drags, resizes, saves and deletions. Shown at once, and written in order. */
 export class MoveQueue {
   readonly #model: CalendarModel
 
@@ -41,26 +49,56 @@ export class MoveQueue {
     const timeZone = zoneOfEntry(entry, zoneOf(state))
     const input = { title, description, location, allDay, start, end, timeZone }
     const calendarId = entry?.calendarId ?? TASK_CALENDAR
-    const write = { entry, item, input, calendarId, requestId: crypto.randomUUID() }
-    try {
-      const { preview } = prepareWrite(write, zoneOf(state))
-      model.set({ moves: [...state.moves, { ...write, preview }] })
-    } catch (failure) {
-      model.set({ error: failureText(failure) })
-    }
+    this.#add(() => ({ entry, item, input, calendarId, requestId: crypto.randomUUID() }))
+  }
+
+  /** Queues what the user has saved or deleted in the editor. `inputOf` returns undefined if nothing has changed. */
+  async finish(inputOf: (draft: EditorState, zone: string) => Write['input'] | undefined): Promise<void> {
+    const { state } = this.#model
+    const draft = shownEditor(state)
+    if (!draft || isEditorReadOnly(state, draft) || isSaving(state, draft)) return
+    const { entry, item, calendarId, requestId } = draft
+    this.#add(() => {
+      const input = inputOf(draft, zoneOf(state))
+      return input === undefined ? null : { entry, item, input, calendarId, requestId, draft }
+    })
+    await this.follow()
   }
 
   /** Writes the queue, unless a write is in progress or the editor has unsaved changes. */
-  follow(): void {
+  async follow(): Promise<void> {
     const model = this.#model
     const { busy, editor, moves } = model.state
     if (busy || editor?.dirty || moves.length === 0) return
-    model.writer.mutate(async () => {
+    await model.writer.mutate(async () => {
       for (let move = moves[0]; move; move = model.state.moves[0]) {
-        await model.writer.write(move)
+        const { draft, input } = move
         model.set({ moves: model.state.moves.slice(1) })
+        await (draft ? model.writer.writeDraft(draft, input === null) : model.writer.write(move))
       }
     })
+  }
+
+  /** Queues a write, if there is one, and closes what is open. Shows why if it is invalid. */
+  #add(writeOf: () => Omit<QueuedWrite, 'preview'> | null): void {
+    const model = this.#model
+    const { state } = model
+    try {
+      const write = writeOf()
+      if (write) {
+        const preview =
+          write.draft && changesSeries(write)
+            ? model.series.preview(write, write.draft)
+            : prepareWrite(write, zoneOf(state)).preview
+        // The draft of a failed write is retried before the others.
+        const at = state.editor ? 0 : state.moves.length
+        model.set({ moves: state.moves.toSpliced(at, 0, { ...write, preview }) })
+      }
+      model.set({ error: null, ...(!state.editor && { nextEditor: null }) })
+      model.editor.dismiss()
+    } catch (failure) {
+      model.set({ error: failureText(failure) })
+    }
   }
 
   async #openMoved(entry: CalendarEntry, moved: EventInput): Promise<void> {

@@ -28,17 +28,20 @@ export class SeriesWriter {
     this.#model = model
   }
 
-  /** Saves a repeating event, or one that gets a rule, from the open editor. Must be called inside `mutate`. */
-  async write(write: Write): Promise<void> {
-    const { state, api } = this.#model
-    const { entry, input, calendarId, requestId } = write
-    const editor = state.editor!
-    const { scope = 'single' } = editor
-    const series = scope === 'single' ? undefined : editor.series
-    if (entry?.recurring && scope !== 'single' && !series) {
+  /** Shows a change of a repeating event, or of one that gets a rule. Throws if it can't be saved. */
+  preview(write: Write, { scope = 'single', series }: EditorState): WritePreview {
+    if (write.entry?.recurring && scope !== 'single' && !series) {
       throw new Error(t('calendarView.loadTheRecurringEventSOriginalBeforeTryingAgain'))
     }
-    const preview = seriesPreview(this.#model.state, write, scope, series)
+    return seriesPreview(this.#model.state, write, scope, scope === 'single' ? undefined : series)
+  }
+
+  /** Saves such a change. Must be called inside `mutate`. */
+  async write(write: Write, draft: EditorState): Promise<void> {
+    const { api } = this.#model
+    const { entry, input, calendarId, requestId } = write
+    const { scope = 'single', series } = draft
+    const preview = this.preview(write, draft)
 
     const sent = input && withSentTitle(input)
     const request = (): Promise<unknown> => {
@@ -53,7 +56,7 @@ export class SeriesWriter {
         : api.schedule.remove(calendarId, id, etag)
     }
     await this.#withoutReads(async () => {
-      await this.#send(preview, editor, request)
+      await this.#send(preview, draft, request)
       await this.#refreshSeries(calendarId, withPreview(currentEntries(this.#model.state), preview))
     })
   }

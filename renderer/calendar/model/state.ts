@@ -53,9 +53,10 @@ export interface Write {
   requestId: string
 }
 
-export interface QueuedMove extends Write {
-  input: EventInput
+/** With a `draft`, what the user has saved or deleted in the editor; otherwise a finished drag or resize. */
+export interface QueuedWrite extends Write {
   preview: WritePreview
+  draft?: EditorState
 }
 
 export interface ResizePreview {
@@ -94,7 +95,7 @@ export interface CalendarState extends VisitState {
   taskError: string | null
 
   editor: EditorState | null
-  /** A new event that the user begins while a write runs. It becomes `editor` once that has ended and none is open. */
+  /** What the user opens while a write runs. It becomes `editor` once that has ended and none is open. */
   nextEditor: EditorState | null
   busy: boolean
   /** While a series is being changed, no read starts, since it could include half of the change. */
@@ -102,7 +103,9 @@ export interface CalendarState extends VisitState {
   /** A series has been saved, and its calendar is being read again. */
   rereading: boolean
   pending: WritePreview | null
-  moves: QueuedMove[]
+  /** What opens again if the write in progress fails. */
+  sending: EditorState | null
+  moves: QueuedWrite[]
   resize: ResizePreview | null
 
   accountAction: 'connect' | 'remove' | null
@@ -149,6 +152,7 @@ export const INITIAL = {
   seriesWriting: false,
   rereading: false,
   pending: null,
+  sending: null,
   moves: [],
   resize: null,
   accountAction: null,
@@ -252,19 +256,16 @@ export const anyWritable = ({ status, sources, loading }: CalendarState): boolea
   (status?.eventsAccess === true && loading && sources.length === 0)
 
 /** Whether a write is in progress or queued. Moves don't count while they wait for an editor with unsaved changes. */
-export const isWriting = ({ busy, moves, editor, nextEditor }: CalendarState): boolean =>
-  busy || (moves.length > 0 && !editor?.dirty) || (editor ?? nextEditor)?.savesNext === true
+export const isWriting = ({ busy, moves, editor }: CalendarState): boolean =>
+  busy || (moves.length > 0 && !editor?.dirty)
 
 /** Whether something that the user has finished isn't saved yet. The user can be asked about an open draft at once. */
-export function isSending(state: CalendarState): boolean {
-  const editor = shownEditor(state)
-  if (editor?.savesNext || editor?.dirty) return editor.savesNext === true
-  return state.moves.length > 0 || (state.busy && !state.rereading)
-}
+export const isSending = (state: CalendarState): boolean =>
+  !shownEditor(state)?.dirty && (state.moves.length > 0 || (state.busy && !state.rereading))
 
-/** Whether the editor's fields are locked by a write. The next event can be edited until the user saves it. */
+/** Whether the editor's fields are locked by a write. */
 export const isSaving = ({ busy, nextEditor }: CalendarState, editor: EditorState): boolean =>
-  busy && (editor !== nextEditor || editor.savesNext === true)
+  busy && editor !== nextEditor
 
 /** The editor that the user sees. */
 export const shownEditor = ({ editor, nextEditor }: CalendarState): EditorState | null => editor ?? nextEditor

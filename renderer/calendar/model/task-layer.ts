@@ -4,9 +4,9 @@ import type { TaskLayerRequest } from '../../item-lists/item-lists.ts'
 import { keepSame } from '../../ui/keep-same.ts'
 import { NewestRead } from '../../ui/reading.ts'
 import { monthRange } from '../entries/days.ts'
-import { TASK_CALENDAR } from '../entries/task-entry.ts'
+import { TASK_CALENDAR, taskEntry, taskKey } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
-import type { CalendarState } from './state.ts'
+import { type CalendarState, zoneOf } from './state.ts'
 
 /** Reads the tasks and timeboxes of the displayed month or search. */
 export class TaskLayer {
@@ -57,15 +57,13 @@ export class TaskLayer {
   }
 
   applyTask(written: Item): void {
-    const { tasks, moves } = this.#model.state
+    const { tasks } = this.#model.state
     // A search result keeps its text, so that it stays among the results.
     const item = { ...this.find(written.id), ...written }
     this.#saved.set(item.id, item)
     this.#writeRevision++
-    this.#model.set({
-      tasks: tasks.map(task => (task.id === item.id ? item : task)),
-      moves: moves.map(move => (move.item?.id === item.id ? { ...move, item } : move)),
-    })
+    this.#model.set({ tasks: tasks.map(task => (task.id === item.id ? item : task)) })
+    this.#model.writer.rebase(taskKey(item), { item, entry: taskEntry(item, zoneOf(this.#model.state)) })
   }
 
   #read(): void {

@@ -1,8 +1,9 @@
 import { addDays } from '#shared/dates/date-key.ts'
 import { localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
-import type { CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
+import type { CalendarAttendee, CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
 import type { ScheduleChange } from '#shared/records/item.ts'
+import { createdEventId } from '#shared/schedule/created-id.ts'
 import { firstOccurrence } from '#shared/schedule/series-input.ts'
 import { DAY_MINUTES, MINUTE_MS, minuteOf, minuteTime } from '../entries/days.ts'
 import { BLANK_ENTRY, key } from '../entries/entry.ts'
@@ -10,10 +11,16 @@ import { taskEntry, taskKey } from '../entries/task-entry.ts'
 import type { EditorState } from './editor-form.ts'
 import type { Write, WritePreview } from './state.ts'
 
-/** The id prefix of entries that aren't in Google yet. */
+/** The id prefix of previewed occurrences, whose ids aren't known yet. */
 export const PENDING = 'pending:'
 
 type TaskChange = Omit<ScheduleChange, 'seen'>
+
+export type Written = Pick<Write, 'entry' | 'item' | 'calendarId' | 'requestId'>
+
+/** The key of the event or task that is written. A new event has its final id from the start. */
+export const writtenKey = ({ entry, item, calendarId, requestId }: Written): string =>
+  item ? taskKey(item) : key(entry ?? { calendarId, id: createdEventId(requestId) })
 
 /** The preview of a write, and the change for a task. Throws if a task can't have these times. */
 export function prepareWrite(
@@ -25,9 +32,25 @@ export function prepareWrite(
     const changed = { ...item, ...taskChange }
     return { taskChange, preview: { id: taskKey(item), entry: taskEntry(changed, zone), item: changed } }
   }
-  const base = entry ?? { ...BLANK_ENTRY, id: PENDING + requestId, calendarId }
-  return { taskChange: null, preview: { id: key(base), entry: input && { ...base, ...input }, item: null } }
+  const base = entry ?? { ...BLANK_ENTRY, id: createdEventId(requestId), calendarId }
+  const attendees = input?.guests ? attendeesOf(base.attendees, input.guests) : base.attendees
+  const changed = input && { ...base, ...input, attendees }
+  return { taskChange: null, preview: { id: key(base), entry: changed, item: null } }
 }
+
+/** The attendees of an event that has been given these guests. */
+function attendeesOf(attendees: CalendarAttendee[], guests: string[]): CalendarAttendee[] {
+  const known = new Map(attendees.map(attendee => [attendee.email.toLowerCase(), attendee]))
+  const invited = { responseStatus: 'needsAction', self: false, organizer: false, optional: false } as const
+  return [
+    ...attendees.filter(({ organizer }) => organizer),
+    ...guests.map(email => known.get(email) ?? { email, ...invited }),
+  ]
+}
+
+/** Whether a write may change many occurrences. */
+export const changesSeries = ({ entry, item, input }: Pick<Write, 'entry' | 'item' | 'input'>): boolean =>
+  !item && Boolean(entry?.recurring || input?.repeat)
 
 /** The displayed entries that a change of `entry` affects. */
 export function affectedEntries(

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { refusalText } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
+import { guestEmails } from '#shared/schedule/guests.ts'
 import { calendarWorld, event, march, settle, source, TODAY } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
 import { moveEntry } from '../entries/entry.ts'
@@ -9,7 +10,7 @@ import { placeTask } from '../gestures/placement.ts'
 import { isEditorReadOnly } from './editor.ts'
 import type { EventForm } from './editor-form.ts'
 import { canMove } from './move-queue.ts'
-import { canCreate, isKnown, isWriting, shownCalendars } from './state.ts'
+import { canCreate, isKnown, isWriting, shownCalendars, shownEditor } from './state.ts'
 import { prepareWrite } from './write-preview.ts'
 
 async function opened(contents?: Parameters<typeof calendarWorld>[0]) {
@@ -37,12 +38,12 @@ const weekly = (fields = {}) =>
   })
 
 test('a new event is shown at once; after a failure the editor opens again, and a retry sends the same request id', async () => {
-  const { model, holdToRefuse, asked, titles, shown } = await opened()
+  const { model, holdToRefuse, asked, titles } = await opened()
   await model.editor.openNew(TODAY, 600)
   model.editor.edit({ title: '치과', description: '보험증' })
   const refuse = holdToRefuse('create')
   model.writer.save()
-  expect([titles(), model.state.editor, canMove(model.state, shown('치과'))]).toEqual([['치과'], null, false])
+  expect([titles(), model.state.editor]).toEqual([['치과'], null])
 
   await refuse('too many requests')
   model.refresh()
@@ -54,17 +55,23 @@ test('a new event is shown at once; after a failure the editor opens again, and 
   })
   await model.writer.save()
   expect(asked('create')[1]).toEqual(asked('create')[0])
-  expect([titles(), model.state.error, canMove(model.state, shown('치과'))]).toEqual([['치과'], null, true])
+  expect([titles(), model.state.error]).toEqual([['치과'], null])
 })
 
 test.each([
   ['an event', { events: [event('a')] }, 'update'],
   ['a task', { tasks: [task({ title: 'a', dueDate: TODAY, startTime: '09:00' })] }, 'scheduleTask'],
+  ['a new event', {}, 'create'],
 ] as const)(
   '%s moved twice more while it is saved shows each place at once, and all moves land',
   async (_, contents, operation) => {
     const { model, hold, drag, shown, asked } = await opened(structuredClone(contents) as object)
     const answer = hold(operation)
+    if (operation === 'create') {
+      await model.editor.openNew(TODAY, 540)
+      model.editor.edit({ title: 'a' })
+      model.writer.save()
+    }
     for (const hour of [10, 11, 12]) {
       await drag('a', hour)
       expect(shown('a').start).toBe(march(12, `${hour}:00`))
@@ -73,7 +80,8 @@ test.each([
     const grabbedMeanwhile = shown('a')
     await answer()
     await drag('a', 13, grabbedMeanwhile)
-    expect([asked(operation).length, shown('a').start]).toEqual([4, march(12, '13:00')])
+    const moves = [...asked('update'), ...asked('scheduleTask')]
+    expect([moves.length, shown('a').start]).toEqual([4, march(12, '13:00')])
     expect(model.state).toMatchObject({ error: null, busy: false, moves: [] })
   },
 )
@@ -396,9 +404,9 @@ test('a new event can be typed while another one is saved; if that fails, its dr
 })
 
 test.each([
-  ['is saved before the page moves on', {}, false, ['a', 'b'], undefined, '2026-03-19'],
+  ['is saved after that', {}, false, ['a', 'b'], undefined, '2026-03-19'],
   ['stays open if it is incomplete', { end: '' }, false, ['a'], 'b', TODAY],
-  ['stays open if it is refused', {}, true, ['a'], 'b', TODAY],
+  ['opens again if it is refused', {}, true, ['a'], 'b', '2026-03-19'],
 ])('a new event that the user saves during another save %s', async (_, edit, fails, saved, open, date) => {
   const { model, hold, refuse, titles } = await opened()
   await model.editor.openNew(TODAY, 600)
@@ -413,7 +421,60 @@ test.each([
   await answer()
   await settle()
   expect([titles(), model.state.editor?.form.title, model.state.date]).toEqual([saved, open, date])
-  expect(isWriting(model.state)).toBe(false)
+  expect([isWriting(model.state), model.state.error === null]).toEqual([false, open === undefined])
+})
+
+test('events are opened, saved and deleted one after the other while Google answers slowly', async () => {
+  const events = ['a', 'b', 'c', 'd'].map(id => event(id))
+  const { model, hold, edit, titles, world } = await opened({ events })
+  const answer = hold('update')
+  for (const title of ['a', 'b', 'a2', 'c']) {
+    await edit(title)
+    expect(shownEditor(model.state)?.form.title).toBe(title)
+    model.editor.edit({ title: `${title}2` })
+    model.writer.save()
+  }
+  await edit('d')
+  model.writer.remove()
+  await edit('b2')
+  model.editor.edit({ description: 'notes' })
+  expect([titles(), world.events.map(({ title }) => title)]).toEqual([
+    ['a22', 'b2', 'c2'],
+    ['a2', 'b', 'c', 'd'],
+  ])
+  await answer()
+  expect(world.events.map(({ title }) => title)).toEqual(['a22', 'b2', 'c2'])
+  expect(model.state.editor?.form).toMatchObject({ title: 'b2', description: 'notes' })
+  await model.writer.save()
+  expect([model.state.error, world.events[1]!.description]).toEqual([null, 'notes'])
+})
+
+test('if an event can’t be saved, its draft has what the user did with it since', async () => {
+  const { model, holdToRefuse, drag, edit, world } = await opened({ events: [event('a'), event('b')] })
+  const refuse = holdToRefuse('update')
+  await edit('a')
+  model.editor.edit({ title: 'mine', guests: ['doyun@example.com'] })
+  model.writer.save()
+  await edit('mine')
+  const shown = guestEmails(model.state.nextEditor?.entry)
+  model.editor.edit({ location: '2F', guests: [...shown, 'seoyun@example.com'] })
+  model.writer.save()
+  await drag('mine', 15)
+  await edit('b')
+  await edit('mine')
+  model.editor.edit({ description: 'notes' })
+  const { requestId } = model.state.nextEditor!
+  await refuse('no answer')
+  expect(model.state).toMatchObject({
+    error: 'no answer',
+    editor: { requestId },
+    nextEditor: null,
+    moves: [],
+  })
+  await model.writer.save()
+  const saved = { title: 'mine', location: '2F', description: 'notes', start: march(12, '15:00') }
+  const guests = ['doyun@example.com', 'seoyun@example.com']
+  expect(world.events).toMatchObject([{ ...saved, guests }, { title: 'b' }])
 })
 
 test('a new event begun during a save gives way to the user’s next action', async () => {

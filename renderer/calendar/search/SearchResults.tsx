@@ -8,7 +8,7 @@ import { onTaskLayer } from '../entries/task-entry.ts'
 import { TaskBox } from '../grid/EntryBlock.tsx'
 import type { CalendarModel } from '../model/calendar-model.ts'
 import { hasMoreResults } from '../model/search.ts'
-import { anyFailed, type CalendarState, zoneOf } from '../model/state.ts'
+import { anyFailed, type CalendarState, shownEditor, zoneOf } from '../model/state.ts'
 import type { PageProps } from '../page-props.ts'
 import { useBatches } from '../use-batches.tsx'
 import { highlightText, searchEntries, snippetOf } from './search-entries.ts'
@@ -19,7 +19,7 @@ interface SearchResultsProps extends PageProps {
 }
 
 export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps) {
-  const { searchRequest: request, loading, busy, editor } = state
+  const { searchRequest: request, loading, busy } = state
   const { entries } = model
   const zone = zoneOf(state)
   const results = useMemo(
@@ -29,7 +29,8 @@ export function SearchResults({ ref, model, state, lookOf }: SearchResultsProps)
   const { count, remaining } = useBatches(results.length, request)
   const pending = loading || model.taskLayer.isSearching
   const monthOf = (entry?: CalendarEntry) => entry && startDay(entry, zone).slice(0, 7)
-  const selected = editor?.entry && key(editor.entry)
+  const opened = shownEditor(state)?.entry
+  const selected = opened && key(opened)
 
   return (
     <div ref={ref} className="cal-results" aria-busy={pending}>
