@@ -183,9 +183,9 @@ export class CalendarModel {
 
   /** Why the page can't be left now, or null. */
   readonly leaveRefusal = (): string | null => {
-    const { accountAction, busy, moves } = this.state
+    const { accountAction, busy, moves, nextEditor } = this.state
     if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
-    if (busy) return t('calendarView.savingTheEvent')
+    if (busy && !nextEditor?.dirty) return t('calendarView.savingTheEvent')
     if (shownEditor(this.state)?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
@@ -205,7 +205,8 @@ export class CalendarModel {
   readonly canLeave = async (): Promise<boolean> => {
     // Another event opens on the same page.
     if (this.editor.opensAtOnce) return true
-    if (!isWriting(this.state)) return this.#canLeaveNow()
+    // After waiting, it would be refused anyway, or take effect when the user is doing something else.
+    if (!isWriting(this.state) || this.state.nextEditor?.dirty) return this.#canLeaveNow()
     const message = t('calendarView.savingTheEvent')
     // The reason of a failed write stays while the draft is updated.
     const done = sayIfSlow(() => {

@@ -502,6 +502,34 @@ test('a new event begun during a save gives way to the user’s next action', as
   expect(openedNextWeek).toMatchObject({ form: { start: '2026-03-19T09:00' } })
 })
 
+test('an event that could not be opened during a save does not open later, in place of the next one', async () => {
+  const { model, hold, drag, edit } = await opened({ events: [event('a'), event('b'), event('c')] })
+  const answer = hold('update')
+  await drag('a', 10)
+  await edit('b')
+  model.editor.edit({ title: 'mine' })
+  edit('c')
+  expect(model.state.error).toBe('입력 중인 일정을 저장하거나 취소하세요')
+  model.writer.save()
+  await edit('a')
+  await answer()
+  expect(model.state).toMatchObject({ busy: false, error: null, editor: { entry: { id: 'a' } } })
+
+  // The id of a new occurrence is known only after the save.
+  async function openDuringSave(title: string, next: () => unknown) {
+    await model.editor.openNew(TODAY, 600)
+    model.editor.edit({ title, repeat: { frequency: 'DAILY', interval: 1 } })
+    const answerSeries = hold('create')
+    model.writer.save()
+    edit(title)
+    await next()
+    await answerSeries()
+    return [model.state.busy, model.state.editor?.entry?.id]
+  }
+  expect(await openDuringSave('daily', () => edit('a'))).toEqual([false, 'a'])
+  expect(await openDuringSave('weekly', model.toggleSearch)).toEqual([false, undefined])
+})
+
 test.each([
   ['a moved event', { events: [event('a')] }, 'update'],
   ['a moved task', { tasks: [task({ title: 'a', dueDate: TODAY, startTime: '09:00' })] }, 'scheduleTask'],
