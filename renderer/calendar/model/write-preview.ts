@@ -33,8 +33,11 @@ export function prepareWrite(
     return { taskChange, preview: { id: taskKey(item), entry: taskEntry(changed, zone), item: changed } }
   }
   const base = entry ?? { ...BLANK_ENTRY, id: createdEventId(requestId), calendarId }
-  const attendees = input?.guests ? attendeesOf(base.attendees, input.guests) : base.attendees
-  const changed = input && { ...base, ...input, attendees }
+  const guests = input?.guests && {
+    attendees: attendeesOf(base.attendees, input.guests),
+    hasGuests: input.guests.length > 0,
+  }
+  const changed = input && { ...base, ...input, ...guests }
   return { taskChange: null, preview: { id: key(base), entry: changed, item: null } }
 }
 

@@ -457,6 +457,7 @@ test('if an event can’t be saved, its draft has what the user did with it sinc
   model.writer.save()
   await edit('mine')
   const shown = guestEmails(model.state.nextEditor?.entry)
+  expect(model.state.nextEditor?.entry?.hasGuests).toBe(true)
   model.editor.edit({ location: '2F', guests: [...shown, 'seoyun@example.com'] })
   model.writer.save()
   await drag('mine', 15)
