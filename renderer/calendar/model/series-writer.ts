@@ -148,6 +148,8 @@ export class SeriesWriter {
         ...rows.map(entry => [key(entry), entry] as const),
       ])
       reader.acceptSnapshot(replaceEntries(shown, entry => entry.calendarId === calendarId, rows))
+      // A change of the series gives a new version to every occurrence, also to one that the user has edited meanwhile.
+      for (const entry of rows) this.#model.writer.rebase(key(entry), { entry, item: null })
       reader.retryFailed(calendarId)
       model.set({ readError: null, pending: null })
     } catch (failure) {

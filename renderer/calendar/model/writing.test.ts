@@ -816,6 +816,25 @@ test('after dragging an occurrence, the user chooses the scope; then the whole s
   expect(model.entries.map(({ id }) => id)).toEqual(['on 5', 'on 12', 'on 19'])
 })
 
+test.each(['during', 'after'])(
+  'an occurrence edited while its series is ended can be saved %s that',
+  async when => {
+    const { model, hold, edit, world, titles } = await opened({ events: weekly() })
+    await edit('on 12')
+    model.editor.setScope('following')
+    const answer = hold('changeSeries')
+    model.writer.remove()
+    await edit('on 5')
+    model.editor.edit({ title: 'mine' })
+    if (when === 'during') model.writer.save()
+    world.events.splice(1)
+    world.events[0]!.etag = '2'
+    await answer()
+    if (when === 'after') await model.writer.save()
+    expect([model.state.error, titles(), world.events[0]!.title]).toEqual([null, ['mine'], 'mine'])
+  },
+)
+
 test('if the read after a series write fails, the preview stays, read-only', async () => {
   const { model, edit, refuse, titles, shown } = await opened({ events: weekly() })
   await edit('on 12')
