@@ -43,7 +43,8 @@ export class MoveQueue {
 
     // A write that ended during the gesture may have changed the etag.
     const saved = dragged && model.reader.writes.saved(key(dragged))
-    const entry = saved && saved.etag === shown?.etag ? saved : dragged
+    const isNewer = saved && saved.etag === shown?.etag && saved.etag !== dragged?.etag
+    const entry = isNewer ? saved : dragged
     const item = task && model.taskLayer.latest(task)
     const { title, description, location, allDay, start, end } = moved
     const timeZone = zoneOfEntry(entry, zoneOf(state))

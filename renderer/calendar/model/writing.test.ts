@@ -478,6 +478,17 @@ test('if an event can’t be saved, its draft has what the user did with it sinc
   expect(world.events).toMatchObject([{ ...saved, guests }, { title: 'b' }])
 })
 
+test('an event that is dragged while its guests are saved keeps them', async () => {
+  const { model, hold, drag, edit, shown } = await opened({ events: [event('a')] })
+  await drag('a', 10)
+  await edit('a')
+  model.editor.edit({ guests: ['doyun@example.com'] })
+  hold('update')
+  model.writer.save()
+  await drag('a', 15)
+  expect(guestEmails(shown('a'))).toEqual(['doyun@example.com'])
+})
+
 test('a new event begun during a save gives way to the user’s next action', async () => {
   const { model, hold, drag, edit } = await opened({ events: [event('a'), event('b')] })
   let hour = 10
