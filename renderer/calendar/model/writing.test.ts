@@ -489,6 +489,48 @@ test('an event that is dragged while its guests are saved keeps them', async () 
   expect(guestEmails(shown('a'))).toEqual(['doyun@example.com'])
 })
 
+test('an occurrence opened while its series is changed can be saved, and gives way to an event opened since', async () => {
+  const events = [...weekly(), event('b')]
+  const { model, hold, edit, world } = await opened({ events })
+  async function duringChange(act: () => unknown) {
+    await edit('on 12')
+    model.editor.setScope('following')
+    model.editor.edit({ description: `${model.state.revision}` })
+    const answer = hold('changeSeries')
+    model.writer.save()
+    await edit('on 5')
+    await act()
+    // The series now ends earlier, so its first occurrences have changed, too.
+    world.events[0]!.etag += '0'
+    await answer()
+    await settle()
+    return shownEditor(model.state)?.entry?.id
+  }
+  expect(await duringChange(() => edit('b'))).toBe('b')
+  await model.editor.close()
+  expect(await duringChange(() => model.editor.edit({ title: 'mine' }))).toBe('on 5')
+  model.editor.edit({ title: 'mine' })
+  await model.writer.save()
+  expect([model.state.error, world.events[0]!.title]).toEqual([null, 'mine'])
+})
+
+test('an event whose save ends while it opens is based on the saved version', async () => {
+  const { model, hold, drag, edit } = await opened({ events: [event('a')] })
+  const { host } = model
+  const navigate = host.navigate.bind(host)
+  const otherChecks = Promise.withResolvers<void>()
+  host.navigate = entry => otherChecks.promise.then(() => navigate(entry))
+  const answer = hold('update')
+  await drag('a', 10)
+  await edit('a')
+  await answer()
+  otherChecks.resolve()
+  await settle()
+  model.editor.edit({ description: 'notes' })
+  await model.writer.save()
+  expect([model.state.error, model.state.editor]).toEqual([null, null])
+})
+
 test('a new event begun during a save gives way to the user’s next action', async () => {
   const { model, hold, drag, edit } = await opened({ events: [event('a'), event('b')] })
   let hour = 10
