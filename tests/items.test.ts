@@ -192,13 +192,14 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
   })
   await page.clock.install()
   /** Clicks at the places of the first three buttons, half a second apart. */
-  const clickThree = async (buttons: Locator, marked: string) => {
+  const clickThree = async (buttons: Locator, marked: string, elsewhere?: () => Promise<unknown>) => {
     const boxes = await Promise.all([0, 1, 2].map(at => buttons.nth(at).boundingBox()))
     // A button that shows only on hover takes no click before it has been seen.
     await buttons.first().hover()
     await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
     for (const [at, box] of boxes.entries()) {
       await page.mouse.click(box!.x + box!.width / 2, box!.y + box!.height / 2)
+      if (at === 0) await elsewhere?.()
       await page.clock.runFor(500)
       // Each row shows at once what was done.
       await expect.poll(() => page.locator(marked).count()).toBe(at + 1)
@@ -233,7 +234,13 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
   await page.locator('.detail').waitFor({ state: 'detached' })
   expect(await open()).toHaveLength(8)
 
-  await clickThree(page.getByRole('checkbox'), '.row.is-done')
+  // The third is also checked off elsewhere, which its row doesn't show yet.
+  await clickThree(page.getByRole('checkbox'), '.row.is-done', () =>
+    page.evaluate(async () => {
+      const items = await orvanel.items.list()
+      await orvanel.items.toggle(items.find(({ title }) => title === '셋')!.id)
+    }),
+  )
   expect(await open()).toEqual(['넷', '다섯', '여섯', '일곱', '여덟'])
   await expect.poll(() => page.locator('.row').first().innerText()).toContain('넷')
   await clickThree(button(page, '삭제'), '.is-removed')

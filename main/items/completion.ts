@@ -6,11 +6,14 @@ import { isText } from '#shared/records/reading.ts'
 import { completionId } from './completion-id.ts'
 import { type ItemCore, repeats } from './item-core.ts'
 
-/** Toggles the checkbox. A note is never done. A repeating task is never unchecked: its next date is already set. */
-export async function toggle(core: ItemCore, id: string): Promise<RoomList> {
+/**
+ * Toggles the checkbox, unless it is already as `wanted`: a row can be clicked before it shows another window's change.
+ * A note is never done. A repeating task is never unchecked: its next date is already set.
+ */
+export async function toggle(core: ItemCore, id: string, wanted?: boolean): Promise<RoomList> {
   const item = await core.mustGet(id)
-  if (item.kind === 'note') return core.roomOf(item)
   const { done } = core.view(item)
+  if (item.kind === 'note' || done === wanted) return core.roomOf(item)
   if (!done) {
     await complete(core, item)
   } else if (!repeats(item)) {

@@ -212,25 +212,25 @@ test('clicks on a row are ignored until its write has finished', async () => {
   const { page, calls, server } = openPage()
   const writing = Promise.withResolvers<void>()
   server.write = () => writing.promise
-  const first = page.moves.toggle('old')
-  page.moves.toggle('old')
-  page.moves.toggle('other')
+  const first = page.moves.toggle('old', true)
+  page.moves.toggle('old', true)
+  page.moves.toggle('other', true)
   writing.resolve()
   await first
-  expect(calls).toEqual(['toggle ["old"]', 'toggle ["other"]'])
-  await page.moves.toggle('old')
+  expect(calls).toEqual(['toggle ["old",true]', 'toggle ["other",true]'])
+  await page.moves.toggle('old', true)
   expect(calls).toHaveLength(3)
 })
 
 test('a write is reported as an edit even if the read after it fails; a failed write is not', async () => {
   const { page, server } = openPage()
   server.list = unreadable
-  await page.moves.toggle('old')
+  await page.moves.toggle('old', true)
   expect(page.state).toMatchObject({ error: null, loadError: '디스크를 읽지 못했어요' })
   server.write = async () => {
     throw new Error('작업 소속이 변경되었습니다. 다시 확인하세요')
   }
-  await page.moves.toggle('old')
+  await page.moves.toggle('old', true)
   expect(page.state.error).toBe('작업 소속이 변경되었습니다. 다시 확인하세요')
 })
 
