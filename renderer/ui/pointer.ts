@@ -4,7 +4,7 @@ const LONGEST_MS = 600
 /** A hand moves the mouse this far while it clicks. */
 const CLICK_PX = 4
 
-/** After a click on a row, one on the next row often follows within this time. */
+/** After a click on a row, or a movement towards another, one on the next row often follows within this time. */
 const NEXT_CLICK_MS = 700
 
 let press: PromiseWithResolvers<void> | null = null
@@ -26,14 +26,26 @@ function endNextClick(): void {
   nextClick = null
 }
 
+function waitForNextClick(): void {
+  clearTimeout(nextClickTimer)
+  nextClickTimer = setTimeout(endNextClick, NEXT_CLICK_MS)
+}
+
+const isInRow = ({ target }: Event) => (target as Element).closest('main li') !== null
+
 if (typeof window !== 'undefined') {
-  const onDown = ({ clientX, clientY, target }: PointerEvent) => {
+  const onDown = (down: PointerEvent) => {
     press ??= Promise.withResolvers()
-    pressedAt = { clientX, clientY }
-    if (!(target as Element).closest('main li')) endNextClick()
+    pressedAt = { clientX: down.clientX, clientY: down.clientY }
+    if (!isInRow(down)) endNextClick()
   }
-  window.addEventListener('keydown', endNextClick, true)
+  // The mouse may be on its way to another row.
+  const onMove = (move: PointerEvent) => {
+    if (nextClick && hasMovedOn(move) && isInRow(move)) waitForNextClick()
+  }
+  for (const other of ['keydown', 'drop']) window.addEventListener(other, endNextClick, true)
   window.addEventListener('pointerdown', onDown, true)
+  window.addEventListener('pointermove', onMove, true)
   for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, true)
   // Without `capture`, which would also report the blur of each field.
   window.addEventListener('blur', release)
@@ -55,8 +67,7 @@ export async function pointerReleased(): Promise<void> {
 export function expectNextClick({ detail }: Pick<MouseEvent, 'detail'>): void {
   if (detail === 0) return
   nextClick ??= Promise.withResolvers()
-  clearTimeout(nextClickTimer)
-  nextClickTimer = setTimeout(endNextClick, NEXT_CLICK_MS)
+  waitForNextClick()
 }
 
 /** Waits until no click on a row is under way or expected, so that it hits the row at which the user has aimed. */
