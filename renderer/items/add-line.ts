@@ -66,7 +66,7 @@ export class AddLine {
     if (line?.text.trim()) return this.submit(true)
     // Wait, since a refused text returns to this field.
     await this.#lines.idle()
-    await this.#page.deps.released()
+    await this.#page.deps.rowsMayMove()
     if (line) this.#fold(line)
   }
 
@@ -105,7 +105,7 @@ export class AddLine {
       }))
     // With `fold`, the refused text is still in the field, so it needn't return there.
     if (!created) return line === this.#line
-    await page.deps.released()
+    await page.deps.rowsMayMove()
     this.#fold(line)
     await page.refresh()
     // The new row may have pushed the field out of view.
