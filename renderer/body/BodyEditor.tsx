@@ -67,7 +67,10 @@ export function BodyEditor({
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
   const [linkOpenings, setLinkOpenings] = useState(0)
-  /** False from the click that begins the editing until one types or formats: the toolbar covers the last visible lines. */
+  /**
+   * False from the click that begins the editing until the mouse moves on, for the second click of a double click. Where
+   * the toolbar would cover the last visible lines, until one types or formats.
+   */
   const [hasTools, setHasTools] = useState(false)
 
   // Created once. Values that change later are read from refs.
@@ -168,9 +171,12 @@ export function BodyEditor({
         setHasTools(hasTools && currentTarget.contains(document.activeElement))
       }}
       onPointerMove={move => {
+        if (hasTools || move.buttons || !hasMovedOn(move, FAR_PX)) return
         const { empty, $head } = editor.state.selection
         const canFormat = !empty || $head.marks().length > 0
-        if (canFormat && !move.buttons && hasMovedOn(move, FAR_PX)) setHasTools(true)
+        // Below the end of the text, the toolbar covers no line.
+        const textEnd = editor.view.dom.getBoundingClientRect().bottom
+        if (canFormat || textEnd <= foot.current!.getBoundingClientRect().top + 1) setHasTools(true)
       }}
       onFocus={({ target }) => foot.current!.contains(target) && setHasTools(true)}
       onMouseDown={press => {

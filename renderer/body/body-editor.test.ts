@@ -730,6 +730,15 @@ it('continues at the end after a click below the text, even a slow second one, a
   await type(' three')
   expect(await written()).toBe('one two three')
 
+  // Once the mouse has moved on, the toolbar is there for the next words.
+  await surface().blur()
+  await surface().click({ position: { x: 300, y: 8 } })
+  await page.mouse.move(bold.x + 10, bold.y + 10, { steps: 5 })
+  await page.mouse.click(bold.x + 10, bold.y + 10)
+  await type('4')
+  expect(await written()).toBe('one two three**4**')
+  await press('Backspace')
+
   // Beside the toolbar, too. A click that just misses a button keeps the selection.
   await press('ControlOrMeta+a')
   await page.mouse.click(bold.x + 600, bold.y + 10)
