@@ -152,6 +152,14 @@ test.each(['device', 'server'] as const)(
     await page.keyboard.type('dinner with Min')
     expect(await button(page, '캘린더 보기 선택').innerText()).toBe('주')
     expect(await editor(page).isVisible()).toBe(false)
+    // A shortcut that is tried again works, however soon.
+    await page.keyboard.press('n')
+    await pause(300)
+    // On a slow machine, the first press may have come late enough.
+    if (!(await editor(page).isVisible())) await page.keyboard.press('n')
+    await editor(page).waitFor()
+    await page.keyboard.press('Escape')
+    await editor(page).waitFor({ state: 'hidden' })
 
     // Going back doesn't show calendars again that were hidden meanwhile.
     await button(page, '작업').click()
