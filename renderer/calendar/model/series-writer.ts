@@ -149,7 +149,10 @@ export class SeriesWriter {
       ])
       reader.acceptSnapshot(replaceEntries(shown, entry => entry.calendarId === calendarId, rows))
       // A change of the series gives a new version to every occurrence, also to one that the user has edited meanwhile.
-      for (const entry of rows) this.#model.writer.rebase(key(entry), { entry, item: null })
+      // Other events have one only if they were changed elsewhere, which a queued drag may not overwrite.
+      for (const entry of rows) {
+        if (entry.recurring) this.#model.writer.rebase(key(entry), { entry, item: null })
+      }
       reader.retryFailed(calendarId)
       model.set({ readError: null, pending: null })
     } catch (failure) {

@@ -888,6 +888,20 @@ test.each(['during', 'after'])(
   },
 )
 
+test('a drag that waits while a series is read again overwrites no change from another device', async () => {
+  const { model, hold, drag, edit, world } = await opened({ events: [...weekly(), event('a'), event('b')] })
+  const answer = hold('update')
+  await drag('a', 10)
+  await edit('on 12')
+  model.writer.remove()
+  await drag('b', 15)
+  Object.assign(world.events.at(-1)!, { etag: '9', description: 'notes' })
+  await answer()
+  await settle()
+  expect(model.state.error).toContain('일정이 다른 곳에서 변경되었습니다')
+  expect(world.events.at(-1)).toMatchObject({ title: 'b', description: 'notes' })
+})
+
 test('if the read after a series write fails, the preview stays, read-only', async () => {
   const { model, edit, refuse, titles, shown } = await opened({ events: weekly() })
   await edit('on 12')
