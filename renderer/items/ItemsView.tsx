@@ -11,6 +11,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readItems, readVeskItems } from '../item-lists/item-lists.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
+import { canBeSeen } from '../ui/focus.ts'
 import { pointerReleased, rowsMayMove } from '../ui/pointer.ts'
 import { followChanges } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
@@ -182,9 +183,14 @@ function Page(props: ItemsViewProps) {
 
   // ---- Leaving
 
-  useLeaveCheck(async () => ((await model.flush()) ? null : t('itemsView.saveTheItemOrCancelEditing')), {
-    place: embedded ? undefined : 'board',
-  })
+  useLeaveCheck(
+    async () => {
+      // While an open item covers the page, nobody would see why. What is unsaved stays as a draft.
+      const mayLeave = (await model.flush()) || !canBeSeen(root.current!)
+      return mayLeave ? null : t('itemsView.saveTheItemOrCancelEditing')
+    },
+    { place: embedded ? undefined : 'board' },
+  )
 
   const content = <ItemsBody loaded={loaded} notice={props.notice ?? null} />
   const Frame = isTask ? TaskFrame : NoteFrame

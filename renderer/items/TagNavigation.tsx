@@ -2,9 +2,9 @@ import { useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { type Tag, type TagGroup, tagGroups, tagKey } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
-import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { type EditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
+import { canBeSeen } from '../ui/focus.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { Notice } from '../ui/Notice.tsx'
@@ -39,12 +39,12 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
   const groups = tagGroups(tags).map((group): SeenGroup => ({ ...group, seen: byKey.get(group.key)! }))
   const rowOf = ({ ids }: SeenGroup) => (ids.includes(renamed) ? renamed : ids[0]!)
 
-  // While the catalog isn't available, the form is hidden and must not block leaving. Its text stays as a draft.
-  const shown = useCatalog().ready
-  const latest = useLatest({ edit, groups, shown })
+  const form = useRef<HTMLLIElement>(null)
+  const latest = useLatest({ groups })
   useGuardAnswer(guard, async () => {
     await idle()
-    if (!latest.current.shown || !latest.current.edit) return true
+    // In a folded sidebar, or while the catalog isn't available, nobody would see why. The text stays as a draft.
+    if (!form.current || !canBeSeen(form.current)) return true
     fail(t('catalog.unsaved'))
     return false
   })
@@ -122,7 +122,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
         </NavRow>
       ))}
       {edit && (
-        <li className="recess">
+        <li ref={form} className="recess">
           <LineEditor
             autoFocus
             label={t('tags.rename')}

@@ -5,6 +5,9 @@ export const isFocusLost = (): boolean =>
 /** A selector for elements that can take the focus. */
 export const CONTROLS = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]'
 
+/** False for what is hidden, as in a closed pop-up, in the folded sidebar or on a page that an open item covers. */
+export const canBeSeen = (element: Element): boolean => element.checkVisibility({ visibilityProperty: true })
+
 /** Focuses the page's heading, for when the control that had the focus is gone. */
 export function focusHeading(): void {
   const heading = document.querySelector<HTMLElement>('.column h1')

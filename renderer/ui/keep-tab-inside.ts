@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { CONTROLS } from './focus.ts'
+import { CONTROLS, canBeSeen } from './focus.ts'
 
 /** A key handler for a panel that covers the page: Tab cycles through its controls. */
 export function keepTabInside(press: KeyboardEvent<HTMLElement>): void {
@@ -12,6 +12,4 @@ export function keepTabInside(press: KeyboardEvent<HTMLElement>): void {
 }
 
 const isTabStop = (control: HTMLElement) =>
-  control.tabIndex >= 0 &&
-  !control.matches(':disabled, [inert], [inert] *') &&
-  control.checkVisibility({ visibilityProperty: true })
+  control.tabIndex >= 0 && !control.matches(':disabled, [inert], [inert] *') && canBeSeen(control)
