@@ -9,6 +9,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { isCancel } from '../ui/keys.ts'
 import { MomentField } from '../ui/MomentField.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { showReason } from '../ui/show-reason.ts'
 import { useStartAndEnd } from '../ui/use-start-and-end.ts'
 import { dateFormat } from '../view/date-format.ts'
 import { TimeboxEditor } from './timebox-editor.ts'
@@ -29,7 +30,11 @@ export function TaskTimeboxes({ task, blocks, guard, onChanged, hidden }: TaskTi
   useEffect(() => {
     editor.onChanged = onChanged
   })
-  useGuardAnswer(guard, () => editor.settle())
+  useGuardAnswer(guard, async () => {
+    const settled = await editor.settle()
+    if (!settled) showReason(editor.state.get().error)
+    return settled
+  })
   useLocalDraft(t('drafts.timebox'), form && { itemId: task.id, ...form })
 
   const times = useStartAndEnd(form ?? { start: '', end: '' }, editor.zone, changed => editor.edit(changed))

@@ -51,7 +51,14 @@ export function NoteTasksPanel({
   useLocalDraft(t('drafts.items'), dirty ? { sourceItemId: context.noteId, rows } : null)
 
   const reasonToStay = useLatest(leaveReason(busy, dirty))
-  useEffect(() => onGuard(() => reasonToStay.current), [onGuard, reasonToStay])
+  useEffect(
+    () =>
+      onGuard(() => {
+        if (reasonToStay.current) root.current?.scrollIntoView({ block: 'nearest' })
+        return reasonToStay.current
+      }),
+    [onGuard, reasonToStay],
+  )
   useEffect(() => {
     root.current?.focus({ preventScroll: true })
     root.current?.scrollIntoView({ block: 'nearest' })

@@ -6,5 +6,6 @@ export const rendered = (): Promise<void> =>
       port1.close()
       done()
     }
-    port2.postMessage(null)
+    // In a microtask, as React schedules a change that has just been made.
+    queueMicrotask(() => port2.postMessage(null))
   })

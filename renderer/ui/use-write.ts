@@ -1,6 +1,7 @@
 import { useCallback, useRef, useState } from 'react'
 import { failureText } from './ipc-error.ts'
 import { rendered } from './rendered.ts'
+import { showReason } from './show-reason.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
 
 /** Runs one write at a time and tracks `busy` and `error`. A second call while one runs is ignored. */
@@ -16,7 +17,8 @@ export function useWrite() {
       failure => failureText(failure),
     )
     running.current = null
-    setState({ busy: false, error })
+    // A reason to stay, set by `fail` meanwhile, stays.
+    setState(now => ({ busy: false, error: error || now.error }))
     return error
   }
 
@@ -35,8 +37,11 @@ export function useWrite() {
     return error
   }, [])
 
-  /** Sets the error message directly, as for a validation. */
-  const fail = useCallback((error: string) => setState(now => ({ ...now, error })), [])
+  /** Sets the error message directly, as for a validation, and scrolls to it. */
+  const fail = useCallback((error: string) => {
+    setState(now => ({ ...now, error }))
+    if (error) showReason(error)
+  }, [])
 
   return { ...state, write, idle, fail, clearError: () => fail('') }
 }
