@@ -205,10 +205,15 @@ export class OpenItem {
   }
 
   async #settleInput(): Promise<Settled> {
-    this.restoreTitle()
-    const { canLeaveTimeboxes, canLeaveTags, extraction } = this.host
+    const { canLeaveTimeboxes, canLeaveTags } = this.host
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
-    const reason = extraction?.()
+    return this.#settleText()
+  }
+
+  async #settleText(): Promise<Settled> {
+    this.restoreTitle()
+    // The panel offers passages of the text as it is.
+    const reason = this.host.extraction?.()
     if (reason) return this.#refuse('held', reason)
 
     const result = await this.flush()
@@ -255,13 +260,14 @@ export class OpenItem {
   }
 
   /**
-   * Changes a property of the item. Changes run one at a time, each after the text is saved. Returns whether the change
-   * was made and the item read again.
+   * Changes a property of the item. Changes run one at a time, each after the text is saved. A half-typed tag or timebox
+   * may stay open meanwhile, unless the change hides the timeboxes. Returns whether the change was made and the item read
+   * again.
    */
-  write(work: () => Promise<unknown>): Promise<boolean> {
+  write(work: () => Promise<unknown>, { hidesTimeboxes = false } = {}): Promise<boolean> {
     this.#set({ pendingWrites: this.state.get().pendingWrites + 1 })
     this.#writes = this.#writes.then(async ready => {
-      const made = await this.#write(work, ready)
+      const made = await this.#write(work, ready, hidesTimeboxes)
       this.#set({ pendingWrites: this.state.get().pendingWrites - 1 })
       return made
     })
@@ -432,10 +438,11 @@ export class OpenItem {
     })
   }
 
-  async #write(work: () => Promise<unknown>, ready: boolean): Promise<boolean> {
+  async #write(work: () => Promise<unknown>, ready: boolean, hidesTimeboxes: boolean): Promise<boolean> {
     this.#set({ error: '' })
     if (!ready && !(await this.reload())) return false
-    if ((await this.#settleInput()) !== 'saved') return false
+    if (hidesTimeboxes && (await this.host.canLeaveTimeboxes?.()) === false) return false
+    if ((await this.#settleText()) !== 'saved') return false
     try {
       await work()
     } catch (failure) {

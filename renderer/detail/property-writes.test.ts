@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openTestItems, type TestItems } from '#main/items/testing.ts'
 import { addDays, dateKey } from '#shared/dates/date-key.ts'
 import type { ItemInput } from '#shared/records/item.ts'
-import { OpenItem } from './open-item.ts'
+import { OpenItem, type OpenItemHost } from './open-item.ts'
 import { PropertyWrites } from './property-writes.ts'
 
 let app: TestItems
@@ -13,10 +13,13 @@ beforeEach(async () => {
 })
 afterEach(() => void vi.useRealTimers())
 
-async function show(input: Partial<ItemInput> = {}) {
+async function show(input: Partial<ItemInput> = {}, host: Partial<OpenItemHost> = {}) {
   const { id } = await app.items.create({ title: '초고', ...input })
   const ignore = () => {}
-  const detail = new OpenItem(id, app.items, { onChanged: ignore, onUnavailable: ignore, onClose: ignore })
+  const detail = new OpenItem(id, app.items, {
+    ...{ onChanged: ignore, onUnavailable: ignore, onClose: ignore },
+    ...host,
+  })
   detail.mount()
   const writes = new PropertyWrites(detail, app.items)
   const display = () => writes.show(detail.state.get().item!)
@@ -131,4 +134,27 @@ it('a changed repeat rule is applied on leaving its field', async () => {
   await shown.writes.leaveRecur()
   expect(shown.error).toBe('반복은 매일 / 매주 월수금 / 매월 15일 / 완료 후 90일 형식입니다')
   expect(shown.detail.state.get().inputs.recur).toBe('가끔')
+})
+
+it('an open timebox and a half-typed tag refuse only a change that hides the timeboxes', async () => {
+  const { id, writes, detail } = await show({}, { canLeaveTimeboxes: () => false, canLeaveTags: () => false })
+  expect(await Promise.all([writes.setDeadline('2026-12-31'), writes.setDue('2026-03-20')])).toEqual([
+    true,
+    true,
+  ])
+  detail.editSchedule('recur', '매일')
+  await writes.applyRecur()
+  expect(await writes.setKind('note')).toBe(false)
+  expect(await app.stored(id)).toMatchObject({
+    ...{ deadlineDate: '2026-12-31', dueDate: '2026-03-20' },
+    ...{ recur: null, kind: 'task' },
+  })
+  expect(detail.state.get().inputs.recur).toBe('매일')
+})
+
+it('a note stays in its vesk while the user turns passages of it into tasks', async () => {
+  const { id: vesk } = await app.workspaces.create('여름호')
+  const shown = await show({ kind: 'note' }, { extraction: () => '고르던 할 일이 있습니다' })
+  expect(await shown.writes.assign(vesk)).toBe(false)
+  expect([(await app.stored(shown.id)).workspaceId, shown.error]).toEqual([null, '고르던 할 일이 있습니다'])
 })

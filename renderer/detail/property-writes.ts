@@ -111,7 +111,7 @@ export class PropertyWrites {
   }
 
   setKind(kind: Item['kind']): Promise<boolean> {
-    return this.#write(id => this.#items.setKind(id, kind))
+    return this.#write(id => this.#items.setKind(id, kind), HIDES_TIMEBOXES)
   }
 
   /** Sets the date to the typed number of days from today. Ignores a text that isn't a whole number. */
@@ -134,7 +134,7 @@ export class PropertyWrites {
     await this.#write(async id => {
       const written = await this.#items.setRecur(id, recur)
       this.#applied('recur', recur, written.recur ?? '')
-    })
+    }, HIDES_TIMEBOXES)
   }
 
   /** Called on leaving the field: applies the rule if it has changed. */
@@ -148,12 +148,18 @@ export class PropertyWrites {
     if (this.#detail.state.get().inputs[input] === text) this.#detail.editSchedule(input, became)
   }
 
-  #write(work: (id: string, item: Item) => Promise<unknown>): Promise<boolean> {
+  #write(
+    work: (id: string, item: Item) => Promise<unknown>,
+    effects?: typeof HIDES_TIMEBOXES,
+  ): Promise<boolean> {
     return this.#detail.write(() => {
       const item = this.#detail.state.get().item!
       return work(item.id, item)
-    })
+    }, effects)
   }
 }
+
+/** Notes and repeating tasks have none. */
+const HIDES_TIMEBOXES = { hidesTimeboxes: true }
 
 const sectionSeen = ({ workspaceId, sectionId }: Item) => ({ workspaceId, sectionId })
