@@ -204,8 +204,8 @@ test('tags are typed one after another, and the user opens the next task without
   expect(await names()).toEqual(['work100', '색', '봄', '여름'])
 })
 
-test('a link opens as soon as it is typed', async () => {
-  await open({ title: '봉투 고르기' })
+test('a link opens as soon as it is typed, and its address is kept when the task is closed', async () => {
+  const id = await open({ title: '봉투 고르기' })
   await body().click()
   await page.keyboard.insertText('https://example.com/paper')
   await page.keyboard.press('Space')
@@ -213,6 +213,12 @@ test('a link opens as soon as it is typed', async () => {
     .locator('a')
     .click({ modifiers: ['Meta'] })
   await expect.poll(() => app.run(({ desktop }) => desktop.opened)).toEqual(['https://example.com/paper'])
+
+  await body().press('ControlOrMeta+k')
+  await page.getByLabel('링크 주소').fill('example.com/ink')
+  await page.getByRole('button', { name: '닫기', exact: true }).click()
+  await title().waitFor({ state: 'detached' })
+  expect((await stored(id))?.body).toContain('](https://example.com/ink)')
 })
 
 test('fields that a vesk hides are shown on request, and so is a form that keeps the detail open', async () => {

@@ -10,6 +10,7 @@ import {
 } from 'react'
 import type { HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
+import { useEditorGuard } from '../ui/editor-guard.ts'
 import { hasMovedOn } from '../ui/pointer.ts'
 import { BodyToolbar } from './BodyToolbar.tsx'
 import {
@@ -31,6 +32,8 @@ export interface BodyEditorHandle {
   /** Replaces the body as an edit that can be undone. */
   take: (docKey: string) => void
   selectionInCopy: () => SelectedPassage | null
+  /** Links the address that is being typed, if any. If that isn't possible, its field says why. */
+  canLeaveLink: () => boolean | Promise<boolean>
 }
 
 interface BodyEditorProps {
@@ -67,6 +70,7 @@ export function BodyEditor({
   const [refused, setRefused] = useState(false)
   const [link, setLink] = useState<string | null>(null)
   const [linkOpenings, setLinkOpenings] = useState(0)
+  const linkGuard = useEditorGuard()
   /**
    * False from the click that begins the editing until the mouse moves on, for the second click of a double click. Where
    * the toolbar would cover the last visible lines, until one types or formats.
@@ -153,8 +157,9 @@ export function BodyEditor({
       },
       take: key => takeContent(editor, key),
       selectionInCopy: () => selectionInCopy(editor),
+      canLeaveLink: () => linkGuard.current(),
     }),
-    [editor],
+    [editor, linkGuard],
   )
 
   function openLinkField() {
@@ -231,6 +236,7 @@ export function BodyEditor({
             highlight={highlight}
             link={link}
             linkOpenings={linkOpenings}
+            linkGuard={linkGuard}
             onLinkChange={setLink}
             onLink={openLinkField}
           />

@@ -3,6 +3,7 @@ import { useEditorState } from '@tiptap/react'
 import { type ReactNode, type RefObject, useState } from 'react'
 import { HIGHLIGHT_COLORS, type HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
+import type { EditorGuard } from '../ui/editor-guard.ts'
 import { linkBefore } from './content.ts'
 import { LinkField } from './LinkField.tsx'
 
@@ -22,6 +23,7 @@ interface BodyToolbarProps {
   link: string | null
   /** The field's `key`, so that opening it again resets it. */
   linkOpenings: number
+  linkGuard: EditorGuard
   onLinkChange: (link: string | null) => void
   onLink: () => void
 }
@@ -31,6 +33,7 @@ export function BodyToolbar({
   highlight,
   link,
   linkOpenings,
+  linkGuard,
   onLinkChange,
   onLink,
 }: BodyToolbarProps) {
@@ -60,6 +63,7 @@ export function BodyToolbar({
         <LinkField
           key={linkOpenings}
           editor={editor}
+          guard={linkGuard}
           inLink={active.link}
           value={link}
           onChange={onLinkChange}

@@ -547,6 +547,31 @@ describe('links', () => {
     expect(await written()).toBe('see a.com/b')
   })
 
+  it('get a typed address when the text is left, where the field was opened', async () => {
+    const leave = () => page.evaluate(async () => window.editorPage.handle!.canLeaveLink())
+    const typeAddress = async (address: string) => {
+      await press('ControlOrMeta+k')
+      await field().fill(address)
+    }
+    await open('see [there](https://a.com) or here')
+    await press('ControlOrMeta+Shift+ArrowLeft')
+    await typeAddress('두 낱말')
+    expect([await leave(), await notice().count()]).toEqual([false, 1])
+    await field().and(page.locator(':focus')).fill('b.com')
+    // Meanwhile, the user goes on writing in another link.
+    await surface().getByRole('link').click()
+    await type('!')
+    expect(await leave()).toBe(true)
+    await type('!')
+    const linked = 'see [th!!ere](https://a.com) or [here](https://b.com)'
+    expect([await written(), await field().count()]).toEqual([linked, 0])
+
+    await press(TO_END, 'ControlOrMeta+k')
+    expect(await leave()).toBe(true)
+    await field().fill('')
+    expect([await leave(), await written()]).toEqual([true, linked])
+  })
+
   it.each([
     ['https://a.com/b', '[word](https://a.com/b)!'],
     ['ftp://a.com/b', 'ftp://a.com/b!'],

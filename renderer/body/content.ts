@@ -1,7 +1,7 @@
-import type { Editor, JSONContent } from '@tiptap/core'
+import { type Editor, getMarkRange, type JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
-import { TextSelection, type Transaction } from '@tiptap/pm/state'
+import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { type CopyRange, copyOffset } from '#shared/body/copy-range.ts'
 import {
@@ -125,6 +125,22 @@ export const linkBefore = ({ state: { selection } }: Editor): string | undefined
 
 const hrefOf = (node: Node | null): string | undefined =>
   node?.marks.find(mark => mark.type.name === 'link')?.attrs.href
+
+/**
+ * Links the selected words, or the link at the caret. Without either, inserts the typed address. The caret goes behind
+ * it, or the next letter would replace the words, unless the user has gone on elsewhere.
+ */
+export function setLink({ view, state }: Editor, place: Selection, typed: string, href: string): void {
+  const { schema, selection, tr } = state
+  const type = schema.marks.link!
+  const link = type.create({ href })
+  const range = place.empty ? getMarkRange(place.$from, type) : place
+  if (range) tr.addMark(range.from, range.to, link)
+  else tr.insert(place.from, schema.text(typed, [link]))
+  const end = range ? range.to : place.from + typed.length
+  if (place.eq(selection)) tr.setSelection(TextSelection.create(tr.doc, end))
+  view.dispatch(tr.setMeta('preventAutolink', true))
+}
 
 /** The complete address for a typed one, or null if it is invalid. */
 export function linkAddress(typed: string): string | null {

@@ -80,13 +80,13 @@ export function ItemDetail(props: ItemDetailProps) {
   const tagGuard = useEditorGuard()
   const extractionGuard: ExtractionGuard = useRef(undefined)
   const root = useRef<HTMLElement>(null)
-  const detail = useOpenItem(props, timeboxGuard, tagGuard, extractionGuard, root)
+  const editor = useRef<BodyEditorHandle>(null)
+  const detail = useOpenItem(props, timeboxGuard, tagGuard, extractionGuard, root, editor)
   const state = useSlice(detail.state, FIELDS)
   const [writes] = useState(() => new PropertyWrites(detail, orvanel.items))
   const catalog = useCatalog()
 
   const content = useRef<HTMLDivElement>(null)
-  const editor = useRef<BodyEditorHandle>(null)
   const pageButton = useRef<HTMLButtonElement>(null)
   const { item, timeboxes, sourceMissing, awaitingSave, error } = state
   useVisitFocus(root, item !== null)

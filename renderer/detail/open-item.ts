@@ -63,6 +63,8 @@ export interface OpenItemHost {
   onClose: () => void
   /** Called when leaving is refused, to scroll to the reason. */
   onRefused?: () => void
+  /** False if the address being typed for a link is none. Its field then says so. */
+  canLeaveLink?: () => boolean | Promise<boolean>
   /** False while a timebox form is open or saving. The form then shows a message. */
   canLeaveTimeboxes?: () => boolean | Promise<boolean>
   /** False while a typed tag isn't saved. The tag field then shows a message. */
@@ -205,8 +207,10 @@ export class OpenItem {
   }
 
   async #settleInput(): Promise<Settled> {
-    const { canLeaveTimeboxes, canLeaveTags } = this.host
+    const { canLeaveLink, canLeaveTimeboxes, canLeaveTags, extraction } = this.host
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
+    // While the panel refuses, a new link would only make its passages outdated.
+    if (!extraction?.() && (await canLeaveLink?.()) === false) return 'failed'
     return this.#settleText()
   }
 
