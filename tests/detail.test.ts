@@ -236,6 +236,15 @@ test('fields that a vesk hides are shown on request, and so is a form that keeps
   await page.getByLabel('계획 시작').waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await page.getByRole('button', { name: '취소', exact: true }).click()
+
+  const vesk = page.getByRole('combobox', { name: '베스크', exact: true })
+  const date = page.getByLabel('날짜', { exact: true })
+  await vesk.selectOption('')
+  await date.fill('모레쯤')
+  await vesk.selectOption(workspaceId)
+  await page.getByRole('alert').getByText('날짜를 읽을 수 없어요').waitFor()
+  expect(await vesk.inputValue()).toBe('')
+  await date.press('Escape')
 })
 
 test('dates and hours count once they are typed, and the arrows change the part at the caret', async () => {

@@ -149,7 +149,11 @@ export function ItemProperties({
             className={`prop ${vesk ? '' : 'none'}`}
             aria-label={t('common.vesk')}
             value={vesk?.id ?? ''}
-            onChange={({ target }) => writes.assign(target.value || null)}
+            onChange={({ target }) => {
+              // A text that can't be read would be lost, or block leaving unseen, in a field that the new vesk hides.
+              const next = workspaces.find(({ id }) => id === target.value)
+              if (hiddenFields(next).size === 0 || takeTyped() === null) writes.assign(next?.id ?? null)
+            }}
           >
             <option value="">{t('common.noVesk')}</option>
             {workspaces.map(({ id, name }) => (
