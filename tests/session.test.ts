@@ -23,12 +23,15 @@ test('a session opens its vesk’s resources and records what was in front', asy
     ['open', '-b', 'com.example.notes'],
   ])
 
-  const seen = () => page.evaluate(() => orvanel.activity.list({ from: 0, to: Date.now() + 1 }))
-  await expect
-    .poll(seen)
-    .toMatchObject([
-      { sessionId: session.id, sessionName: '논문', appId: 'com.example.notes', source: 'native' },
-    ])
+  // The session starts before its resources open, so a sample may also see what was in front until then.
+  const lastSeen = () =>
+    page.evaluate(async () => (await orvanel.activity.list({ from: 0, to: Date.now() + 1 }))[0])
+  await expect.poll(lastSeen).toMatchObject({
+    sessionId: session.id,
+    sessionName: '논문',
+    appId: 'com.example.notes',
+    source: 'native',
+  })
   await page.evaluate(id => orvanel.sessions.stop(id, '서론'), session.id)
   await expect.poll(() => page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('waiting')
 })
