@@ -23,6 +23,8 @@ export interface SessionRecordActionsProps {
   onEditing?: (editing: boolean) => void
   /** Called when an unsaved log refuses a leave. A caller that hides the actions must show them. */
   onLeaveRefused?: () => void
+  /** Asked by a caller that is about to remove these actions without a leave. */
+  guard?: { current: () => boolean }
 }
 
 /** The actions for a finished session's record: edit its log, or delete it. */
@@ -32,6 +34,7 @@ export function SessionRecordActions({
   onEdited,
   onEditing,
   onLeaveRefused,
+  guard,
 }: SessionRecordActionsProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   /** `seen` is the log from which the edit started. */
@@ -64,16 +67,32 @@ export function SessionRecordActions({
   async function check(): Promise<string | null> {
     const failure = await saving.current
     await rendered()
-    if (!root.current || !refuses.current) return null
-    const reason = failure || t('sessionRecord.unsaved')
+    if (!refuses.current) return null
+    return refuse(failure || t('sessionRecord.unsaved'))
+  }
+  function refuse(reason: string): string | null {
     flushSync(() => {
       fail(reason)
       onLeaveRefused?.()
     })
+    if (!root.current) return null
     root.current.scrollIntoView({ block: 'nearest' })
     return reason
   }
   useLeaveCheck(check, { place: 'page' })
+
+  const allowsClose = useEffectEvent(() => {
+    // A log that is being saved needn't be waited for.
+    if (saving.current || !refuses.current) return true
+    return refuse(t('sessionRecord.unsaved')) === null
+  })
+  useEffect(() => {
+    if (!guard) return
+    guard.current = () => allowsClose()
+    return () => {
+      guard.current = () => true
+    }
+  }, [guard])
 
   const edit = () =>
     write(async () => {

@@ -35,6 +35,13 @@ test('a session that ends beside the calendar appears there; its record is edite
   await record.getByRole('textbox').press('Escape')
   await edit.click()
   await record.getByRole('textbox').fill('결론')
+  // The log stays until it is saved, whatever would close the event.
+  for (const name of ['다음 주', '일정 검색', '닫기']) {
+    await button(page, name).click()
+    await record.getByText('고치던 세션 기록이 있습니다').waitFor()
+    expect(await record.getByRole('textbox').inputValue()).toBe('결론')
+    await record.getByRole('textbox').press('End')
+  }
   await record.getByRole('textbox').press('Enter')
   await record.getByText('결론').waitFor()
   await expect.poll(logs).toEqual(['결론'])

@@ -118,7 +118,11 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
           </button>
         )}
         {entry?.sessionId && (
-          <SessionRecordSection sessionId={entry.sessionId} onBinned={model.sessionBinned} />
+          <SessionRecordSection
+            sessionId={entry.sessionId}
+            guard={model.recordGuard}
+            onBinned={model.sessionBinned}
+          />
         )}
         {vesk && (
           <button

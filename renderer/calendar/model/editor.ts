@@ -151,7 +151,7 @@ export class Editor {
   async close(discard = false): Promise<void> {
     const model = this.#model
     const { busy, editor } = model.state
-    if (busy && editor) return
+    if ((busy && editor) || !model.recordGuard.current()) return
     if (shownEditor(model.state)?.dirty && !discard) {
       return model.refuse(t('calendarView.saveOrCancelTheEventDraft'))
     }

@@ -38,7 +38,7 @@ export class MoveQueue {
     const { state } = model
     model.set({ resize: null })
     const shown = dragged && currentEntries(state).find(other => key(other) === key(dragged))
-    if (!canMove(state, dragged) || shown?.readOnly) return
+    if (!canMove(state, dragged) || shown?.readOnly || !model.recordGuard.current()) return
     if (dragged?.recurring) return void this.#openMoved(dragged, moved)
 
     // A write that ended during the gesture may have changed the etag.

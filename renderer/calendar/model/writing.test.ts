@@ -478,6 +478,35 @@ test('if an event can’t be saved, its draft has what the user did with it sinc
   expect(world.events).toMatchObject([{ ...saved, guests }, { title: 'b' }])
 })
 
+test('an event whose session record is being changed stays open, during a save and after it', async () => {
+  const session = event('session', { readOnly: true, start: march(12, '12:00'), end: march(12, '13:00') })
+  const { model, drag, edit, hold } = await opened({ events: [event('a'), session] })
+  const answer = hold('update')
+  await drag('a', 15)
+  await edit('session')
+  model.recordGuard.current = () => false
+  const goOn = async () => {
+    for (const step of [
+      () => model.stepDate(1),
+      () => model.toggleSearch(),
+      () => model.editor.openNew(TODAY),
+      () => drag('a', 17),
+      () => model.editor.close(true),
+    ]) {
+      step()
+      await settle()
+      expect([shownEditor(model.state)?.entry?.id, model.state.date]).toEqual(['session', TODAY])
+    }
+  }
+  await goOn()
+  await answer()
+  await goOn()
+
+  model.recordGuard.current = () => true
+  model.stepDate(1)
+  expect(shownEditor(model.state)).toBe(null)
+})
+
 test('an event that is dragged while its guests are saved keeps them', async () => {
   const { model, hold, drag, edit, shown } = await opened({ events: [event('a')] })
   await drag('a', 10)
