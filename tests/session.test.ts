@@ -97,6 +97,20 @@ test('a group session keeps its corrected times while it goes on, and when it is
       return [status, ...segments!.map(({ workspaceName }) => workspaceName)]
     }, id)
   await expect.poll(names).toEqual(['completed', '교정', '인터뷰', null, '교정'])
+
+  // The window can be closed while the times are shown for correction, but unchanged.
+  await button('베스크').click()
+  await button('잡지 일').click()
+  await button('시작').click()
+  await button('종료').click()
+  await button('시간 배분 수정').click()
+  const closed = page.waitForEvent('close')
+  await app.run(({ BrowserWindow }) =>
+    BrowserWindow.getAllWindows()
+      .find(({ webContents }) => !webContents.getURL().includes('#'))!
+      .close(),
+  )
+  await closed
 })
 
 test('a task can be chosen right after another one, in the main window and in the floating timer', async () => {

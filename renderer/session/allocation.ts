@@ -52,6 +52,10 @@ export const openEdit = (segments: Segment[]): AllocationEdit => ({
   segments: segments.map(({ startedAt, workspaceId }) => ({ startedAt, workspaceId })),
 })
 
+/** Whether the user has corrected anything since the edit was opened. */
+export const isCorrected = ({ expected, segments }: AllocationEdit): boolean =>
+  JSON.stringify(segments) !== JSON.stringify(openEdit(expected).segments)
+
 /** The edit with the segments that were recorded since it started, as after a change of the vesk. */
 export function withNewSegments(edit: AllocationEdit, { segments = [] }: Session): AllocationEdit {
   const { expected } = edit
