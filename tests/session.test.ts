@@ -72,6 +72,15 @@ test('a group session keeps its corrected times while it goes on, and when it is
   await recorded.selectOption('인터뷰')
   await button('종료').click()
   await button('시간 배분 수정').click()
+
+  // On another page, a start that can't be read would be lost.
+  const start = page.getByLabel('구간 2 시작')
+  await start.fill('아침쯤')
+  await button('작업').click()
+  await page.getByText('날짜와 시간을 읽을 수 없어요').waitFor()
+  await expect.poll(() => start.evaluate(field => field === document.activeElement)).toBe(true)
+  expect(await start.inputValue()).toBe('아침쯤')
+  await start.press('Escape')
   await page.getByLabel('구간 1 베스크').selectOption('교정')
 
   // A change from the floating timer refuses the correction, which the user sees in a low window, too.
