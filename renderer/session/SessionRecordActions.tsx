@@ -5,6 +5,7 @@ import { logFailure } from '#shared/log.ts'
 import type { Session } from '#shared/records/session.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
+import { canBeSeen } from '../ui/focus.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
@@ -75,7 +76,8 @@ export function SessionRecordActions({
       fail(reason)
       onLeaveRefused?.()
     })
-    if (!root.current) return null
+    // While an open item covers the page, nobody would see why. What was typed stays as a draft.
+    if (!root.current || !canBeSeen(root.current)) return null
     root.current.scrollIntoView({ block: 'nearest' })
     return reason
   }
