@@ -209,10 +209,18 @@ test('on a long board, an upload, its picture and a message are scrolled into vi
       const { top, bottom } = element.getBoundingClientRect()
       return top >= 0 && bottom <= innerHeight + 1
     })
+  const nextFrames = () =>
+    page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))))
   const broken = { name: '원고.png', mimeType: 'image/png', buffer: Buffer.from('text') }
 
-  // Taller than the upload's card when that was scrolled into view.
+  // Taller than the upload's card when that was scrolled into view. The board stays in place while the mouse moves.
+  const upload = account.cloud.faults.hold(UPLOAD)
   await pastePicture(page, await drawPicture(page, '표지.png', { width: 300, height: 500 }))
+  const end = await upload
+  end()
+  for (let x = 600; (await pictures(page).count()) === 0; x++) await page.mouse.move(x, 300)
+  await nextFrames()
+  expect(await isInView(pictures(page))).toBe(false)
   await expect.poll(() => isInView(pictures(page))).toBe(true)
 
   await page.locator('.vesk-body').evaluate(body => body.scrollTo(0, 0))
@@ -227,7 +235,7 @@ test('on a long board, an upload, its picture and a message are scrolled into vi
   release()
   await expect.poll(() => page.locator('.is-upload').count()).toBe(1)
   await expect.poll(() => pictures(page).count()).toBe(2)
-  await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  await nextFrames()
   expect(await isInView(message)).toBe(true)
   const dataTransfer = await transferOf(page, Array(21).fill(broken))
   await page.locator('.vesk-body').dispatchEvent('drop', { dataTransfer })
