@@ -352,11 +352,16 @@ test('if a name changed elsewhere during its edit, saving is refused once and wo
   /** Saves the name that is being edited, while another window gives it `theirs`. */
   async function insist(field: string, theirs: string, renameElsewhere: () => Promise<unknown>) {
     const input = page.getByRole('textbox', { name: field, exact: true })
-    await input.fill(`내 ${theirs}`)
+    await input.and(page.locator(':focus')).waitFor()
+    // The first letters replace the old name; after a refusal, more are added.
+    await page.keyboard.insertText('내 ')
     await renameElsewhere()
     await page.getByText(theirs).first().waitFor()
     await input.press('Enter')
     await page.getByRole('alert').getByText('다시 확인하세요').waitFor()
+    await input.and(page.locator(':focus')).waitFor()
+    await page.keyboard.insertText(theirs)
+    expect(await input.inputValue()).toBe(`내 ${theirs}`)
     await input.press('Enter')
     await input.waitFor({ state: 'detached' })
     await page.getByText(`내 ${theirs}`).first().waitFor()

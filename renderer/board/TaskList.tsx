@@ -126,11 +126,13 @@ const TaskRow = memo(function TaskRow({ task, open, editing }: TaskRowProps) {
 
 function SectionName({ model }: { model: BoardModel }) {
   const name = useBoardState(model, state => state.renaming?.name ?? '')
+  const oldName = useBoardState(model, state => state.renaming?.section.name)
   const busy = useBoardState(model, state => state.renameBusy)
   return (
     <LineEditor
       label={t('veskBoard.sectionName')}
       autoFocus
+      oldName={oldName}
       maxLength={120}
       disabled={busy}
       value={name}

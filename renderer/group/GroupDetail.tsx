@@ -78,6 +78,7 @@ export function GroupDetail({
         <LineEditor
           label={t('groupDetail.groupName')}
           autoFocus
+          oldName={group.name}
           value={name.typed}
           onChange={name.type}
           onSubmit={name.save}

@@ -108,6 +108,7 @@ export function SavedViewForm<Config>({ saved }: SavedViewsProps<Config>) {
         >
           <LineEditor
             autoFocus
+            oldName={seen?.name}
             data-field="view"
             label={t('savedViews.viewName')}
             placeholder={t('savedViews.viewName')}

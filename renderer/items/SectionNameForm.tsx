@@ -21,6 +21,7 @@ export function SectionNameForm() {
     >
       <LineEditor
         autoFocus
+        oldName={section?.name}
         data-field="section"
         label={t('itemsView.sectionName')}
         placeholder={t('itemsView.sectionName')}

@@ -125,6 +125,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
         <li ref={form} className="recess">
           <LineEditor
             autoFocus
+            oldName={edit.group.name}
             label={t('tags.rename')}
             value={edit.text}
             disabled={busy}

@@ -170,6 +170,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
         className="field is-name"
         label={t('workspaceDetail.veskName')}
         autoFocus
+        oldName={workspace.name}
         value={renaming}
         onChange={setRenaming}
         onSubmit={submitName}
