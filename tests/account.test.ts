@@ -53,10 +53,17 @@ test('a user signs in through the browser, works, exports the data and deletes t
   await vi.waitFor(() => main.evaluate(() => orvanel.items.create({ title: '우산 챙기기' })), 15_000)
   await expect.poll(() => cloud.rows(email, 'items')).toMatchObject([{ title: '우산 챙기기' }])
 
+  const usage = cloud.faults.hold('/v1/images/usage')
   await main.keyboard.press('Meta+,')
   const settings = main.getByRole('dialog', { name: '설정' })
   await settings.getByText(email).waitFor()
   await settings.getByText(/^동기화됨 · 마지막 \d\d:\d\d$/).waitFor()
+  // The buttons stay where they are when the server answers.
+  const answer = await usage
+  const place = await settings.getByRole('button', { name: '자료 내보내기' }).boundingBox()
+  answer()
+  await settings.getByText('이미지 저장 공간').waitFor()
+  expect(await settings.getByRole('button', { name: '자료 내보내기' }).boundingBox()).toEqual(place)
   const file = join(folder, 'export.json')
   // Here, today isn't the same day as in UTC.
   const timeZone = new Date().getUTCHours() < 11 ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati'

@@ -19,7 +19,8 @@ export function AccountData({ status, lastSyncedAt, active, onExport, onDelete }
   const usage = useImageUsage(status, lastSyncedAt, active)
   return (
     <div className="account-data">
-      {usage && <p>{usageLine(usage)}</p>}
+      {/* Always rendered, or the buttons below would move once the server has answered. */}
+      <p className="account-usage">{usage && usageLine(usage)}</p>
       <p className="sum">{t('images.exportWarning')}</p>
       <button type="button" className="btn" onClick={onExport}>
         {t('accountControl.exportData')}
