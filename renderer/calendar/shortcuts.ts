@@ -35,7 +35,7 @@ function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknow
   // Letters typed beside the fields of an event, or before its editor has opened, were meant for its title.
   const { state } = model
   const editor = shownEditor(state)
-  // Until the month has been read, its events are read-only only for now.
+  // Until the month has been read, an event may be read-only only for now.
   const isReading = state.loading && currentRead(state)?.restored
   const isWritten = editor && (isReading || !isEditorReadOnly(state, editor)) && !isSaving(state, editor)
   if (model.editor.isOpening || isWritten) return null

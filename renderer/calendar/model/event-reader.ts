@@ -128,7 +128,10 @@ export class EventReader {
       this.#model.set({ revision: state.revision + 1 })
   }
 
-  /** Shows the last known entries of the month, read-only, until it has been read. */
+  /**
+   * Shows the last known entries of the month until it has been read. They can be changed at once: a write sends their
+   * etag, so it is refused if they are outdated.
+   */
   showLastSeen(): void {
     const { state } = this.#model
     const month = monthRange(state.date)
@@ -141,7 +144,7 @@ export class EventReader {
     if (!best) return
     // Without calendars that were removed since, as when another device disconnected their account.
     const held = best.entries.filter(({ calendarId }) => sourceOf(state.sources, calendarId))
-    const entries = rangeEntries(held, month.first, month.end, zoneOf(state)).map(locked)
+    const entries = rangeEntries(held, month.first, month.end, zoneOf(state))
     const days = { first: best.first, end: best.end }
     const calendars = best.calendars ?? state.sources.map(({ id }) => id)
     this.#model.set({ shown: { context: readContext(state), entries, days, calendars, restored: true } })

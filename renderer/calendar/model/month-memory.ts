@@ -11,8 +11,8 @@ export interface Month {
 }
 
 /**
- * A cache of the months read so far. Months of the current context are shown without another read. Older ones are shown,
- * read-only, only while the month can't be read.
+ * A cache of the months read so far. Months of the current context are shown without another read. Older ones are shown
+ * only until the month has been read again.
  */
 export class MonthMemory {
   #context = ''

@@ -42,7 +42,7 @@ test('a snapshot too long to store removes the older one', () => {
   expect(readCalendarCache()).toEqual([])
 })
 
-test('a month of long meetings is stored with the beginnings of their descriptions', () => {
+test('a month of long meetings is stored with the beginnings of their descriptions, which can’t be saved', () => {
   stubWindow()
   const self = {
     email: 'me@example.com',
@@ -52,8 +52,11 @@ test('a month of long meetings is stored with the beginnings of their descriptio
   }
   const attendees = Array.from({ length: 40 }, (_, at) => ({ ...self, self: at === 0 }))
   const long = (_: unknown, at: number) => event(`${at}`, { description: 'x'.repeat(8000), attendees })
-  saveCalendarCache({ ...snapshot, entries: Array.from({ length: 225 }, long) })
+  const others = [event('described', { description: 'x'.repeat(8000) }), event('short')]
+  saveCalendarCache({ ...snapshot, entries: [...Array.from({ length: 225 }, long), ...others] })
   const [stored] = readCalendarCache()
-  expect(stored?.entries.length).toBe(225)
+  expect(stored?.entries.length).toBe(227)
+  const editable = stored?.entries.filter(({ readOnly }) => !readOnly)
+  expect(editable?.map(({ id }) => id)).toEqual(['short'])
   expect(stored?.entries[0]).toMatchObject({ attendees: [{ self: true }], attendeesOmitted: true })
 })

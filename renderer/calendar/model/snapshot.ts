@@ -3,6 +3,7 @@ import type { CalendarEntry, CalendarSource, ScheduleAccount } from '#shared/rec
 import { localDay, validCalendarDay } from '#shared/schedule/days.ts'
 import { remembered } from '../../view/window-storage.ts'
 import type { DayRange } from '../entries/days.ts'
+import { locked } from '../entries/entry.ts'
 
 /** The entries of a month as last shown. Stored, and shown until the month has been read again. */
 export interface CalendarSnapshot extends DayRange {
@@ -24,10 +25,14 @@ export const MAX_AGE = 7 * 24 * 60 * 60 * 1000
 const MAX_CLOCK_SKEW = 60_000
 const MAX_DAYS = 43
 
-/** The stored snapshots, the newest first. */
+/** The stored snapshots, the newest first. Shortened entries are read-only, since a save would shorten them at Google. */
 export const readCalendarCache = (): CalendarSnapshot[] =>
   [CACHE_KEY, ELSEWHERE_KEY]
     .flatMap(key => decodeCalendarCache(remembered(key)) ?? [])
+    .map(stored => ({
+      ...stored,
+      entries: stored.entries.map(entry => (isShortened(entry) ? locked(entry) : entry)),
+    }))
     .sort((a, b) => b.savedAt - a.savedAt)
 
 /** Reads a stored snapshot; null if it is invalid, incomplete or too old. */
@@ -76,6 +81,9 @@ function remove(key: string): void {
 }
 
 const SHORT_DESCRIPTION = 300
+
+const isShortened = ({ description, attendeesOmitted }: CalendarEntry): boolean =>
+  attendeesOmitted || (description.length === SHORT_DESCRIPTION + 1 && description.endsWith('…'))
 
 /** The snapshot as JSON. If that is too long, without long descriptions and guest lists. */
 function storedText(snapshot: CalendarSnapshot): string | null {

@@ -281,6 +281,23 @@ test('an editor without changes is updated by a read; one with changes keeps the
   expect([model.state.editor, model.leaveRefusal()]).toEqual([null, null])
 })
 
+test('remembered events can be moved while they are read again, unless another device has moved them', async () => {
+  const { open, world, hold } = calendarWorld({ events: [event('a'), event('b')] })
+  ;(await open()).stop()
+  Object.assign(world.events[1]!, { etag: '7', start: march(12, '15:00'), end: march(12, '16:00') })
+  const answer = hold('events')
+  const { model, shown } = await open()
+  for (const title of ['a', 'b']) {
+    model.moves.gesture(shown(title), null, moveEntry(shown(title), TODAY, 11 * 60, 'UTC'))
+    await settle()
+  }
+  await answer()
+  expect(world.events.map(({ start }) => start)).toEqual([march(12, '11:00'), march(12, '15:00')])
+  expect([shown('a').start, shown('b').start]).toEqual([march(12, '11:00'), march(12, '15:00')])
+  expect(model.state.error).toContain('일정이 다른 곳에서 변경되었습니다')
+  expect(model.state.editor?.form).toMatchObject({ title: 'b', start: `${TODAY}T11:00` })
+})
+
 test('the reason of a failed save stays while the draft is updated, and when the draft can’t be left', async () => {
   const { model, hold, edit, world } = await opened({ events: [event('a')] })
   await edit('a')
