@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { type RefusalName, refusalText } from '#shared/language/refusal.ts'
 import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
-import { dayStart } from '#shared/schedule/days.ts'
+import { dayStart, sameTiming } from '#shared/schedule/days.ts'
 import { guestEmails, seriesGuests } from '#shared/schedule/guests.ts'
 import { editedTexts } from '#shared/schedule/series-edit.ts'
 import { monthRange, shiftMonth } from '../entries/days.ts'
@@ -108,6 +108,23 @@ async function* eventsAround({ api, reader, state }: CalendarModel, day: string,
   if (!entry) return
   const [start, end] = [-6, 6].map(months => dayStart(shiftMonth(day, months), zoneOf(state)))
   yield await api.schedule.events(calendarId, start!, end!, entry.title.slice(0, 200))
+}
+
+/**
+ * The draft based on a version that was read meanwhile, so that its first save succeeds. Null if that would hide from the
+ * user what another device has changed in the same field. Half-typed times and guests aren't in the form yet.
+ */
+export function mergedDraft(draft: EditorState, entry: CalendarEntry, pageZone: string): EditorState | null {
+  const { form, entry: former } = draft
+  if (!former || former.recurring || entry.recurring || entry.readOnly) return null
+  const isOverwritten = (field: 'title' | 'description' | 'location') =>
+    entry[field] !== former[field] && form[field] !== former[field]
+  const isSameOtherwise =
+    sameTiming(former, entry) &&
+    former.timeZone === entry.timeZone &&
+    guestEmails(former).join() === guestEmails(entry).join()
+  if (!isSameOtherwise || (['title', 'description', 'location'] as const).some(isOverwritten)) return null
+  return updatedDraft(draft, { entry, item: null }, pageZone)
 }
 
 export function updatedDraft(draft: EditorState, current: Current, pageZone: string): EditorState {

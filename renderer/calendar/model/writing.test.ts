@@ -298,6 +298,22 @@ test('remembered events can be moved while they are read again, unless another d
   expect(model.state.editor?.form).toMatchObject({ title: 'b', start: `${TODAY}T11:00` })
 })
 
+test.each([
+  ['another field, the draft can be saved', { location: 'room 3' }, 'mine'],
+  ['the same field, the draft is refused at first', { title: 'theirs' }, 'theirs'],
+  ['the times, which may be half typed here, it is, too', { end: march(12, '12:00') }, 'a'],
+])('after a read has found that another device changed %s', async (_, theirs, title) => {
+  const { model, edit, world } = await opened({ events: [event('a')] })
+  await edit('a')
+  model.editor.edit({ title: 'mine' })
+  Object.assign(world.events[0]!, { etag: '7', ...theirs })
+  model.poll()
+  await settle()
+  await model.writer.save()
+  expect(world.events).toMatchObject([{ ...theirs, title }])
+  expect(model.state.editor?.form.title).toBe(title === 'mine' ? undefined : 'mine')
+})
+
 test('the reason of a failed save stays while the draft is updated, and when the draft can’t be left', async () => {
   const { model, hold, edit, world } = await opened({ events: [event('a')] })
   await edit('a')
