@@ -55,12 +55,12 @@ export interface CalendarViewProps {
 /** The calendar page: events and planned tasks by day, week and month. Its logic is in `CalendarModel`. */
 export function CalendarView(props: CalendarViewProps) {
   const { workspaces, navigationTarget, memory } = props
-  const { model, state, settled } = useCalendarModel(props, () => noteOpener())
+  const { model, state, arrived, settled } = useCalendarModel(props, () => noteOpener())
   const { view, date, searching, tasksOpen, sources, accounts, resize } = state
   const editor = shownEditor(state)
   const noteOpener = useReturnFocus(editor, state.busy)
   const { actions, dragged, suppressClick } = useGestures(model)
-  const { timeGrid, monthGrid } = useGridScroll({ ...state, settled }, memory)
+  const { timeGrid, monthGrid } = useGridScroll(state, memory, arrived)
   const compact = useCompact()
 
   const results = useRef<HTMLDivElement>(null)

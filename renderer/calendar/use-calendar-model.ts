@@ -86,8 +86,8 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
   useLocalDraft(t('drafts.calendar'), draft)
 
   // The first render of a restored visit happens before the model has restored its state.
-  const settled = state.settled && (!navigation.restoring || model.visits.isAt(navigation.visit.memory))
-  return { model, state, settled }
+  const arrived = !navigation.restoring || model.visits.isAt(navigation.visit.memory)
+  return { model, state, arrived, settled: state.settled && arrived }
 }
 
 const visitOf = ({ visit, restoring }: Navigation): CalendarVisit => ({

@@ -174,6 +174,17 @@ test.each(['device', 'server'] as const)(
     await tick(page, me.email).check()
     await block(page, '편집 회의').waitFor()
 
+    // The grid can be scrolled before Google has answered.
+    const grid = page.locator('.cal-week')
+    await button(page, '작업').click()
+    const readingAgain = google.faults.hold(/calendarList/)
+    await page.keyboard.press('Meta+[')
+    const answerAgain = await readingAgain
+    await grid.evaluate(grid => grid.scrollTo({ top: 100 }))
+    answerAgain()
+    await expect.poll(() => statusLine(page).innerText()).not.toContain('확인 중')
+    expect(await grid.evaluate(grid => grid.scrollTop)).toBe(100)
+
     await goTo(page, later(70))
     await block(page, '인쇄소').waitFor()
     await expect.poll(() => statusLine(page).innerText()).not.toContain('확인 중')

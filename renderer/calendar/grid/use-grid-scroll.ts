@@ -10,8 +10,9 @@ const ABOVE_TASK = 60
 
 /** Sets and stores the scroll positions of the two grids. A later effect overrides the earlier ones. */
 export function useGridScroll(
-  { view, searching, date, settled, reveal, arrival }: CalendarState,
+  { view, searching, date, reveal, arrival }: CalendarState,
   memory: CalendarMemory,
+  arrived: boolean,
 ) {
   const timeGrid = useRef<HTMLDivElement>(null)
   const monthGrid = useRef<HTMLDivElement>(null)
@@ -48,8 +49,9 @@ export function useGridScroll(
     today?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [arrival])
 
-  useVisitScroll(timeGrid, 'calendar.time', settled)
-  useVisitScroll(monthGrid, 'calendar.month', settled)
+  // Before the events have been read, since they don't change the heights. The user may scroll meanwhile.
+  useVisitScroll(timeGrid, 'calendar.time', arrived)
+  useVisitScroll(monthGrid, 'calendar.month', arrived)
 
   useLayoutEffect(() => {
     if (!reveal || !timeGrid.current) return
