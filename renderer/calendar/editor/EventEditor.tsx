@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import { guestEmails } from '#shared/schedule/guests.ts'
-import { useNavigation, useVisitScroll } from '../../navigation/navigation.ts'
+import { useNavigation, useVisitFocus, useVisitScroll } from '../../navigation/navigation.ts'
 import { SessionRecordSection } from '../../session/SessionRecordSection.tsx'
 import { CONTROLS } from '../../ui/focus.ts'
 import { Icon } from '../../ui/Icon.tsx'
@@ -29,7 +29,8 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   // After a failed save, its draft opens while the user is typing the next event's title.
   const [opensOverTyping] = useState(state.nextEditor !== null && editor !== state.nextEditor)
   const [openedAt] = useState(() => performance.now())
-  const [restored] = useState(useNavigation()?.restoring && entry !== null)
+  const navigation = useNavigation()
+  const [restored] = useState(navigation?.restoring && entry !== null)
   const answerable = canRespond(state, entry)
   const vesk = workspaces.find(({ id }) => id === entry?.workspaceId)
 
@@ -44,6 +45,8 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
     const first = title.current?.matches(':disabled') || opensOverTyping ? heading : title
     first.current?.focus({ preventScroll: true })
   }, [opensOverTyping, restored])
+  // After a step back, the page is inert until the navigation has ended.
+  useVisitFocus(title, !navigation?.disabled)
 
   return (
     <form

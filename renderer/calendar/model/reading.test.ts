@@ -510,6 +510,28 @@ test('going back reads the event again and opens it, or says that it was deleted
   expect(visit().entry).toBeNull()
 })
 
+test('going back opens a remembered event before it has been read, and closes one that turns out to be deleted', async () => {
+  const { open, world, hold } = calendarWorld({ events: [event('a'), inMay] })
+  const { model, shown, visit, goBackTo } = await open()
+  await model.editor.open(shown('a'))
+  const withEvent = visit()
+  await model.editor.close()
+  model.switchDate('2026-05-12')
+  await settle()
+
+  const titles = []
+  for (const change of [() => (world.events[0]!.title = 'renamed'), () => world.events.shift()]) {
+    change()
+    const answer = hold('events')
+    await goBackTo(withEvent)
+    titles.push(model.state.editor?.form.title)
+    await answer()
+    titles.push(model.state.editor?.form.title)
+  }
+  expect(titles).toEqual(['a', 'renamed', 'renamed', undefined])
+  expect(model.state.notice).toBe('이 범위에서 일정을 찾을 수 없습니다.')
+})
+
 const block = (day: number) => ({
   ...task(),
   id: `block ${day}`,

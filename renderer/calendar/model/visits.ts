@@ -3,6 +3,7 @@ import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { key } from '../entries/entry.ts'
 import { onTaskLayer } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
+import type { EditorState } from './editor-form.ts'
 import { calendarFailed, currentRead, shownEditor, todayOf } from './state.ts'
 import { readVisitState, writeVisitState } from './visit-state.ts'
 
@@ -16,11 +17,13 @@ export interface CalendarVisit {
   entry: { calendarId: string; id: string } | null
 }
 
+type Wanted = Pick<CalendarEntry, 'calendarId' | 'id'>
+
 /** Stores the page's state in the current visit. Going back restores it, and opens its event again. */
 export class Visits {
   readonly #model: CalendarModel
   #visit: CalendarVisit | null = null
-  /** The restored visit's event isn't open yet. */
+  /** Whether the restored visit's event still exists isn't known yet. */
   #awaitingEntry = false
 
   constructor(model: CalendarModel) {
@@ -40,6 +43,9 @@ export class Visits {
       const fresh = { date, today: todayOf(model.state), view }
       const restored = readVisitState(visit.memory, model.host.memory, fresh)
       model.set({ ...restored, restoredVisits: restoredVisits + 1, settled: false, editor: null })
+      // At once if it is known, since the editor takes room from the grid.
+      model.reader.showLastSeen()
+      if (visit.entry) this.#open(visit.entry)
     } else {
       const { editor } = model.state
       model.set({ settled: true, ...(!visit.entry && editor?.entry && !editor.dirty && { editor: null }) })
@@ -62,20 +68,34 @@ export class Visits {
     if (taskLayer.isCurrent) this.#model.set({ settled: true })
 
     const wanted = this.#awaitingEntry && this.#visit?.entry
-    if (!wanted || shownEditor(state)) return
+    const editor = shownEditor(state)
+    if (!wanted || (editor && !isOpen(editor, wanted))) return
     const waiting = onTaskLayer(wanted) ? !taskLayer.isCurrent : read.restored || state.readError !== null
     if (!waiting) this.#reopen(wanted)
   }
 
-  #reopen(wanted: Pick<CalendarEntry, 'calendarId' | 'id'>): void {
+  #reopen(wanted: Wanted): void {
     const model = this.#model
-    const entry = model.entries.find(other => key(other) === key(wanted))
-    if (!entry && calendarFailed(model.state, wanted.calendarId)) return
+    const editor = shownEditor(model.state)
+    const exists = editor ? this.#find(wanted) !== undefined : this.#open(wanted)
+    if (!exists && calendarFailed(model.state, wanted.calendarId)) return
     this.#awaitingEntry = false
-    if (entry) model.editor.show(entry, model.editor.taskOf(entry))
-    else {
-      model.editor.dismiss()
-      model.set({ notice: t('navigation.eventMissing') })
-    }
+    if (exists || editor?.dirty) return
+    model.editor.dismiss()
+    model.set({ notice: t('navigation.eventMissing') })
+  }
+
+  /** Returns false if the event isn't known. */
+  #open(wanted: Wanted): boolean {
+    const { editor } = this.#model
+    const entry = this.#find(wanted)
+    if (entry) editor.show(entry, editor.taskOf(entry))
+    return entry !== undefined
+  }
+
+  #find(wanted: Wanted): CalendarEntry | undefined {
+    return this.#model.entries.find(other => key(other) === key(wanted))
   }
 }
+
+const isOpen = ({ entry }: EditorState, wanted: Wanted) => entry !== null && key(entry) === key(wanted)
