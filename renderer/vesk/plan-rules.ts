@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { t } from '#shared/language/translate.ts'
 import type { PlanRule } from '#shared/records/calendar.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { NewestRead, repeatsLater } from '../ui/reading.ts'
@@ -34,6 +35,8 @@ export function usePlanRules(input: PlanRulesInput) {
   const [hint, setHint] = useState('')
   const [expanded, setExpanded] = useState(false)
   const [form, setForm] = useState<PlanForm | null>(null)
+  /** The form as it was opened. */
+  const opened = useRef<PlanForm | null>(null)
   const [reads] = useState(() => new NewestRead())
   const saving = useRef(false)
   const [removing] = useState(() => new Set<string>())
@@ -124,8 +127,14 @@ export function usePlanRules(input: PlanRulesInput) {
     if (hint) load()
   }
 
-  /** Opens or closes the form, and clears the last error. */
-  const show = (next: PlanForm | null) => guarded(async () => setForm(next))
+  /** Opens or closes the form, and clears the last error. Another plan doesn't replace what was changed in the form. */
+  const show = (next: PlanForm | null) =>
+    guarded(async () => {
+      const isUnsaved = form && form !== opened.current && !saving.current
+      if (next && isUnsaved) throw new Error(t('workspaceDetail.saveOrCancelThePlan'))
+      opened.current = next
+      setForm(next)
+    })
 
   return { rules, loading, hint, expanded, setExpanded, toggle, form, setForm, show, submit, remove }
 }
