@@ -319,7 +319,9 @@ export class BoardModel extends Model<BoardState> {
   /** Saves all unsaved input. Returns why the window can't be left, or null. */
   readonly leaveReason = async (): Promise<string | null> => {
     const { renaming, renameBusy } = this.state
-    if (renaming && !renameBusy && renaming.name === renaming.section.name) this.rename.cancel()
+    // An emptied name, too, has nothing to save, and an open item may cover it.
+    const isTyped = renaming?.name.trim() && renaming.name !== renaming.section.name
+    if (renaming && !renameBusy && !isTyped) this.rename.cancel()
     if (await this.flush()) return null
     // While the app is quitting, everything can be saved except the names of sections.
     if (this.state.error !== failureText(refusalText('leaving')))
