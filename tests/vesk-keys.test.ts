@@ -50,6 +50,14 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   await row('검토').getByRole('button', { name: '삭제' }).press('Enter')
   await expect.poll(states).toEqual(['할 일', '진행 중', '교정', '완료'])
   await at('이름 바꾸기')
+  // Each new name for the tasks to do replaces the last one.
+  for (const name of ['남은 일', '할 것']) {
+    await page.getByRole('button', { name: '이름 바꾸기' }).first().press('Enter')
+    await at('상태 이름')
+    await keyboard.insertText(name)
+    await keyboard.press('Enter')
+    await expect.poll(states).toEqual([name, '진행 중', '교정', '완료'])
+  }
 
   await app.run(({ desktop }) => desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }))
   await page.getByRole('button', { name: '+ 앱' }).press('Enter')

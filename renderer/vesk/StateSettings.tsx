@@ -208,7 +208,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
             key={edit.id}
             label={t('states.name')}
             autoFocus
-            oldName={states.find(({ id }) => id === edit.id)?.name}
+            oldName={edit.text}
             disabled={busy}
             value={edit.text}
             onChange={text => setEdit({ ...edit, text })}
