@@ -176,7 +176,7 @@ function useCounts(loaded: boolean): Counts | null {
   )
 }
 
-type OfPage = 'beforeSwitch' | 'onFlushReady' | 'seen' | 'onSeen' | 'focusName'
+type OfPage = 'beforeSwitch' | 'beforePick' | 'onFlushReady' | 'seen' | 'onSeen' | 'focusName'
 
 /** The saved views, connected to this page. */
 function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage>) {
@@ -185,6 +185,7 @@ function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage
   return useSavedViews({
     ...input,
     beforeSwitch: model.add.flush,
+    beforePick: () => model.mayContinue(model.flush),
     onFlushReady: model.registerSavedViews,
     seen,
     onSeen: setSeen,

@@ -217,8 +217,10 @@ function Page(props: ItemsViewProps) {
   )
 }
 
-/** Focuses a field. While the leave checks run, the page is inert, so this waits until it isn't. */
+/** Focuses a field, and closes a menu over it. While the leave checks run, the page is inert, so this waits until it isn't. */
 function focusOnceActive(field: HTMLElement | null | undefined): void {
+  // Or Escape, meant for the menu, would also discard what the field holds.
+  document.querySelector<HTMLElement>('[popover=auto]:popover-open')?.hidePopover()
   const inertPart = field?.closest('[inert]')
   field?.focus()
   if (!inertPart) return

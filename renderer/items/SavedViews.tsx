@@ -42,7 +42,7 @@ export function SavedViewList<Config>({
           label={name}
           count={count(config)}
           selected={id === seen?.id}
-          disabled={disabled}
+          disabled={busy}
           onSelect={() => saved.pick(id)}
         />
       ))}

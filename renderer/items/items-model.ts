@@ -11,6 +11,7 @@ import { failureText } from '../ui/ipc-error.ts'
 import { keepSame } from '../ui/keep-same.ts'
 import { Model } from '../ui/model.ts'
 import { NewestRead } from '../ui/reading.ts'
+import { rendered } from '../ui/rendered.ts'
 import { DEFAULT_NOTE_VIEW, type NoteViewConfig, visibleNoteView } from '../view/note-view.ts'
 import { DEFAULT_TASK_VIEW, type TaskViewConfig } from '../view/task-view.ts'
 import { AddLine, type OpenLine } from './add-line.ts'
@@ -193,9 +194,24 @@ export class ItemsModel extends Model<ItemsState> {
   /** Runs a check. Also false if the user has navigated meanwhile. */
   async mayContinue(check: Flush): Promise<boolean> {
     const memory = this.host.navigation?.visit.memory
-    if (!(await check())) return false
-    const { navigation } = this.host
-    return navigation?.visit.memory === memory && (navigation?.isCurrent() ?? true)
+    const isHere = () => {
+      const { navigation } = this.host
+      return navigation?.visit.memory === memory && (navigation?.isCurrent() ?? true)
+    }
+    const allowed = (await check()) || (isHere() && (await this.#checkInSight(check)))
+    return allowed && isHere()
+  }
+
+  /** Repeats a check that has refused. An open item or the sidebar may have covered the reason. */
+  async #checkInSight(check: Flush): Promise<boolean> {
+    const { kind, view, noteView, onView, onNoteView } = this.host
+    // A card on a board is never covered by them.
+    if (!onView || !onNoteView) return false
+    // The window uncovers the page for any view that is chosen, also for the current one.
+    if (kind === 'task') onView(view)
+    else onNoteView(noteView)
+    await rendered()
+    return check()
   }
 
   readonly changeTaskView = (patch: Partial<TaskViewConfig>): Promise<void> =>

@@ -4,7 +4,6 @@ import type { ItemKind } from '#shared/records/item.ts'
 import type { SavedView } from '#shared/records/saved-view.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import type { Flush } from '../navigation/checks.ts'
-import { type Navigation, useNavigation } from '../navigation/navigation.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { followChanges, NewestRead } from '../ui/reading.ts'
 import { seenRow } from '../ui/seen-row.ts'
@@ -31,6 +30,8 @@ export interface SavedViewsInput<Config> {
   onView: (config: Config) => void
   /** Returns false if there is unsaved input. */
   beforeSwitch: Flush
+  /** The same, and an open form for a view's name counts, too. */
+  beforePick: Flush
   /** Returns the function that unregisters it. */
   onFlushReady: (flush: Flush) => () => void
   /** The selected saved view, as it was when it was selected. */
@@ -51,11 +52,6 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
   const [busy, setBusy] = useState(false)
   const running = useRef<Promise<void> | null>(null)
   const [reads] = useState(() => new NewestRead())
-  const navigation = useNavigation()
-  const current = useRef<Navigation | null>(navigation)
-  useEffect(() => {
-    current.current = navigation
-  })
 
   useLocalDraft(t('drafts.view'), form && { kind, ...form, view, seen })
 
@@ -130,10 +126,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
     modified: seen !== null && compareKey(seen.config) !== compareKey(view),
 
     async pick(id: string): Promise<void> {
-      if (running.current || form) return
-      const memory = current.current?.visit.memory
-      if (!(await beforeSwitch())) return
-      if (current.current?.visit.memory !== memory || current.current?.isCurrent() === false) return
+      if (running.current || !(await input.beforePick())) return
       const picked = rows?.find(row => row.id === id) ?? null
       setError('')
       onSeen(picked)
