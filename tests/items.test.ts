@@ -115,8 +115,12 @@ test('by keyboard: tasks are added one after another, moved to a state and a sec
   await page.keyboard.press('Escape')
   await button(page, '교수님께 여쭙기 상태 메뉴').press('Enter')
   await button(page, '할 일').and(page.locator(':focus')).waitFor()
+  // A click on the menu's edge doesn't open the task.
+  await page.getByRole('dialog').click({ position: { x: 40, y: 2 } })
+  await button(page, '할 일').focus()
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await expect.poll(() => rows(page, '답 기다림')).toEqual([expect.stringContaining('교수님께 여쭙기')])
+  expect(await page.locator('.item-detail').count()).toBe(0)
 
   await button(page, '보기').press('Enter')
   await button(page, '+ 섹션').press('Enter')

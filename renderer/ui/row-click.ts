@@ -21,8 +21,11 @@ export function openClickedRows(): void {
     const target = click.target as Element
     const row = target.closest('.row')
     if (!row || click.defaultPrevented || hasMovedOn(click, SLIP_PX)) return
-    // A click on another control, or one that has just missed the checkbox, was meant for that.
-    if (row.contains(target.closest(CONTROLS)) || pressed?.closest(`.row :is(${CONTROLS}):not(.title)`))
+    // A click on another control or in its menu, or one that has just missed the checkbox, was meant for that.
+    if (
+      row.contains(target.closest(`${CONTROLS}, [popover]`)) ||
+      pressed?.closest(`.row :is(${CONTROLS}):not(.title)`)
+    )
       return
     const checkEnd = row.querySelector('.check')?.getBoundingClientRect().right ?? 0
     if (click.clientX < checkEnd + BESIDE_CHECK_PX) return
