@@ -532,6 +532,26 @@ test('going back opens a remembered event before it has been read, and closes on
   expect(model.state.notice).toBe('이 범위에서 일정을 찾을 수 없습니다.')
 })
 
+test('going back opens a task without waiting for Google', async () => {
+  const paint = task({ title: 'paint', dueDate: TODAY })
+  const { open, world, hold } = calendarWorld({ tasks: [paint] })
+  const { model, visit, goBackTo } = await open()
+  await model.editor.openTask(model.state.tasks[0]!)
+  const withTask = visit()
+  await model.editor.close()
+  // The other month doesn't have it.
+  world.tasks = []
+  model.switchDate('2026-05-12')
+  await settle()
+
+  world.tasks = [paint]
+  const answer = hold('events')
+  await goBackTo(withTask)
+  expect(model.state).toMatchObject({ loading: true, editor: { item: { title: 'paint' } } })
+  await answer()
+  expect(model.state).toMatchObject({ loading: false, editor: { item: { title: 'paint' } } })
+})
+
 const block = (day: number) => ({
   ...task(),
   id: `block ${day}`,

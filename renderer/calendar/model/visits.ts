@@ -64,14 +64,17 @@ export class Visits {
   follow(): void {
     const { state, taskLayer } = this.#model
     const read = currentRead(state)
-    if (!read || state.loading || state.lastVisitRead !== state.restoredVisits) return
-    if (taskLayer.isCurrent) this.#model.set({ settled: true })
+    const isRead = read !== null && !state.loading && state.lastVisitRead === state.restoredVisits
+    if (isRead && taskLayer.isCurrent) this.#model.set({ settled: true })
 
     const wanted = this.#awaitingEntry && this.#visit?.entry
     const editor = shownEditor(state)
     if (!wanted || (editor && !isOpen(editor, wanted))) return
-    const waiting = onTaskLayer(wanted) ? !taskLayer.isCurrent : read.restored || state.readError !== null
-    if (!waiting) this.#reopen(wanted)
+    // A task needn't wait for Google.
+    const isKnown = onTaskLayer(wanted)
+      ? taskLayer.isCurrent
+      : isRead && !read.restored && state.readError === null
+    if (isKnown) this.#reopen(wanted)
   }
 
   #reopen(wanted: Wanted): void {
