@@ -57,6 +57,34 @@ test('a failed first read shows an error, and can be repeated', async () => {
   await settings.waitFor()
 })
 
+test('the planned vesk isn’t opened over a task that is being dragged or a list that was scrolled', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '+ 새 베스크' }).waitFor()
+  const planned = await page.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('봄호')
+    await orvanel.items.create({ title: '초고', workspaceId: id })
+    return (await orvanel.workspaces.create('여름호')).id
+  })
+  await app.run(({ ipcMain }, workspaceId) => {
+    const [start, end] = [-1, 1].map(hours => new Date(Date.now() + hours * 3_600_000).toISOString())
+    const block = { eventId: 'now', workspaceId, itemId: null, title: '여름호', start, end }
+    for (const channel of ['plan:today', 'calendar:status']) ipcMain.removeHandler(channel)
+    ipcMain.handle('calendar:status', () => ({ state: 'connected' }))
+    ipcMain.handle('plan:today', () => new Promise(done => ipcMain.once('plan', () => done([block]))))
+  }, planned)
+
+  for (const act of [() => page.mouse.down(), () => page.mouse.wheel(0, 10)]) {
+    await reload(app, page)
+    await page.locator('main').getByText('초고').hover()
+    await act()
+    await app.run(({ ipcMain }) => ipcMain.emit('plan'))
+    await page.locator('.side .now').waitFor()
+    await page.mouse.up()
+    expect(await page.locator('h1').first().innerText()).toBe('봄호')
+  }
+})
+
 test('the sidebar keeps its width, and in a narrow window returns the focus when it closes', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

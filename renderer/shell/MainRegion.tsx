@@ -336,6 +336,8 @@ export const MainRegion = memo(function MainRegion({ main, account, sidebarSlot 
       className={`region ${classes(marks)}`}
       inert={busy(state)}
       aria-busy={starting || state.navigating}
+      onPointerDownCapture={picked}
+      onWheelCapture={picked}
       onClickCapture={picked}
       onKeyDownCapture={picked}
     >
