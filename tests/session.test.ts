@@ -122,6 +122,33 @@ test('a group session keeps its corrected times while it goes on, and when it is
   await closed
 })
 
+test('a session’s start that can’t be read keeps no task open that covers it', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('설정').waitFor()
+  await page.evaluate(async () => {
+    const group = await orvanel.groups.create('잡지 일')
+    const { id } = await orvanel.workspaces.create('교정')
+    await orvanel.groups.assign(id, group.id)
+    await orvanel.items.create({ title: '초고', workspaceId: id })
+  })
+  await button('잡지 일').click()
+  await button('시작').click()
+  await page.getByLabel('시간을 기록할 베스크').selectOption('교정')
+  await page.locator('.side').getByText('교정').click()
+  await button('초고').waitFor()
+  await button('종료').click()
+  await button('시간 배분 수정').click()
+  const start = page.getByLabel('구간 2 시작')
+  await start.fill('아침쯤')
+  const task = page.locator('.board-detail')
+  await button('초고').click()
+  await task.getByRole('button', { name: '닫기' }).click()
+  await task.waitFor({ state: 'detached' })
+  expect(await start.inputValue()).toBe('아침쯤')
+})
+
 test('a task can be chosen right after another one, in the main window and in the floating timer', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()

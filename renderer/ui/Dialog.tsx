@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
+import { topmostDialog } from './focus.ts'
 import { isCancel } from './keys.ts'
 import './dialog.css'
 
@@ -25,7 +26,7 @@ export function Dialog({ label, className = '', open = true, onClose, children }
     // The browser force-closes a dialog on the second Escape, so the key is handled here first.
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCancel(press) || press.defaultPrevented || document.querySelector(':popover-open')) return
-      if (topmost() !== shown) return
+      if (topmostDialog() !== shown) return
       press.preventDefault()
       close()
     }
@@ -61,7 +62,3 @@ export function Dialog({ label, className = '', open = true, onClose, children }
     </dialog>
   )
 }
-
-/** The topmost modal dialog: the one with the focus, or else the last in the document. */
-const topmost = () =>
-  document.activeElement?.closest('dialog:modal') ?? [...document.querySelectorAll('dialog:modal')].at(-1)

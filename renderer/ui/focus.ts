@@ -8,6 +8,10 @@ export const CONTROLS = 'a[href], button, input, select, textarea, summary, [tab
 /** False for what is hidden, as in a closed pop-up, in the folded sidebar or on a page that an open item covers. */
 export const canBeSeen = (element: Element): boolean => element.checkVisibility({ visibilityProperty: true })
 
+/** The topmost modal dialog: the one with the focus, or else the last in the document. */
+export const topmostDialog = (): Element | undefined =>
+  document.activeElement?.closest('dialog:modal') ?? [...document.querySelectorAll('dialog:modal')].at(-1)
+
 /** Focuses the page's heading, for when the control that had the focus is gone. */
 export function focusHeading(): void {
   const heading = document.querySelector<HTMLElement>('.column h1')
