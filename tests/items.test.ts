@@ -313,6 +313,12 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await expect.poll(heading).toBe('전체 작업')
   await page.getByRole('button', { name: /^날짜대로, / }).click()
   await page.getByText('모든 베스크 · 일정순').waitFor()
+  // The sidebar's button for saving shows the field although a task covers the page.
+  await button(page, '산책').click()
+  await button(page, '전체 페이지로').click()
+  await button(page, '현재 보기 저장…').click()
+  await page.getByLabel('보기 이름').and(page.locator(':focus')).press('Escape')
+  await button(page, '닫기').click()
   // Deleting it asks first, since the button for saving is next to it.
   await button(page, '보기').click()
   await button(page, '보기 삭제 · 작업 유지').click()

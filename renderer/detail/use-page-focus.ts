@@ -30,7 +30,10 @@ export function usePageFocus(
     const frame = requestAnimationFrame(() => {
       const focused = document.activeElement
       if (focused?.closest(`#${SIDEBAR_ID}, #${SIDEBAR_BUTTON_ID}`)) return
-      if (root.current?.contains(focused) && !(field.current && focused?.matches(HEAD))) return
+      const isInside = root.current?.contains(focused)
+      if (isInside && !(field.current && focused?.matches(HEAD))) return
+      // A field of the page that is shown again, for which the full-page view was left.
+      if (!fullPage && !isInside && focused?.closest(TYPING)) return
       const target = field.current ?? (fullPage ? root.current : pageButton.current)
       target?.focus({ preventScroll: true })
     })

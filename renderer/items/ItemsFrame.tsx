@@ -176,7 +176,7 @@ function useCounts(loaded: boolean): Counts | null {
   )
 }
 
-type OfPage = 'beforeSwitch' | 'beforePick' | 'onFlushReady' | 'seen' | 'onSeen' | 'focusName'
+type OfPage = 'beforeSwitch' | 'beforePick' | 'uncover' | 'onFlushReady' | 'seen' | 'onSeen' | 'focusName'
 
 /** The saved views, connected to this page. */
 function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage>) {
@@ -184,8 +184,9 @@ function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage
   const [seen, setSeen] = useVisitState<SavedView<Config> | null>(`savedView:${input.kind}`, null)
   return useSavedViews({
     ...input,
-    beforeSwitch: model.add.flush,
+    beforeSwitch: () => model.mayContinue(model.add.flush),
     beforePick: () => model.mayContinue(model.flush),
+    uncover: model.uncover,
     onFlushReady: model.registerSavedViews,
     seen,
     onSeen: setSeen,

@@ -204,14 +204,18 @@ export class ItemsModel extends Model<ItemsState> {
 
   /** Repeats a check that has refused. An open item or the sidebar may have covered the reason. */
   async #checkInSight(check: Flush): Promise<boolean> {
-    const { kind, view, noteView, onView, onNoteView } = this.host
     // A card on a board is never covered by them.
-    if (!onView || !onNoteView) return false
-    // The window uncovers the page for any view that is chosen, also for the current one.
-    if (kind === 'task') onView(view)
-    else onNoteView(noteView)
+    if (!this.host.onView) return false
+    this.uncover()
     await rendered()
     return check()
+  }
+
+  /** Shows the page if an open item or the sidebar covers it: the window does so for any view that is chosen. */
+  readonly uncover = (): void => {
+    const { kind, view, noteView, onView, onNoteView } = this.host
+    if (kind === 'task') onView?.(view)
+    else onNoteView?.(noteView)
   }
 
   readonly changeTaskView = (patch: Partial<TaskViewConfig>): Promise<void> =>

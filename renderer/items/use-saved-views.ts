@@ -32,6 +32,8 @@ export interface SavedViewsInput<Config> {
   beforeSwitch: Flush
   /** The same, and an open form for a view's name counts, too. */
   beforePick: Flush
+  /** Shows the page, with the form, if an open item or the sidebar covers it. */
+  uncover: () => void
   /** Returns the function that unregisters it. */
   onFlushReady: (flush: Flush) => () => void
   /** The selected saved view, as it was when it was selected. */
@@ -136,6 +138,7 @@ export function useSavedViews<Config>(input: SavedViewsInput<Config>) {
     async open(fresh: boolean): Promise<void> {
       if (saveBlocked || !(await beforeSwitch())) return
       const asNew = fresh || !seen
+      input.uncover()
       setForm({ name: asNew ? '' : seen.name, fresh: asNew })
     },
 
