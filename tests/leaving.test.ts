@@ -230,6 +230,12 @@ test('what can’t be seen refuses nothing, and stays as a draft', async () => {
   await button(page, '+ 섹션').click()
   const section = page.getByLabel('섹션 이름')
   await section.fill('중간')
+  // In a narrow window, the sidebar covers the name until the page can't be left.
+  await page.setViewportSize({ width: 640, height: 560 })
+  await button(page, '사이드바 펼치기').click()
+  await button(page, '노트').click()
+  await expect.poll(() => isInSight(section)).toBe(true)
+  await page.setViewportSize({ width: 1280, height: 800 })
   await button(page, '초고').click()
   await button(page, '전체 페이지로').click()
   // A choice that would change the page itself shows it again, also from a menu over it.
