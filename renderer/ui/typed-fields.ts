@@ -39,6 +39,8 @@ export function takeTyped({ covered = false } = {}): string | null {
     flushSync(() => field.checkValidity())
     // In a closed pop-up, nobody would see why. Its page is asked, too, and opens it.
     if (!canBeSeen(field)) continue
+    // It has become read-only since, as an event does whose calendar can't be reached.
+    if (field.matches(':disabled')) continue
     if (!covered && topmostDialog()?.contains(field) === false) continue
     field.scrollIntoView({ block: 'nearest' })
     field.focus()
