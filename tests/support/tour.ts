@@ -209,6 +209,8 @@ export async function tour(
       await pressButton('allocationReview.editTimeAllocation')
     },
     'quit-refused': async () => {
+      // Only a change keeps the window open.
+      await page.locator('.alloc select').last().selectOption('')
       await app.run(({ app }) => app.quit())
       await shown('.leave-notice')
     },
