@@ -5,6 +5,7 @@ import { logFailure } from '#shared/log.ts'
 import type { Session } from '#shared/records/session.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
+import { type EditorGuard, useEditorGuard, useGuardAnswer } from '../ui/editor-guard.ts'
 import { canBeSeen } from '../ui/focus.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
@@ -25,7 +26,7 @@ export interface SessionRecordActionsProps {
   /** Called when an unsaved log refuses a leave. A caller that hides the actions must show them. */
   onLeaveRefused?: () => void
   /** Asked by a caller that is about to remove these actions without a leave. */
-  guard?: { current: () => boolean }
+  guard?: EditorGuard
 }
 
 /** The actions for a finished session's record: edit its log, or delete it. */
@@ -83,18 +84,12 @@ export function SessionRecordActions({
   }
   useLeaveCheck(check, { place: 'page' })
 
-  const allowsClose = useEffectEvent(() => {
+  const unasked = useEditorGuard()
+  useGuardAnswer(guard ?? unasked, () => {
     // A log that is being saved needn't be waited for.
     if (saving.current || !refuses.current) return true
     return refuse(t('sessionRecord.unsaved')) === null
   })
-  useEffect(() => {
-    if (!guard) return
-    guard.current = () => allowsClose()
-    return () => {
-      guard.current = () => true
-    }
-  }, [guard])
 
   const edit = () =>
     write(async () => {

@@ -491,14 +491,21 @@ test.each([
   expect(model.state).toMatchObject({ error, accountAction: null })
 })
 
-test('going back reads the event again and opens it, or says that it was deleted', async () => {
-  const { open, world } = calendarWorld({ events: [event('a'), inMay] })
-  const { model, shown, visit, goBackTo } = await open()
+/** The page in May. `withEvent` is the visit before, in which an event was open. */
+async function leftEvent() {
+  const calendar = calendarWorld({ events: [event('a'), inMay] })
+  const page = await calendar.open()
+  const { model, shown, visit } = page
   await model.editor.open(shown('a'))
   const withEvent = visit()
   await model.editor.close()
   model.switchDate('2026-05-12')
   await settle()
+  return { ...calendar, ...page, withEvent }
+}
+
+test('going back reads the event again and opens it, or says that it was deleted', async () => {
+  const { world, model, visit, goBackTo, withEvent } = await leftEvent()
 
   world.events[0]!.title = 'renamed'
   await goBackTo(withEvent)
@@ -511,13 +518,7 @@ test('going back reads the event again and opens it, or says that it was deleted
 })
 
 test('going back opens a remembered event before it has been read, and closes one that turns out to be deleted', async () => {
-  const { open, world, hold } = calendarWorld({ events: [event('a'), inMay] })
-  const { model, shown, visit, goBackTo } = await open()
-  await model.editor.open(shown('a'))
-  const withEvent = visit()
-  await model.editor.close()
-  model.switchDate('2026-05-12')
-  await settle()
+  const { world, hold, model, goBackTo, withEvent } = await leftEvent()
 
   const titles = []
   for (const change of [() => (world.events[0]!.title = 'renamed'), () => world.events.shift()]) {
