@@ -227,6 +227,7 @@ test('tasks can be typed while others are being stored, and a refused one return
   composer.enter()
   composer.type('싱크대 재기')
   await Promise.all([first, composer.enter()])
+  await composer.enter()
   expect([tasks(board), field()]).toEqual([['타일 고르기', '싱크대 재기'], ''])
 
   before.create = () => Promise.reject(new Error('디스크가 가득 찼습니다'))
