@@ -10,6 +10,7 @@ import { magazine, magazineInEnglish } from './pictures/magazine.ts'
 import { startWithCalendar, synced } from './support/account.ts'
 import { startApp } from './support/app.ts'
 import { tour } from './support/tour.ts'
+import { stuckParts } from './support/wheel.ts'
 
 declare const axe: typeof Axe
 const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
@@ -68,18 +69,18 @@ test('axe finds no serious problem on the sign-in screen', async () => {
 })
 
 test.for([
-  { lang: 'ko', texts: ko, work: magazine, width: 1280, dark: false },
-  { lang: 'en-GB', texts: en, work: magazineInEnglish, width: 560, dark: true },
+  { lang: 'ko', texts: ko, work: magazine, width: 1280, height: 800, dark: false },
+  { lang: 'en-GB', texts: en, work: magazineInEnglish, width: 560, height: 560, dark: true },
 ])(
-  'every screen is reached by keyboard, and axe finds nothing serious: $lang, $width px, dark $dark',
-  async ({ lang, texts, work, width, dark }) => {
+  'every screen is reached by keyboard and scrolls, and axe finds nothing serious: $lang, $width px, dark $dark',
+  async ({ lang, texts, work, width, height, dark }) => {
     await using device = await startWithCalendar('device')
     const { app, google, account } = device
     seedGoogle(google)
     await app.quit()
     await app.start([`--lang=${lang}`])
     const { page } = await synced(app)
-    await page.setViewportSize({ width, height: 800 })
+    await page.setViewportSize({ width, height })
     await app.run(({ desktop }, dark) => {
       desktop.dark = dark
     }, dark)
@@ -87,6 +88,7 @@ test.for([
     for (const [screen, show] of Object.entries(await tour(app, account.cloud, work, texts))) {
       const window = (await show()) ?? page
       expect.soft(await violations(window), screen).toEqual([])
+      expect.soft(await stuckParts(window), screen).toEqual([])
     }
   },
 )

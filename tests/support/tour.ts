@@ -162,6 +162,7 @@ export async function tour(
       await placement('modal', '.board-detail:modal .props')
     },
     'item-beside': () => placement('side', '.at-side .props'),
+    'item-as-page': () => placement('focus', '.at-focus .props'),
     'task-in-place': () => placement('inline', '.card .props'),
     'note-in-place': async () => {
       await press(named(note, page.locator('.cards')))
