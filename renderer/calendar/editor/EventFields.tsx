@@ -37,7 +37,7 @@ export function EventFields({ readOnly, disabled, titleRef, ...props }: EventFie
         title={readOnly || item ? form.title : undefined}
         required
         maxLength={1000}
-        readOnly={item !== null}
+        disabled={item !== null}
         {...text('title')}
       />
       <Times {...props} />
