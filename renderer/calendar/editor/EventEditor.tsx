@@ -26,7 +26,7 @@ export function EventEditor({ workspaces, ...props }: EditorProps & { workspaces
   const readOnly = isEditorReadOnly(state, editor)
   const busy = isSaving(state, editor)
   const disabled = readOnly || busy
-  // After a failed save, its draft opens while the user is typing the next event's title.
+  // After a failed save, its draft opens over the event that the user has opened meanwhile, and may be about to change.
   const [opensOverTyping] = useState(state.nextEditor !== null && editor !== state.nextEditor)
   const [openedAt] = useState(() => performance.now())
   const navigation = useNavigation()

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { calendarWorld, settle, TODAY } from '#tests/support/calendar-page.ts'
 import { dice } from '#tests/support/dice.ts'
 import { moveEntry } from '../entries/entry.ts'
@@ -21,8 +21,10 @@ test('however the user hurries, and whatever fails, each event is written once a
 async function hurry(seed: number) {
   const roll = dice(seed * 7919)
   const { world, open, hold, holdToRefuse } = calendarWorld()
-  const { model } = await open()
+  let { model, stop } = await open()
   const known = new Map<string, Known>()
+  /** The places that another device has given to events. */
+  const rooms = new Map<string, string>()
   const steps: string[] = []
   const summary = ({ title, description, hour }: Known) => `${title}, ${description}, ${hour}:00`
   const nameOf = (title: string) => title.split(' ')[0]!
@@ -49,7 +51,30 @@ async function hurry(seed: number) {
     model.editor.edit(changes)
   }
 
+  /** Opens another page, and then this one again. */
+  async function leave(): Promise<string> {
+    const left = model.canLeavePage()
+    vi.advanceTimersByTime(2000)
+    if (!(await left)) return 'stay'
+    stop()
+    if (roll(2)) await answer(operations[roll(2)]!)
+    ;({ model, stop } = await open('UTC', model.host.memory))
+    return 'leave and return'
+  }
+
+  /** Another device changes a field that the user doesn't. */
+  function changeElsewhere(): string {
+    const entry = world.events[roll(world.events.length)]
+    if (!entry) return 'nothing'
+    const location = `room ${steps.length}`
+    Object.assign(entry, { location, etag: String(Number(entry.etag) + 1) })
+    rooms.set(nameOf(entry.title), location)
+    return `${entry.title} is in ${location}`
+  }
+
   async function step(): Promise<string> {
+    if (roll(10) === 0) return leave()
+    if (roll(10) === 0) return changeElsewhere()
     const editor = shownEditor(model.state)
     if (roll(4) === 0) {
       const operation = operations[roll(2)]!
@@ -87,11 +112,15 @@ async function hurry(seed: number) {
     check()
   }
   for (const operation of operations) await answer(operation)
-  while (shownEditor(model.state)?.dirty || model.state.busy) {
+  while (shownEditor(model.state) || model.state.busy) {
     check()
+    // Saving what is only open closes it, and then the next draft that couldn't be saved opens.
     await model.writer.save()
     await settle()
   }
-  const saved = world.events.map(entry => summary({ ...entry, hour: hourOf(entry.start) }))
-  expect(saved.sort(), `seed ${seed}\n${steps.join('\n')}`).toEqual([...known.values()].map(summary).sort())
+  const saved = world.events.map(
+    entry => `${summary({ ...entry, hour: hourOf(entry.start) })}, ${entry.location ?? ''}`,
+  )
+  const wanted = [...known].map(([name, event]) => `${summary(event)}, ${rooms.get(name) ?? ''}`)
+  expect(saved.sort(), `seed ${seed}\n${steps.join('\n')}`).toEqual(wanted.sort())
 }

@@ -15,6 +15,7 @@ import { accountOf } from '../entries/labels.ts'
 import type { EditorState } from './editor-form.ts'
 import type { CalendarSnapshot } from './snapshot.ts'
 import { isSelected, type VisitState } from './visit-state.ts'
+import { type Written, writtenKey } from './write-preview.ts'
 
 /** The displayed events, and the context for which they were read. */
 export interface ShownRead {
@@ -97,6 +98,8 @@ export interface CalendarState extends VisitState {
   editor: EditorState | null
   /** What the user opens while a write runs. It becomes `editor` once that has ended and none is open. */
   nextEditor: EditorState | null
+  /** Drafts that couldn't be saved. Each opens again once no other editor is open. */
+  unsaved: EditorState[]
   busy: boolean
   /** While a series is being changed, no read starts, since it could include half of the change. */
   seriesWriting: boolean
@@ -148,6 +151,7 @@ export const INITIAL = {
   taskError: null,
   editor: null,
   nextEditor: null,
+  unsaved: [],
   busy: false,
   seriesWriting: false,
   rereading: false,
@@ -267,9 +271,22 @@ export const isSending = (state: CalendarState): boolean =>
 export const isSaving = ({ busy, nextEditor }: CalendarState, editor: EditorState): boolean =>
   busy && editor !== nextEditor
 
+/** The draft of an event or task that couldn't be saved. */
+export const keptDraft = ({ unsaved }: CalendarState, written: Written) =>
+  unsaved.find(draft => writtenKey(draft) === writtenKey(written))
+
 /** The editor that the user sees. */
 export const shownEditor = ({ editor, nextEditor }: CalendarState): EditorState | null => editor ?? nextEditor
 
 /** Whether the user may begin a new event. During a write, it opens at once and is saved afterwards. */
 export const canCreate = (state: CalendarState): boolean =>
   anyWritable(state) && !state.readError && !state.accountAction
+
+/** What the user has typed, moved or saved, but isn't written yet; null if there is none. Without answers and deletions. */
+export function unsavedInput({ editor, nextEditor, sending, unsaved, moves }: CalendarState) {
+  const drafts = [editor, nextEditor, sending, ...unsaved].filter(draft => draft?.dirty)
+  const movements = moves
+    .filter(({ draft }) => draft?.dirty !== false)
+    .map(({ draft, input }) => draft?.form ?? input)
+  return drafts.length + movements.length > 0 ? { drafts, movements } : null
+}
