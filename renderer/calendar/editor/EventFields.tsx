@@ -37,7 +37,8 @@ export function EventFields({ readOnly, disabled, titleRef, ...props }: EventFie
         title={readOnly || item ? form.title : undefined}
         required
         maxLength={1000}
-        disabled={item !== null}
+        readOnly={item !== null}
+        tabIndex={item ? -1 : 0}
         {...text('title')}
       />
       <Times {...props} />
