@@ -10,7 +10,7 @@ test('the readable text of a draft, without ids and other internal fields', () =
     editor: {
       entry: { title: '예전 제목', start: '2026-12-28T09:00:00+09:00', timeZone: 'Asia/Seoul' },
       scope: 'following',
-      form: { title: '새 제목' },
+      form: { title: '새 제목', start: '2026-12-29T10:00' },
     },
     title: '주간 회의',
     pinned: true,
@@ -18,6 +18,6 @@ test('the readable text of a draft, without ids and other internal fields', () =
     seen: '예전',
     updatedAt: '2026',
   }
-  expect(contentText(draft)).toBe('우유\n\n새 제목\n\n주간 회의\n\n자료\n\n3')
+  expect(contentText(draft)).toBe('우유\n\n새 제목\n\n2026-12-29 10:00\n\n주간 회의\n\n자료\n\n3')
   expect(contentText(null)).toBe('')
 })

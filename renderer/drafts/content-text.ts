@@ -7,7 +7,9 @@ const notWords = new Set([
 
 /** The readable text of a draft's content. */
 export function contentText(value: unknown): string {
-  if (typeof value === 'string' || typeof value === 'number') return String(value)
+  if (typeof value === 'string' || typeof value === 'number') {
+    return String(value).replace(/^(\d{4}-\d\d-\d\d)T(\d\d:\d\d)$/, '$1 $2')
+  }
   if (typeof value !== 'object' || value === null) return ''
   const members = Array.isArray(value)
     ? value
