@@ -310,6 +310,9 @@ test('a text typed for a vesk that is deleted meanwhile is stored without a vesk
   board.host.deleted = true
   expect(await board.flush()).toBe(true)
   expect(await app.items.list()).toMatchObject([{ title: '원고 넘기기', workspaceId: null }])
+  // A section can't be, and stays as a draft.
+  board.set({ adding: { kind: 'section', sectionId: null, text: '교정' } })
+  expect([await board.flush(), board.state.adding]).toMatchObject([true, { text: '교정' }])
 })
 
 test('renaming a section is refused if its name was changed elsewhere, or if the new one is empty', async () => {
