@@ -38,7 +38,8 @@ export function AddField({ className = 'addline' }: { className?: string }) {
   return (
     <div className={className}>
       <LineEditor
-        autoFocus
+        // Not for a text from another view: Escape, meant for the menu that has changed the view, would discard it.
+        autoFocus={!line.text}
         data-field="add"
         label={t(isTask ? 'itemsView.addTask' : 'itemsView.addNote')}
         placeholder={t(isTask ? 'itemsView.taskTitleTomorrowAt3pm' : 'common.inOneLine')}

@@ -184,6 +184,10 @@ function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage
   const [seen, setSeen] = useVisitState<SavedView<Config> | null>(`savedView:${input.kind}`, null)
   return useSavedViews({
     ...input,
+    onView: config => {
+      model.add.moveOn()
+      input.onView(config)
+    },
     beforeSwitch: () => model.mayContinue(model.add.flush),
     beforePick: () => model.mayContinue(model.flush),
     uncover: model.uncover,

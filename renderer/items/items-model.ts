@@ -98,7 +98,7 @@ const EMPTY: ItemsState = {
 /** The model of the items page: its lists, its writes and its unsaved input. */
 export class ItemsModel extends Model<ItemsState> {
   host!: ItemsHost
-  readonly deps: ItemsDeps
+  deps: ItemsDeps
   readonly add = new AddLine(this)
   readonly section = new SectionForm(this)
   readonly moves = new Moves(this)
@@ -114,6 +114,12 @@ export class ItemsModel extends Model<ItemsState> {
     const { toggle, remove, drag, dragEnd } = this.moves
     this.cardActions = { open: id => this.host.onOpenItem(id), toggle, drag, dragEnd }
     this.rowActions = { ...this.cardActions, remove }
+  }
+
+  /** Shows the page again with what was unsaved when it was left. */
+  reopen(deps: ItemsDeps, known: KnownLists = {}): void {
+    this.deps = deps
+    this.set({ ...known, notice: null, error: null })
   }
 
   /** The rows' event handlers. Always the same object, so that memoised rows don't render again. */
@@ -180,7 +186,7 @@ export class ItemsModel extends Model<ItemsState> {
 
   // ---- Leaving and changing the view
 
-  /** True if nothing is unsaved. Otherwise shows what is. */
+  /** True if the page may be left, or show another view. Otherwise shows what is unsaved. */
   readonly flush = async (): Promise<boolean> =>
     (await (this.#savedViews?.() ?? true)) && (await this.add.flush())
 
@@ -226,7 +232,8 @@ export class ItemsModel extends Model<ItemsState> {
 
   async #guarded(change: () => void, also: Partial<ItemsState> = {}): Promise<void> {
     if (!(await this.mayContinue(this.flush))) return
-    this.set({ notice: null, error: null, adding: null, ...also })
+    this.set({ notice: null, error: null, ...also })
+    this.add.moveOn()
     change()
   }
 

@@ -42,6 +42,11 @@ export class LineQueue<Line> {
     return this.#refused.length > 0
   }
 
+  /** Changes the refused lines that wait for the field. */
+  changeRefused(change: (line: Line) => Line): void {
+    this.#refused.splice(0, this.#refused.length, ...this.#refused.map(change))
+  }
+
   has(line: Line): boolean {
     return this.#waiting.includes(line)
   }
