@@ -40,6 +40,8 @@ export class Editor {
   opensAtOnce = false
   /** The event that the user has asked for last, unless they have gone on to something else. */
   #wanted: object | null = null
+  /** The last new event, as it was opened. */
+  #blank: EditorState | null = null
 
   constructor(model: CalendarModel) {
     this.#model = model
@@ -151,7 +153,9 @@ export class Editor {
     const zone = zoneOfEntry(entry, zoneOf(state))
     const form = entry ? editForm(entry, zone) : newForm(item, span, zone)
     const calendarId = entry?.calendarId ?? (item ? TASK_CALENDAR : defaultCalendar(state))
-    return { entry, item, form, dirty: false, requestId: crypto.randomUUID(), calendarId }
+    const draft = { entry, item, form, dirty: false, requestId: crypto.randomUUID(), calendarId }
+    if (!entry && !item) this.#blank = draft
+    return draft
   }
 
   readonly selectEntry = (entry: CalendarEntry): void => {
@@ -198,8 +202,15 @@ export class Editor {
   change(patch: Partial<EditorState>): void {
     const { error } = this.#model.state
     const mistake = error && this.#mistake()
-    this.#patch({ ...patch, dirty: true })
+    this.#patch({ ...patch, dirty: !this.#isBlank(patch) })
     if (mistake && error.includes(mistake) && !this.#mistake()) this.#model.set({ error: null })
+  }
+
+  /** Whether a change makes a new event as empty as it was opened. */
+  #isBlank(patch: Partial<EditorState>): boolean {
+    const { requestId, form, guestInput } = { ...shownEditor(this.#model.state), ...patch }
+    if (requestId !== this.#blank?.requestId || guestInput) return false
+    return JSON.stringify(form) === JSON.stringify(this.#blank?.form)
   }
 
   /** Why the form can't be saved as it is. */
