@@ -117,7 +117,7 @@ describe('the form stays open, and blocks leaving the detail,', () => {
     await app.items.saveTimebox({ ...block!, end: '2999-01-01T00:00:00.000Z', seen: block! })
     await shown.editor.save()
     expect(shown.error).toBe('계획 블록이 다른 곳에서 변경되었습니다. 다시 확인하세요')
-    expect(shown.form).not.toBeNull()
+    expect([shown.form, shown.editor.canLeave()]).toEqual([expect.anything(), false])
   })
 })
 
