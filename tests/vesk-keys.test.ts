@@ -8,14 +8,19 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   await using app = await startSignedIn({ userData })
   const page = await app.window()
   const { keyboard } = page
-  await page.evaluate(() => orvanel.workspaces.create('봄호'))
-  await page.getByRole('button', { name: '봄호', exact: true }).press('Enter')
   const focused = () =>
     page.evaluate(() => {
       const { ariaLabel, textContent } = document.activeElement!
       return document.activeElement === document.body ? 'nothing' : ariaLabel || textContent
     })
   const at = (name: string) => expect.poll(focused).toBe(name)
+  /** Types names without a pause, also while the last one is being saved. */
+  const typeOn = (names: string) => keyboard.type(names, { delay: 20 })
+
+  await page.getByRole('button', { name: '+ 새 베스크' }).press('Enter')
+  await typeOn('여름호\n\n봄호\n')
+  await page.getByRole('heading', { name: '봄호' }).waitFor()
+  await at('+ 새 베스크')
 
   await page.getByRole('button', { name: '+ 할 일 추가' }).focus()
   await keyboard.press('Enter')
@@ -40,15 +45,21 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await keyboard.press('Enter')
     await at('+ 상태 추가')
   }
+  // A refused name returns once the next one is stored.
+  await keyboard.press('Enter')
+  await typeOn('검토\n조판\n')
+  await expect.poll(() => page.getByLabel('상태 이름').inputValue()).toBe('검토')
+  await page.getByRole('alert').getByText('상태 이름이 겹칩니다').waitFor()
+  await keyboard.press('Escape')
   const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
   const states = () => page.locator('.vset li > .cut').allTextContents()
   await row('검토').getByRole('button', { name: '상태 위로' }).press('Enter')
-  await expect.poll(states).toEqual(['할 일', '진행 중', '검토', '교정', '완료'])
+  await expect.poll(states).toEqual(['할 일', '진행 중', '검토', '교정', '조판', '완료'])
   await at('상태 위로')
   await keyboard.press('Enter')
   await at('상태 아래로')
   await row('검토').getByRole('button', { name: '삭제' }).press('Enter')
-  await expect.poll(states).toEqual(['할 일', '진행 중', '교정', '완료'])
+  await expect.poll(states).toEqual(['할 일', '진행 중', '교정', '조판', '완료'])
   await at('이름 바꾸기')
   // Each new name for the tasks to do replaces the last one.
   for (const name of ['남은 일', '할 것']) {
@@ -56,7 +67,7 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await at('상태 이름')
     await keyboard.insertText(name)
     await keyboard.press('Enter')
-    await expect.poll(states).toEqual([name, '진행 중', '교정', '완료'])
+    await expect.poll(states).toEqual([name, '진행 중', '교정', '조판', '완료'])
   }
 
   await app.run(({ desktop }) => desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }))
@@ -74,8 +85,11 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   }
   await page.getByRole('button', { name: '선반으로' }).press('Enter')
   await at('벽으로')
-  const [vesk] = await page.evaluate(() => orvanel.workspaces.list())
-  expect(vesk!.resources).toMatchObject([{ args: '--kept', openOnStart: false }])
+  const vesks = await page.evaluate(() => orvanel.workspaces.list())
+  expect(vesks).toMatchObject([
+    { name: '여름호' },
+    { name: '봄호', resources: [{ args: '--kept', openOnStart: false }] },
+  ])
 
   // The settings are still open: they close together with the header, and must not keep the page's error message.
   await page.getByRole('button', { name: '시작', exact: true }).press('Enter')

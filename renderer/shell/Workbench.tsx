@@ -103,7 +103,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
             calendarSelected={mainView === 'calendar'}
             trashSelected={mainView === 'trash'}
             inSession={state.session !== null}
-            preparing={busy(state)}
+            preparing={state.creating ? state.starting || state.leaving : busy(state)}
             planBlocks={state.planBlocks}
             planKnown={state.planDay === dateKey(new Date(state.nowTs))}
             now={state.nowTs}

@@ -32,14 +32,18 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
     replace({ openItemId: null, selectedId: firstPage(store.get(), id) })
   }
 
-  const create = (make: (name: string) => Promise<{ id: string }>) => (name: string) =>
-    navigateToNew(async () => {
+  const create = (make: (name: string) => Promise<{ id: string }>) => async (name: string) => {
+    store.set({ creating: true })
+    const created = await navigateToNew(async () => {
       const { id } = await make(name)
       return async () => {
         await lists.refreshWorkspaces()
         return { mainView: 'vesk', selectedId: id, openItemId: null }
       }
     })
+    store.set({ creating: false })
+    return created
+  }
 
   async function openConflicts(): Promise<void> {
     if (!(await checks.canLeaveItem()) || busy(store.get())) return

@@ -42,6 +42,8 @@ export interface WindowState {
 
   history: History
   navigating: boolean
+  /** A vesk or group is being created. Meanwhile, the next name can be typed in the sidebar. */
+  creating: boolean
   restoredVisitId: string | null
   navigationNotice: string | null
   itemsNotice: string | null
@@ -114,6 +116,7 @@ const initialState = (): WindowState => ({
 
   history: createHistory(),
   navigating: false,
+  creating: false,
   restoredVisitId: null,
   navigationNotice: null,
   itemsNotice: null,

@@ -30,6 +30,7 @@ export function ResourceSettings({
   onResourceOpened,
 }: ResourceSettingsProps) {
   const { resources } = workspace
+  const { url } = inputs
   const onMac = orvanel.platform === 'macos'
   const place = useId()
   const refocus = useRefocus()
@@ -156,8 +157,8 @@ export function ResourceSettings({
             {t('workspaceDetail.folder')}
           </button>
         )}
-        {inputs.url === null ? (
-          <button type="button" className="btn bare" onClick={() => inputs.setUrl('')}>
+        {url.text === null ? (
+          <button type="button" className="btn bare" onClick={url.open}>
             + URL
           </button>
         ) : (
@@ -165,11 +166,11 @@ export function ResourceSettings({
             label={t('workspaceDetail.uRLToAdd')}
             placeholder="https://"
             autoFocus
-            value={inputs.url}
-            onChange={inputs.setUrl}
-            onSubmit={inputs.submitUrl}
-            onCancel={inputs.cancelUrl}
-            onLeave={() => (inputs.url?.trim() ? inputs.submitUrl() : inputs.setUrl(null))}
+            value={url.text}
+            onChange={url.type}
+            onSubmit={url.enter}
+            onCancel={url.cancel}
+            onLeave={url.finish}
           />
         )}
       </div>

@@ -1,7 +1,8 @@
 import { useRef, useState } from 'react'
 import { logFailure } from '#shared/log.ts'
 import { type ResourceView, targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
-import type { Guarded } from './use-error-line.ts'
+import { useAddField } from '../ui/use-add-field.ts'
+import type { ErrorLine } from './use-error-line.ts'
 
 /** The launch arguments for this device. */
 export const argsHere = (resource?: ResourceView): string => (resource && targetHere(resource).args) ?? ''
@@ -15,7 +16,7 @@ const urlLabel = (text: string): string => URL.parse(text)?.hostname.replace(/^w
 
 interface ResourceInputsDeps {
   workspace: WorkspaceView
-  guarded: Guarded
+  errorLine: ErrorLine
   onAddResource: (resource: { kind: 'url'; target: string; label: string }) => Promise<void>
   onSetResourceArgs: (id: string, args: string) => Promise<void>
 }
@@ -25,12 +26,18 @@ type ProfileChoice = Awaited<ReturnType<typeof orvanel.browser.profiles>>[number
 /** The two fields of a vesk's resources: a new address, and the launch arguments of an app. */
 export function useResourceInputs({
   workspace,
-  guarded,
+  errorLine: { error, setError, guarded },
   onAddResource,
   onSetResourceArgs,
 }: ResourceInputsDeps) {
-  /** Null while the field is closed. */
-  const [url, setUrl] = useState<string | null>(null)
+  const url = useAddField({
+    store(text) {
+      const target = text.trim()
+      return guarded(() => onAddResource({ kind: 'url', target, label: urlLabel(target) }))
+    },
+    error,
+    fail: setError,
+  })
   const [typedArgs, setArgs] = useState<{ id: string; text: string } | null>(null)
   const [profiles, setProfiles] = useState<ProfileChoice[]>([])
   const storing = useRef(new Set<string>())
@@ -47,13 +54,6 @@ export function useResourceInputs({
     const stored = await guarded(store)
     storing.current.delete(key)
     return stored
-  }
-
-  async function submitUrl() {
-    const target = url?.trim()
-    if (!target) return
-    const added = await once(target, () => onAddResource({ kind: 'url', target, label: urlLabel(target) }))
-    if (added) setUrl(now => (now === url ? null : now))
   }
 
   function editArgs(resource: ResourceView) {
@@ -78,15 +78,11 @@ export function useResourceInputs({
   }
 
   // Also clears the last error.
-  const cancelUrl = () => guarded(async () => setUrl(null))
   const cancelArgs = () => guarded(async () => setArgs(null))
 
-  const unsaved = Boolean(url?.trim()) || (args !== null && args.text !== argsHere(find(args.id)))
+  const unsaved = url.unsaved !== '' || (args !== null && args.text !== argsHere(find(args.id)))
   return {
     url,
-    setUrl,
-    submitUrl,
-    cancelUrl,
     args,
     setArgs,
     editArgs,
