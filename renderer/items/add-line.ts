@@ -59,19 +59,21 @@ export class AddLine {
     this.#set(null)
   }
 
+  /** The texts that couldn't be stored. */
+  get refused(): string[] {
+    const { adding, waiting } = this.#page.state
+    return [adding?.text ?? '', ...waiting].filter(text => text.trim())
+  }
+
   /**
    * Closes the field because the page shows something else next. Refused texts continue in the page's head: their vesk,
    * section or state may be the reason.
    */
-  moveOn(): void {
-    const inHead = (line: OpenLine): OpenLine => {
-      const moved = { at: { slot: 'head' }, text: line.text }
-      if (this.#explained.has(line)) this.#explained.add(moved)
-      return moved
-    }
-    this.#lines.changeRefused(inHead)
-    const line = this.#line
-    this.#set(line?.text.trim() && !this.#lines.has(line) ? inHead(line) : null)
+  moveOn(texts = this.refused): void {
+    this.close()
+    const lines = texts.map((text): OpenLine => ({ at: { slot: 'head' }, text }))
+    for (const line of lines) this.#explained.add(line)
+    this.#lines.refuse(lines)
   }
 
   /** Closes the field and clears its error. Then shows the next refused text, if there is one. */

@@ -244,6 +244,23 @@ test('a section’s name doesn’t keep the page once its vesk was deleted', asy
   expect(await page.flush()).toBe(true)
 })
 
+test('sections can be named in a row, and the form then closes', async () => {
+  const { page } = openPage({ workspaces: [vesk('desk')] as ItemsHost['workspaces'], where: 'desk' })
+  const created: string[] = []
+  page.deps.api.items.createSection = async (_vesk: string, name: string) => {
+    created.push(name)
+    return {} as Section
+  }
+  await page.section.edit(null)
+  page.section.type('서론')
+  const first = page.section.save()
+  page.section.type('본')
+  await first
+  page.section.type('본론')
+  await page.section.save()
+  expect([created, page.state.sectionDraft]).toEqual([['서론', '본론'], null])
+})
+
 test('opening a field that is already open moves the focus back to it', async () => {
   const { page, focused } = openPage({ workspaces: [vesk('desk')] as ItemsHost['workspaces'], where: 'desk' })
   for (const open of [() => page.add.openHead(), () => page.section.edit(null)]) {

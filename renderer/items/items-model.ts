@@ -52,6 +52,8 @@ export interface ItemsState {
   adding: OpenLine | null
   /** The texts of submitted items that aren't stored yet. */
   waiting: string[]
+  /** The same for the names of new sections. */
+  waitingSections: string[]
   sectionDraft: SectionDraft | null
   /** The section whose deletion the user must confirm. */
   deleting: Section | null
@@ -77,6 +79,8 @@ export interface ItemsDeps {
   released(): Promise<void>
   /** Waits until no click on a row is expected either. */
   rowsMayMove(): Promise<void>
+  /** Waits until the user pauses. */
+  handRests(): Promise<unknown>
 }
 
 const EMPTY: ItemsState = {
@@ -87,6 +91,7 @@ const EMPTY: ItemsState = {
   localNoteView: DEFAULT_NOTE_VIEW,
   adding: null,
   waiting: [],
+  waitingSections: [],
   sectionDraft: null,
   deleting: null,
   dragging: null,
@@ -98,7 +103,7 @@ const EMPTY: ItemsState = {
 /** The model of the items page: its lists, its writes and its unsaved input. */
 export class ItemsModel extends Model<ItemsState> {
   host!: ItemsHost
-  deps: ItemsDeps
+  readonly deps: ItemsDeps
   readonly add = new AddLine(this)
   readonly section = new SectionForm(this)
   readonly moves = new Moves(this)
@@ -114,12 +119,6 @@ export class ItemsModel extends Model<ItemsState> {
     const { toggle, remove, drag, dragEnd } = this.moves
     this.cardActions = { open: id => this.host.onOpenItem(id), toggle, drag, dragEnd }
     this.rowActions = { ...this.cardActions, remove }
-  }
-
-  /** Shows the page again with what was unsaved when it was left. */
-  reopen(deps: ItemsDeps, known: KnownLists = {}): void {
-    this.deps = deps
-    this.set({ ...known, notice: null, error: null })
   }
 
   /** The rows' event handlers. Always the same object, so that memoised rows don't render again. */

@@ -35,9 +35,11 @@ export class LineQueue<Line> {
     return this.#refused.length > 0
   }
 
-  /** Changes the refused lines that wait for the field. */
-  changeRefused(change: (line: Line) => Line): void {
-    this.#refused.splice(0, this.#refused.length, ...this.#refused.map(change))
+  /** Replaces the refused lines, and shows the first one if the field is empty. */
+  refuse(lines: Line[]): void {
+    this.#refused.splice(0, this.#refused.length, ...lines)
+    this.#keep()
+    this.offer()
   }
 
   has(line: Line): boolean {
