@@ -26,6 +26,13 @@ const twoAccounts = () => ({
   events: [event('a'), event('b', { calendarId: 'office' }), event('c', { calendarId: 'team' })],
 })
 
+function goOffline(refuse: ReturnType<typeof calendarWorld>['refuse']) {
+  for (let read = 0; read < 20; read++) {
+    refuse('accounts', 'offline')
+    refuse('events', 'offline')
+  }
+}
+
 test('a late answer for a month that is no longer shown is ignored', async () => {
   const { open, hold } = calendarWorld({ events: [event('a'), inMay] })
   const answerMarch = hold('events')
@@ -200,12 +207,6 @@ test('with a calendar that always fails, a step to the next month reads no month
 test('offline, months read before are shown, even after a restart, and others are marked as not read', async () => {
   const { open, refuse, world } = calendarWorld({ events: [event('a'), inMay] })
   const first = await open()
-  const goOffline = () => {
-    for (let read = 0; read < 20; read++) {
-      refuse('accounts', 'offline')
-      refuse('events', 'offline')
-    }
-  }
   const visit = async ({ model, titles }: Awaited<ReturnType<typeof open>>, day: string) => {
     model.switchDate(day)
     await settle()
@@ -218,7 +219,7 @@ test('offline, months read before are shown, even after a restart, and others ar
   await first.model.writer.save()
   first.model.poll()
   await settle()
-  goOffline()
+  goOffline(refuse)
   expect(await visit(first, TODAY)).toEqual([['a'], true, true])
   expect((await visit(first, '2026-08-12')).at(-1)).toBe(false)
   expect(await visit(first, '2026-05-12')).toEqual([['moved'], false, true])
@@ -229,6 +230,34 @@ test('offline, months read before are shown, even after a restart, and others ar
   expect(await visit(second, '2026-05-12')).toEqual([['moved'], true, true])
   expect(world.events.length).toBe(2)
 })
+
+test.each(['respond', 'events'] as const)(
+  'when the connection is lost while an invitation is answered (%s), the months read before stay, even after a restart',
+  async lost => {
+    const invitation = event('a', { recurring: true, canRespond: true })
+    const { open, refuse } = calendarWorld({ events: [invitation, event('may', mayTimes)] })
+    const page = await open()
+    const visit = async ({ model, titles }: typeof page, day: string) => {
+      model.switchDate(day)
+      await settle()
+      return [titles(), currentRead(model.state)?.restored]
+    }
+    await visit(page, '2026-05-12')
+    await visit(page, TODAY)
+    await page.model.editor.open(page.shown('a'))
+    goOffline(refuse)
+    if (lost === 'respond') refuse('respond', 'offline')
+    await page.model.series.respond('accepted')
+    await settle()
+    page.model.editor.dismiss()
+    expect(await visit(page, '2026-05-12')).toEqual([['may'], true])
+    page.stop()
+
+    const next = await open()
+    expect(await visit(next, TODAY)).toEqual([['a'], true])
+    expect(await visit(next, '2026-05-12')).toEqual([['may'], true])
+  },
+)
 
 test('offline, a calendar that is hidden and shown again keeps its events; the next read replaces them', async () => {
   const { open, refuse, world } = calendarWorld({

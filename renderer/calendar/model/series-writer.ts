@@ -124,7 +124,6 @@ export class SeriesWriter {
     try {
       return await model.writer.send(preview, { ...draft, submitted: true }, request)
     } catch (failure) {
-      model.reader.invalidateBrowsing()
       model.set({ revision: model.state.revision + 1 })
       throw failure
     }
@@ -134,13 +133,15 @@ export class SeriesWriter {
   async #refreshSeries(calendarId: string, fallback: CalendarEntry[]): Promise<void> {
     const model = this.#model
     const { reader } = model
-    reader.invalidateBrowsing()
+    // The months read before are outdated now. They are shown only until they can be read again.
+    reader.writes.record([])
     model.set({ rereading: true })
     try {
       const input = searchInput(model.state)
       const rows = await (input
         ? this.#searchAgain(calendarId, input)
         : reader.readEvents(calendarId, monthRange(model.state.date)))
+      reader.invalidateBrowsing()
       const shown = currentEntries(model.state)
       const before = shown.filter(entry => entry.calendarId === calendarId)
       reader.writes.record([
