@@ -380,12 +380,15 @@ test('an account is deleted in two launches', async () => {
   const second = launch()
   expect(second.account.status().state).toBe('deleting')
   await expect(second.account.signOut()).rejects.toThrow('계정 삭제 결과를 먼저 확인하세요')
+  cloud.faults.offline = true
+  await expect(second.account.deleteAccount('')).rejects.toThrow('오르바넬 서버에 연결하지 못했습니다')
+  cloud.faults.offline = false
   cloud.faults.refuse('/account/deletion/commit', 500, { error: '잠시 후 다시 시도하세요' })
   await expect(second.account.deleteAccount('')).rejects.toThrow('잠시 후 다시 시도하세요')
   expect(second.account.status()).toMatchObject({ state: 'deleting', phase: 'idle' })
 
   await second.account.deleteAccount('')
-  expect(second.calls).toEqual(['leave', 'leave', 'cleanup', 'restart'])
+  expect(second.calls).toEqual(['leave', 'leave', 'leave', 'cleanup', 'restart'])
   expect(launch().account.status().state).toBe('signed-out')
 })
 

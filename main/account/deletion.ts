@@ -1,3 +1,4 @@
+import { fetchOrRefuse } from '#main/fetch-or-refuse.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { isRecord } from '#shared/records/reading.ts'
 import { normalizeAuthOrigin } from './identity.ts'
@@ -44,7 +45,8 @@ async function deletionRequest(
   authorization: string,
   body: object,
 ) {
-  const response = await fetch(`${normalizeAuthOrigin(apiOrigin)}/account/deletion/${step}`, {
+  const address = `${normalizeAuthOrigin(apiOrigin)}/account/deletion/${step}`
+  const response = await fetchOrRefuse('couldNotReachOrvanel', address, {
     method: 'POST',
     headers: { authorization, 'content-type': 'application/json' },
     body: JSON.stringify(body),

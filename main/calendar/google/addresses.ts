@@ -1,4 +1,4 @@
-import { fetchOrRefuse } from '../fetch-or-refuse.ts'
+import { fetchOrRefuse } from '#main/fetch-or-refuse.ts'
 
 export const CONSENT_URL = 'https://accounts.google.com/o/oauth2/v2/auth'
 export const TOKEN_URL = 'https://oauth2.googleapis.com/token'

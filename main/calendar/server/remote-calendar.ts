@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { fetchOrRefuse } from '#main/fetch-or-refuse.ts'
 import { isRefusalText, type RefusalName, refusal } from '#shared/language/refusal.ts'
 import type {
   AttendanceReply,
@@ -16,7 +17,6 @@ import type {
   SeriesInfo,
 } from '#shared/records/calendar.ts'
 import { fieldsOf, isRecord, isText } from '#shared/records/reading.ts'
-import { fetchOrRefuse } from '../fetch-or-refuse.ts'
 import { queryText } from '../google/http.ts'
 import { checkedId } from '../google/paths.ts'
 import type { MigrationAccess } from '../manager.ts'
