@@ -113,6 +113,7 @@ test('a device waits for a download after being offline, but not for ever', asyn
   await engine.reconnect()
   await engine.catchUp()
   expect(engine.caughtUp()).toBe(false)
+  await expect.poll(async () => (await engine.status()).lastError).toBe('동기화 서버에 닿지 못했습니다')
 
   timeout.mockRestore()
   const askedAt = performance.now()

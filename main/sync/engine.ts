@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { PowerSyncDatabase, SyncOptions } from '@powersync/node'
-import { refusal } from '#shared/language/refusal.ts'
+import { refusal, refusalText } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
@@ -106,6 +106,9 @@ export class SyncEngine {
       this.uploadError(),
     ])
     const counts = connector?.counts()
+    const error = uploadError ?? client.downloadError
+    // `fetch` fails with a TypeError when no answer comes. Its message ("fetch failed") doesn't help the user.
+    const lastError = error instanceof TypeError ? refusalText('syncServerUnreachable') : error?.message
     return {
       configured: connector !== null,
       connected: client.connected,
@@ -117,7 +120,7 @@ export class SyncEngine {
       openConflicts: open.n,
       rejectedUploads: counts?.rejected ?? 0,
       alreadyAppliedUploads: counts?.alreadyApplied ?? 0,
-      lastError: uploadError?.message ?? client.downloadError?.message ?? null,
+      lastError: lastError ?? null,
     }
   }
 
