@@ -159,6 +159,18 @@ test('a note’s sentences become tasks, and the consent shows the address that 
   account.cloud.faults.dropAnswer(NOTES)
   await button(panel, /^동의하고/).click()
   await alert(panel, LOST)
+  // The note can be closed while an answer is awaited.
+  const asked = account.cloud.faults.hold(NOTES)
+  await button(panel, /^동의하고/).click()
+  const answer = await asked
+  await page.getByTitle('닫기', { exact: true }).click()
+  await panel.waitFor({ state: 'detached' })
+  answer()
+  await button(page, /편집 회의/)
+    .first()
+    .click()
+  await button(page, '할 일 꺼내기').click()
+  await button(panel, 'AI로 후보 찾기').click()
   await button(panel, /^동의하고/).click()
   await panel.getByText('AI가 1개 구절을 제안했습니다').waitFor()
   expect([charged(NOTES), await ticks().count()]).toEqual([1, 1])

@@ -40,8 +40,8 @@ test('only the offered range is sent, after consent, and a lost answer is charge
   expect([offer.body.includes('비밀'), charged()]).toEqual([false, [1]])
 })
 
-test('a lost answer is not charged again, by the same panel later or by another one', async () => {
-  const { noteTasks, cloud, note, charged, pass } = await withNote()
+test('an answer that is lost or comes after its panel was closed is not charged again', async () => {
+  const { noteTasks, cloud, note, charged, pass, meanwhile } = await withNote()
   const lose = async (id: string) => {
     const asked = (await noteTasks.quote(id)).id
     void cloud.faults.dropAnswer(PATH)
@@ -51,7 +51,11 @@ test('a lost answer is not charged again, by the same panel later or by another 
   await lose(first.id)
   pass(11)
   await lose(first.id)
-  await noteTasks.release(first.id)
+  const { id } = await noteTasks.quote(first.id)
+  const close = () => noteTasks.release(first.id)
+  await expect(meanwhile(PATH, () => noteTasks.suggest(first.id, id), close)).rejects.toThrow(
+    '다시 확인하세요',
+  )
   const second = await noteTasks.prepare(note.id, null)
   expect(await noteTasks.suggest(second.id, (await noteTasks.quote(second.id)).id)).toEqual([3])
   expect(charged()).toEqual([1])

@@ -138,7 +138,7 @@ export class DesktopNoteTasks {
 
   async release(id: string): Promise<void> {
     const offer = this.offers.get(id)
-    if (offer && !offer.pending && offer.owner === this.owner()) this.offers.drop(id)
+    if (offer && offer.owner === this.owner()) this.offers.drop(id)
   }
 
   private async create(offer: Held<Offer>, choices: NoteTaskChoice[]): Promise<string[]> {
