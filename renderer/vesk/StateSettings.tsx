@@ -185,6 +185,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
                   <button
                     type="button"
                     aria-label={t('states.up')}
+                    data-repeatable
                     disabled={disabled || index === 0}
                     onClick={() => move(state.id, -1)}
                   >
@@ -193,6 +194,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
                   <button
                     type="button"
                     aria-label={t('states.down')}
+                    data-repeatable
                     disabled={disabled || index === states.length - 1}
                     onClick={() => move(state.id, 1)}
                   >
