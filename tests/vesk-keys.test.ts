@@ -70,6 +70,7 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await keyboard.insertText(name)
     await keyboard.press('Enter')
     await expect.poll(states).toEqual([name, '진행 중', '교정', '조판', '완료'])
+    await at('이름 바꾸기')
     // Any sooner, Enter would count as pressed twice.
     await pause(DOUBLE_CLICK_MS)
   }
