@@ -52,7 +52,7 @@ export function BoardDetail({ modal, label, className = '', opener, onClose, chi
     const takes = entered.current ? isFocusLost() : !shown.contains(document.activeElement)
     if (!entered.current) revealBesideBoard(shown)
     entered.current = true
-    if (takes) shown.focus({ preventScroll: true })
+    if (takes) (shown.querySelector<HTMLElement>('.item-detail') ?? shown).focus({ preventScroll: true })
   }, [navigating])
 
   useEffect(() => {
