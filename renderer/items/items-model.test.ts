@@ -119,6 +119,21 @@ test('tasks can be typed while others are being stored, and refused ones return 
   expect([page.state.adding, await page.flush()]).toEqual([null, true])
 })
 
+test('a text that follows a refused one is not joined to it', async () => {
+  const { page, type, server } = openPage()
+  server.create = () => Promise.reject(new Error('베스크를 찾을 수 없습니다'))
+  const resting = Promise.withResolvers<void>()
+  page.deps.handRests = () => resting.promise
+  await type('우유')
+  const first = page.add.submit(false)
+  await settle()
+  expect(page.state).toMatchObject({ adding: { text: '' }, waiting: ['우유'] })
+  await type('빵')
+  resting.resolve()
+  await first
+  expect(page.state).toMatchObject({ adding: { text: '빵' }, waiting: ['우유'] })
+})
+
 test('a task is stored once, even if reading the list afterwards fails', async () => {
   const { page, type, titles, server } = openPage()
   await type('우유')
