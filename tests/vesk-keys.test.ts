@@ -60,6 +60,11 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   await at('상태 위로')
   await keyboard.press('Enter')
   await at('상태 아래로')
+  // At the end of the list, one press too many moves the state back, and doesn't delete it.
+  await row('교정').getByRole('button', { name: '상태 아래로' }).press('Enter')
+  await at('상태 위로')
+  await keyboard.press('Enter')
+  await expect.poll(states).toEqual(['할 일', '검토', '진행 중', '교정', '조판', '완료'])
   await row('검토').getByRole('button', { name: '삭제' }).press('Enter')
   await expect.poll(states).toEqual(['할 일', '진행 중', '교정', '조판', '완료'])
   await at('이름 바꾸기')

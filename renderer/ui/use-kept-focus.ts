@@ -35,5 +35,9 @@ function controlsAfter(element: Element | null): HTMLElement[] {
   const around = element?.closest('[popover], ul')
   const controls = [...(around?.querySelectorAll<HTMLElement>('button, input, select, textarea') ?? [])]
   const at = controls.indexOf(element as HTMLElement)
-  return at < 0 ? [] : [...controls.slice(at + 1), ...controls.slice(0, at).reverse()]
+  if (at < 0) return []
+  const following = [...controls.slice(at + 1), ...controls.slice(0, at).reverse()]
+  if (!element!.matches('[data-repeatable]')) return following
+  // From “down” to “up”: one press too many must not delete anything.
+  return [...element!.parentElement!.querySelectorAll<HTMLElement>('[data-repeatable]'), ...following]
 }
