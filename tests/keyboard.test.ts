@@ -169,7 +169,15 @@ test('in a narrow window, the sidebar takes the focus, keeps Tab inside, and tru
   const sidebar = page.locator('.side-region')
   await sidebar.getByRole('button', { name: '여름호' }).waitFor()
   expect(await sidebar.evaluate(side => side.scrollWidth - side.clientWidth)).toBe(0)
-  await page.keyboard.press('Escape')
+
+  // It stays open while vesks are named one after another.
+  await button(page, '베스크').press('Enter')
+  await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
+  await page.keyboard.press('Meta+\\')
+  await page.getByRole('button', { name: '+ 새 베스크' }).press('Enter')
+  await page.keyboard.type('가을호\n겨울호\n', { delay: 40 })
+  await page.getByRole('heading', { name: '겨울호' }).waitFor()
+  await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
 })
 
 test('restoring the last entry of the trash moves the focus to the heading', async () => {

@@ -25,7 +25,7 @@ import type { MainWindow } from './main-window.ts'
 import { SettingsEntry } from './SettingsEntry.tsx'
 import { sidebarShown, toggleSidebar } from './sidebar-state.ts'
 import { BOARD_DETAIL, SIDEBAR_KEYS } from './window-keys.ts'
-import { busy, type WindowState } from './window-state.ts'
+import { busy, type WindowState, withoutOverlay } from './window-state.ts'
 import './shell.css'
 
 /** How long the page takes to fade in when a session begins or ends. */
@@ -134,6 +134,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
             newVeskRequests={state.newVeskRequests}
             onCreate={openers.createVesk}
             onCreateGroup={openers.createGroup}
+            onCreated={() => store.set(withoutOverlay(store.get()))}
             onAssign={async (workspaceId, groupId) => {
               await orvanel.groups.assign(workspaceId, groupId)
               await main.lists.refreshWorkspaces()

@@ -174,12 +174,14 @@ export class Navigator {
 
   /** The state that every navigation resets. */
   get #arrival() {
+    const state = this.#store.get()
     return {
       userPicked: true,
       calendarFocus: null,
       revealImage: null,
       conflictsOpen: false,
-      ...withoutOverlay(this.#store.get()),
+      // While vesks are created one after another, the sidebar stays open for the next name.
+      ...(state.creating ? {} : withoutOverlay(state)),
     }
   }
 }

@@ -48,6 +48,7 @@ export interface WorkspaceListProps {
   /** Both return true on success. Otherwise the typed name stays. */
   onCreate: (name: string) => Promise<boolean>
   onCreateGroup: (name: string) => Promise<boolean>
+  onCreated: () => void
   onAssign: (workspaceId: string, groupId: string | null) => Promise<unknown>
   onRetrySync: () => void
   onConnectCalendar: () => void
@@ -129,6 +130,7 @@ export function WorkspaceList(props: WorkspaceListProps) {
               requests={props.newVeskRequests}
               onCreate={props.onCreate}
               onCreateGroup={props.onCreateGroup}
+              onCreated={props.onCreated}
             />
           </div>
           <div ref={props.navigationRef} />
