@@ -89,6 +89,15 @@ test('a plan’s form can be cancelled although the plan is no longer listed', a
   const answer = (name: 'save' | 'fail') =>
     app.run((_, name) => Reflect.get(globalThis, name)(new Error('Google에 연결하지 못했습니다')), name)
   const failed = page.locator('.vset').getByRole('alert').getByText('Google에 연결하지 못했습니다')
+  // One that couldn't be saved is there again, though another plan was opened meanwhile.
+  const friday = button(page, '금')
+  await friday.click()
+  await add.click()
+  await page.locator('.plans button.grow').first().click()
+  await answer('fail')
+  await failed.waitFor()
+  expect(await friday.getAttribute('aria-pressed')).toBe('true')
+
   await page.clock.install()
   await add.click()
   await button(page, '+ URL').click()

@@ -126,7 +126,9 @@ export function usePlanRules(input: PlanRulesInput) {
       // The page may have been left meanwhile.
       clearDraft().catch(logFailure('deleting a draft'))
     }).then(saved => {
-      plan.set({ saving: false, failed: !saved })
+      // A plan that was only opened meanwhile gives way to this one.
+      const isReplaced = plan.state.form && JSON.stringify(plan.state.form) === JSON.stringify(opened.current)
+      plan.set({ saving: false, failed: !saved, ...(!saved && isReplaced && { form }) })
       return saved
     })
     awaited(Promise.race([save, new Promise(done => setTimeout(done, PATIENCE_MS))]))
