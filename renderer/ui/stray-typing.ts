@@ -72,7 +72,9 @@ function isSecondPress(press: KeyboardEvent, first: KeyboardEvent | null): boole
   if (isLetter(press) || !control || control.matches('[data-repeatable]')) return false
   if (press.repeat) return true
   if (press.key !== first?.key || press.timeStamp - first.timeStamp >= DOUBLE_CLICK_MS) return false
-  return press.target === first.target || (takesText(first) && !canBeSeen(first.target as Element))
+  // A field that is being saved may have become read-only before it closed.
+  const wasTyped = first.timeStamp === typedAt
+  return press.target === first.target || (wasTyped && !canBeSeen(first.target as Element))
 }
 
 function noteStray(press: KeyboardEvent): void {
