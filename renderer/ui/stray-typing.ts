@@ -21,6 +21,9 @@ export function expectStrayTyping(): void {
   strayKey = ''
 }
 
+/** Whether text is being typed beside the fields. One that opens unasked must not take the rest of it. */
+export const isTypingBeside = (): boolean => performance.now() - strayAt < PAUSE_MS
+
 /** Whether a letter belongs to the text before it. Nobody sees so soon that its field has closed, and uses a shortcut. */
 export const isTypedOn = (press: KeyboardEvent): boolean => press.timeStamp - typedAt < DOUBLE_CLICK_MS
 
