@@ -41,8 +41,10 @@ export function ignoreStrayTyping(): void {
     const before = last
     last = press
     if (takesText(press)) {
-      // The calendar's date field keeps the focus after picking a day, and takes no letters.
-      if (!closest(press, '[type=date]')) typedAt = press.timeStamp
+      // Whoever leaves a field by Escape is done. The calendar's date field keeps the focus after picking a day, and takes
+      // no letters.
+      if (press.key === 'Escape') typedAt = -Infinity
+      else if (!closest(press, '[type=date]')) typedAt = press.timeStamp
       return
     }
     const isText = isLetter(press) || press.key === ' ' || press.key === 'Enter'
