@@ -48,15 +48,8 @@ test('a record can be edited only from its latest log, and restored from the tra
   await field.press('Enter')
   await panel.getByRole('alert').getByText('다른 곳에서 기록이 바뀌었습니다').waitFor()
   expect(await field.inputValue()).toBe('본론')
-  // Now the user has seen its current text. A second Enter, pressed when the field has closed, doesn't open it again.
-  const second = page.evaluate(() => {
-    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
-    return new Promise<boolean>(done => {
-      addEventListener('focusin', ({ target }) => done(target!.dispatchEvent(enter)), { once: true })
-    })
-  })
+  // Now the user has seen its current text.
   await field.press('Enter')
-  expect(await second).toBe(false)
   await panel.getByText('본론').waitFor()
   await button('기록 수정').click()
   await field.fill(' ')
