@@ -1,6 +1,4 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { beforeEach, expect, test } from 'vitest'
-import { DOUBLE_CLICK_MS } from '#renderer/ui/second-click.ts'
 import { clickToClose } from './support/click-to-close.ts'
 import { fill } from './support/full-disk.ts'
 import { startSignedIn } from './support/signed-in.ts'
@@ -17,8 +15,6 @@ test('the floating timer folds to its header, continues to count and leads to th
   await main.getByRole('button', { name: '+ 새 베스크' }).press('Enter')
   await main.keyboard.insertText('봄호 편집')
   await main.keyboard.press('Enter')
-  // Any sooner, Enter would count as pressed twice.
-  await pause(DOUBLE_CLICK_MS)
   await main.getByRole('button', { name: '시작', exact: true }).press('Enter')
   await main.getByRole('button', { name: '타이머 플로팅' }).press('Enter')
   const timer = await app.window('floating')

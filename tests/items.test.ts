@@ -1,7 +1,5 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { DOUBLE_CLICK_MS } from '#renderer/ui/second-click.ts'
 import { startApp } from './support/app.ts'
 import {
   button,
@@ -128,8 +126,6 @@ test('by keyboard: tasks are added one after another, moved to a state and a sec
   await button(page, '+ 섹션').press('Enter')
   await page.keyboard.insertText('본문')
   await page.keyboard.press('Enter')
-  // Any sooner, Enter would count as pressed twice.
-  await pause(DOUBLE_CLICK_MS)
   await column(page, '본문').getByRole('button', { name: '+ 추가' }).press('Enter')
   await page.keyboard.insertText('그림 고르기')
   await page.keyboard.press('Enter')
@@ -344,7 +340,6 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await expect.poll(heading).toBe('디자인')
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
   await button(page, '디자인 · 태그').and(page.locator(':focus')).waitFor()
-  await pause(DOUBLE_CLICK_MS)
   await page.keyboard.press('Enter')
   await page.getByRole('menuitem', { name: '삭제' }).click()
   await page.getByText('항목 2개와 이미지 0개에서').waitFor()
@@ -512,7 +507,6 @@ test('the focus stays nearby when a text field, a menu, a form or a row is remov
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: /^모두, / }).waitFor()
   await expect.poll(focused).toBe('보기')
-  await pause(DOUBLE_CLICK_MS)
 
   // A key that is still held down doesn't delete a second task.
   await button(page, '삭제').first().press('Enter')

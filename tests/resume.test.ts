@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { DOUBLE_CLICK_MS } from '#renderer/ui/second-click.ts'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
 import { livedInProfile } from './support/lived-in.ts'
@@ -248,10 +247,8 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   expect(await panel.getByRole('textbox').inputValue()).toBe('결론')
   await answerUntil(panel.getByText('결론'))
 
-  // At the same time, Enter would count as pressed twice.
-  await page.clock.runFor(DOUBLE_CLICK_MS)
   // As soon as a log is saved, the page can be left.
-  await button('기록 수정').click()
+  await button('기록 수정').press('Enter')
   await panel.getByRole('textbox').fill('맺음')
   await page.keyboard.press('Enter')
   await expect.poll(waiting).toBeGreaterThan(0)

@@ -89,7 +89,7 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
     () => () => unsavedInput(model.state),
     [model, editor, nextEditor, sending, unsaved, moves],
   )
-  useLocalDraft(t('drafts.calendar'), draft, undefined, draftWriter)
+  useLocalDraft(t('drafts.calendar'), draft, { writer: draftWriter })
 
   // The first render of a restored visit happens before the model has restored its state.
   const arrived = !navigation.restoring || model.visits.isAt(navigation.visit.memory)

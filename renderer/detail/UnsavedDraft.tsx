@@ -11,7 +11,7 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
   const drop = useLocalDraft(
     t('drafts.item'),
     useMemo(() => () => unsavedInput(state), [state]),
-    state.item?.updatedAt,
+    { savedAt: state.item?.updatedAt },
   )
   const latest = useRef(drop)
   latest.current = drop

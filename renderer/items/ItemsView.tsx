@@ -273,8 +273,7 @@ function UnsavedInput({ model, writer }: { model: ItemsModel; writer: DraftWrite
   useLocalDraft(
     t('drafts.items'),
     unsaved ? { kind, where, adding, waiting, sectionDraft, waitingSections } : null,
-    undefined,
-    writer,
+    { writer },
   )
   return null
 }

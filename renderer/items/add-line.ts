@@ -23,12 +23,10 @@ const READ_MS = 500
 export class AddLine {
   readonly #page: ItemsModel
   readonly #lines = new LineQueue<OpenLine>(line => this.#store(line), {
-    isEmpty: () => !this.#next && !this.#line?.text.trim(),
+    isEmpty: () => !this.#line?.text.trim(),
     show: line => this.#set(line),
     keep: lines => this.#page.set({ waiting: lines.map(({ text }) => text) }),
   })
-  /** The field since the last Enter. The next text may follow, and must not be joined to a refused one. */
-  #next: OpenLine | null = null
   /** Refused texts whose reason the user has read. */
   readonly #explained = new WeakSet<OpenLine>()
 
@@ -75,19 +73,12 @@ export class AddLine {
     this.close()
     const lines = texts.map((text): OpenLine => ({ at: { slot: 'head' }, text }))
     for (const line of lines) this.#explained.add(line)
-    this.#next = null
     this.#lines.refuse(lines)
   }
 
   /** Closes the field and clears its error. Then shows the next refused text, if there is one. */
   cancel(): void {
     this.#page.set({ adding: null, error: null })
-    this.#offer()
-  }
-
-  /** Shows the next refused text if the field is empty. */
-  #offer(): void {
-    this.#next = null
     this.#lines.offer()
   }
 
@@ -97,7 +88,7 @@ export class AddLine {
     if (line?.text.trim()) return this.submit(true)
     // Wait, since a refused text returns to this field.
     await this.#lines.idle()
-    this.#offer()
+    this.#lines.offer()
     await this.#page.deps.rowsMayMove()
     if (line) this.#fold(line)
   }
@@ -119,12 +110,8 @@ export class AddLine {
     // After a second Enter, the field stays open for the next item. Leaving it after Enter must not create another one.
     if (!line.text.trim() || this.#lines.has(line)) return this.#lines.idle()
     if (fold) return this.#lines.add(line)
-    const emptied = { at: line.at, text: '' }
-    this.#next = emptied
-    this.#set(emptied)
-    await this.#lines.add(line)
-    await this.#page.deps.handRests()
-    if (this.#next === emptied) this.#offer()
+    this.#set({ at: line.at, text: '' })
+    await this.#lines.add(line, this.#page.deps.handRests)
   }
 
   async #store(line: OpenLine): Promise<boolean> {
@@ -165,7 +152,7 @@ export class AddLine {
     const page = this.#page
     if (!(await this.#othersSaved())) return false
     await this.#lines.idle()
-    this.#offer()
+    this.#lines.offer()
     const line = this.#line
     if (!line?.text.trim() || (!fieldNeeded && this.#explained.has(line))) return true
     if (!page.state.error) page.set({ error: t('itemsView.saveTheItemOrCancelEditing') })

@@ -19,6 +19,8 @@ export class LineQueue<Line> {
   readonly #jobs = new SerialQueue()
   readonly #waiting: Line[] = []
   readonly #refused: Line[] = []
+  /** Set while the user may be typing on after Enter. */
+  #typingOn: object | null = null
 
   /** `store` returns false for a refused line. */
   constructor(store: (line: Line) => Promise<boolean>, field: LineField<Line>) {
@@ -46,8 +48,13 @@ export class LineQueue<Line> {
     return this.#waiting.includes(line)
   }
 
-  /** Resolves when the queue is empty. */
-  add(line: Line): Promise<void> {
+  /**
+   * Resolves when the queue is empty. After Enter, the next line may follow at once, and must not be joined to a refused
+   * one: with `pause`, a refused line returns only after that.
+   */
+  async add(line: Line, pause?: () => Promise<unknown>): Promise<void> {
+    const typingOn = pause ? {} : null
+    this.#typingOn = typingOn
     this.#waiting.push(line)
     this.#keep()
     const store = async () => {
@@ -58,15 +65,18 @@ export class LineQueue<Line> {
         this.#waiting.shift()
         if (!stored) this.#refused.push(line)
         this.#keep()
-        if (!this.busy) this.offer()
+        if (!this.busy && !this.#typingOn) this.offer()
       }
     }
     this.#jobs.run(store).catch(logFailure('storing a typed line'))
-    return this.idle()
+    await this.idle()
+    await pause?.()
+    if (typingOn && typingOn === this.#typingOn) this.offer()
   }
 
   /** Shows the next refused line if the field is empty. */
   offer(): void {
+    this.#typingOn = null
     if (!this.refused || !this.#field.isEmpty()) return
     this.#field.show(this.#refused.shift()!)
     this.#keep()

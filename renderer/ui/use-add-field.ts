@@ -20,14 +20,12 @@ export function useAddField(options: AddFieldOptions) {
   /** Null while the field is closed. Each edit creates a new object. */
   const [field, setField] = useState<{ text: string } | null>(null)
   const current = useRef(field)
-  /** The field since the last Enter. The next name may follow, and must not be joined to a refused one. */
-  const next = useRef<typeof field>(null)
   const [waiting, setWaiting] = useState<string[]>([])
   const latest = useLatest(options)
   const [names] = useState(
     () =>
       new LineQueue<string>(store, {
-        isEmpty: () => !next.current && !current.current?.text.trim(),
+        isEmpty: () => !current.current?.text.trim(),
         show: type,
         keep: setWaiting,
       }),
@@ -51,10 +49,8 @@ export function useAddField(options: AddFieldOptions) {
     return stored
   }
 
-  /** Shows a refused name. Closes the field if there is none, and nothing was typed in `emptied`. */
-  function settle(emptied: typeof field) {
-    next.current = null
-    names.offer()
+  /** Closes the field, unless something was typed or a refused name has returned since it was emptied. */
+  function close(emptied: typeof field) {
     if (emptied === current.current) set(null)
   }
 
@@ -63,30 +59,27 @@ export function useAddField(options: AddFieldOptions) {
     const text = current.current?.text
     if (!text?.trim()) return
     const emptied = { text: '' }
-    next.current = emptied
     set(emptied)
-    const stored = names.add(text)
-    stored.then(handRests).then(() => next.current === emptied && settle(emptied))
-    await stored
+    names.add(text, handRests).then(() => close(emptied))
+    await names.idle()
   }
 
   /** Stores the text, and closes the field. */
   async function finish(): Promise<void> {
     const left = current.current
-    next.current = null
     if (left?.text.trim()) {
       set(null)
       await names.add(left.text)
     } else {
       // Closing it may move what is being clicked.
       await pointerReleased()
-      settle(left)
+      names.offer()
+      close(left)
     }
   }
 
   /** Closes the field without storing its text. */
   function cancel() {
-    next.current = null
     set(null)
     latest.current.fail('')
     names.offer()

@@ -1,9 +1,7 @@
 // The device's own Google connection: without an API server, nothing moves the calendar away from it.
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { type ConsentChoices, startGoogle } from '#local/google/google.ts'
-import { DOUBLE_CLICK_MS } from '#renderer/ui/second-click.ts'
 import { dateKey } from '#shared/dates/date-key.ts'
 import { consenting } from '../support/calendar.ts'
 import { startSignedIn } from '../support/signed-in.ts'
@@ -66,8 +64,6 @@ test('waiting events are written after connecting, after a crash, and after acce
   await expect.poll(() => isInSight(button(page.getByRole('dialog'), 'Google Calendar 연결'))).toBe(true)
   await connect({ untick: ['calendar.app.created'] })
   await expect.poll(() => isInSight(page.getByRole('dialog').getByText('권한을 모두 허용하세요'))).toBe(true)
-  // Any sooner, Enter would count as pressed twice.
-  await pause(DOUBLE_CLICK_MS)
   await connect()
   await expect.poll(() => focusedText(page)).toContain('연결됨')
   await page.keyboard.press('Escape')
