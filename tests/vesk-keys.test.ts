@@ -1,4 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { PAUSE_MS } from '#renderer/ui/stray-typing.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
 
@@ -74,6 +76,8 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await keyboard.press('Enter')
     await expect.poll(states).toEqual([name, '진행 중', '교정', '조판', '완료'])
     await at('이름 바꾸기')
+    // Any sooner, Enter would count as pressed twice.
+    await pause(PAUSE_MS)
   }
 
   await app.run(({ desktop }) => desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }))
@@ -88,6 +92,7 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await keyboard.insertText(text)
     await keyboard.press(key)
     await at('인자')
+    await pause(PAUSE_MS)
   }
   await page.getByRole('button', { name: '선반으로' }).press('Enter')
   await at('벽으로')
