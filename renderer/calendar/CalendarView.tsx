@@ -58,7 +58,7 @@ export function CalendarView(props: CalendarViewProps) {
   const { model, state, arrived, settled } = useCalendarModel(props, () => noteOpener())
   const { view, date, searching, tasksOpen, sources, accounts, resize } = state
   const editor = shownEditor(state)
-  const noteOpener = useReturnFocus(editor, state.busy)
+  const noteOpener = useReturnFocus(editor)
   const { actions, dragged, suppressClick } = useGestures(model)
   const { timeGrid, monthGrid } = useGridScroll(state, memory, arrived)
   const compact = useCompact()
