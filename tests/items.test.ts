@@ -247,6 +247,12 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
   await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
   await button(page, '닫기').click()
   await page.locator('.detail').waitFor({ state: 'detached' })
+  // So does one just beside an × that is in view.
+  await button(page, '삭제').nth(1).hover()
+  const icon = (await button(page, '삭제').nth(1).locator('.ui-icon').boundingBox())!
+  await page.mouse.click(icon.x - 8, icon.y + 8)
+  await button(page, '닫기').click()
+  await page.locator('.detail').waitFor({ state: 'detached' })
   expect(await open()).toHaveLength(8)
 
   // The rows don't move up, either, when the first click leaves the text field above them.
