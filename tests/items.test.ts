@@ -518,8 +518,8 @@ test('the focus stays nearby when a text field, a menu, a form or a row is remov
   await page.getByRole('button', { name: /^모두, / }).waitFor()
   await expect.poll(focused).toBe('보기')
 
-  // A key that is still held down doesn't delete a second task.
-  await button(page, '삭제').first().press('Enter')
+  // A key that is still held down doesn't delete a second task. A screen reader says which one the button deletes.
+  await page.getByRole('button', { name: '삭제', description: '하나' }).press('Enter')
   await expect.poll(focused).toBe('둘')
   await button(page, '되돌리기').press('Enter')
   await expect.poll(focused).toBe('둘')
