@@ -274,6 +274,27 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
   expect((await open()).sort()).toEqual(['넷', '다섯', '여섯', '일곱', '여덟'].sort())
 })
 
+test('of tasks checked off one after the other by keyboard, each is the intended one', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(async () => {
+    for (const title of ['하나', '둘', '셋', '넷']) await orvanel.items.create({ title })
+  })
+  await button(page, '작업').click()
+  const check = (title: string) =>
+    page.getByRole('checkbox', { name: '완료', exact: true, description: title })
+  await check('하나').focus()
+  for (const title of ['하나', '둘', '셋']) {
+    await check(title).and(page.locator(':focus')).waitFor()
+    await page.keyboard.press('Space')
+    // Time enough for the list to be read again.
+    await pause(300)
+    for (const _ of ['title', 'delete', 'next task']) await page.keyboard.press('Tab')
+  }
+  await check('넷').and(page.locator(':focus')).waitFor()
+  expect(await page.getByRole('checkbox', { name: '완료 취소' }).count()).toBe(3)
+})
+
 test('a half-typed task stays while the user works in another window, whose own task appears beside it', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

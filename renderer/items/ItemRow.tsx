@@ -58,7 +58,7 @@ export const ItemRow = memo(function ItemRow({ item, look, actions, open, dragge
   const [clicked, setClicked] = useState<{ item: ItemSummary; done: boolean; removed: boolean } | null>(null)
   const { done, removed } = clicked?.item === item ? clicked : { done: item.done, removed: false }
   async function run(action: 'toggle' | 'remove', click: MouseEvent) {
-    expectNextClick(click)
+    expectNextClick(click, action === 'toggle')
     const next = { item, done: done !== (action === 'toggle'), removed: action === 'remove' }
     setClicked(next)
     await actions[action]?.(id, next.done)
