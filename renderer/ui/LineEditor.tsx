@@ -16,6 +16,8 @@ interface LineEditorProps
   onCancel: (() => void) | undefined
   /** Called when the user moves elsewhere in this window, but not when the window itself loses the focus. */
   onLeave?: () => void
+  /** Called by Tab, which then doesn't move the focus: for a field before a button that mustn't be pressed by mistake. */
+  onTab?: () => void
   /** The present name of what is renamed. It is selected, so that the next letter replaces it. */
   oldName?: string | undefined
 }
@@ -28,6 +30,7 @@ export function LineEditor({
   onSubmit,
   onCancel,
   onLeave,
+  onTab,
   oldName,
   className = 'field',
   ...rest
@@ -56,6 +59,10 @@ export function LineEditor({
           press.preventDefault()
           press.stopPropagation()
           onCancel()
+        } else if (onTab && press.key === 'Tab' && !press.shiftKey) {
+          press.preventDefault()
+          // During IME composition, it only ends the syllable.
+          if (!press.nativeEvent.isComposing) onTab()
         }
       }}
       onFocus={focus.onFocus}

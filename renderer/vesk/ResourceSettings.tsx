@@ -171,6 +171,8 @@ export function ResourceSettings({
             onSubmit={url.enter}
             onCancel={url.cancel}
             onLeave={url.finish}
+            // The next button deletes the vesk.
+            onTab={url.finish}
           />
         )}
       </div>
@@ -181,6 +183,7 @@ export function ResourceSettings({
 function ArgumentsRow({ inputs, onDone }: { inputs: ResourceInputs; onDone: () => void }) {
   const { args, setArgs, submitArgs, cancelArgs, profiles } = inputs
   if (!args) return null
+  const submit = () => submitArgs().then(onDone)
   return (
     <li className="is-open">
       <span className="kind">{t('resourceKind.app')}</span>
@@ -191,9 +194,11 @@ function ArgumentsRow({ inputs, onDone }: { inputs: ResourceInputs; onDone: () =
           autoFocus
           value={args.text}
           onChange={text => setArgs({ ...args, text })}
-          onSubmit={() => submitArgs().then(onDone)}
+          onSubmit={submit}
           onCancel={() => cancelArgs().then(onDone)}
           onLeave={submitArgs}
+          // The next button opens programs.
+          onTab={submit}
         />
         {profiles.length > 0 && (
           <span className="profiles">
