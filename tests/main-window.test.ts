@@ -328,12 +328,15 @@ test('leaving a vesk waits until a change of its settings is saved', async () =>
   await page.getByRole('button', { name: '베스크 설정' }).click()
   const release = await disturb(app, 'taskStates:setHiddenFields')
   await page.getByRole('checkbox', { name: '마감' }).click()
+  // The next box can be reached and ticked meanwhile.
+  for (const key of ['Tab', 'Space']) await page.keyboard.press(key)
+  await page.getByRole('checkbox', { name: '반복', checked: false }).waitFor()
   await page.getByRole('button', { name: '휴지통' }).click()
   await page.locator('main[inert]').waitFor()
   await release()
   await page.getByRole('heading', { name: '휴지통' }).waitFor()
   expect((await page.evaluate(() => orvanel.workspaces.list()))[0]).toMatchObject({
-    hiddenFields: '["deadline"]',
+    hiddenFields: '["deadline","recur"]',
   })
 })
 

@@ -114,6 +114,7 @@ const duringLeave = [
   ...['drafts:save', 'veskCards:createNote', 'board:saveAppearance', 'calendar:cancelConnect'],
   ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard', 'resume:release'],
   ...['account:status', 'account:cancelSignIn', 'updates:status', 'appearance:get', 'language:get'],
+  'taskStates:setHiddenFields',
 ]
 const settings = given(
   'activity',

@@ -12,6 +12,6 @@ export const taskStateChannels = ({ taskStates }: { taskStates: TaskStateService
     move: calls(taskStates, 'move', { changes: STATES }),
     remove: calls(taskStates, 'remove', { changes: STATES }),
     setLabels: calls(taskStates, 'setLabels', { changes: ['workspaces'] }),
-    setHiddenFields: calls(taskStates, 'setHiddenFields', { changes: ['workspaces'] }),
+    setHiddenFields: calls(taskStates, 'setHiddenFields', { changes: ['workspaces'], whileLeaving: true }),
   },
 })

@@ -1,13 +1,17 @@
-import { type ComponentProps, useLayoutEffect, useState } from 'react'
+import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import { HIDEABLE_FIELDS, type HideableField, stateOf, type TaskState } from '#shared/records/task-state.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
+import { SerialQueue } from '#shared/serial-queue.ts'
 import { CatalogNotice } from '../catalog/CatalogNotice.tsx'
 import { useCatalog } from '../catalog/catalog.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readVeskItems } from '../item-lists/item-lists.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { rendered } from '../ui/rendered.ts'
 import { seenRow } from '../ui/seen-row.ts'
 import { Tick } from '../ui/Tick.tsx'
 import { useAddField } from '../ui/use-add-field.ts'
@@ -23,7 +27,7 @@ interface StateSettingsProps {
   /** Receives each write, so that leaving the page can wait for it. */
   onWrite: (write: Promise<unknown>) => void
   /** Called after each write, to read the vesk again. */
-  onChanged: () => unknown
+  onChanged: () => Promise<unknown>
 }
 
 /** The name being edited: that of to-do or done, or of an existing state. */
@@ -297,7 +301,12 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
         </div>
       )}
 
-      <HiddenFields workspace={workspace} disabled={disabled} store={store} />
+      <HiddenFields
+        workspace={workspace}
+        disabled={!catalog.ready || edit !== null || !!added.text?.trim()}
+        onWrite={onWrite}
+        onChanged={onChanged}
+      />
       {error && <Notice wrong>{error}</Notice>}
     </>
   )
@@ -331,19 +340,46 @@ const NameLine = ({ saveDisabled, onSave, ...field }: NameLineProps) => (
   </div>
 )
 
-interface HiddenFieldsProps {
-  workspace: Workspace
+interface HiddenFieldsProps extends Pick<StateSettingsProps, 'workspace' | 'onWrite' | 'onChanged'> {
   disabled: boolean
-  store: (operation: () => Promise<unknown>) => void
 }
 
-function HiddenFields({ workspace, disabled, store }: HiddenFieldsProps) {
-  const hidden = hiddenFields(workspace)
-  const change = (field: HideableField, shown: boolean) => {
-    const others = [...hidden].filter(name => name !== field)
+/**
+ * Each tick is shown at once, and stored after the one before it. The boxes stay enabled meanwhile: Tab would skip them,
+ * and the next Space would press something else.
+ */
+function HiddenFields({ workspace, disabled, onWrite, onChanged }: HiddenFieldsProps) {
+  const { error, fail } = useWrite()
+  /** Those that aren't stored yet. */
+  const [ticks, setTicks] = useState<{ field: HideableField; shown: boolean }[]>([])
+  const [queue] = useState(() => new SerialQueue())
+  /** As it was last read or written, since it can't be read while the window is being left. */
+  const vesk = useRef(workspace)
+  useLayoutEffect(() => {
+    vesk.current = workspace
+  }, [workspace])
+
+  async function store(field: HideableField, shown: boolean) {
+    const { id, hiddenFields: seen } = vesk.current
+    const others = [...hiddenFields(vesk.current)].filter(name => name !== field)
     const fields = shown ? others : [...others, field]
-    store(() => orvanel.taskStates.setHiddenFields(workspace.id, fields, workspace.hiddenFields ?? null))
+    try {
+      vesk.current = await orvanel.taskStates.setHiddenFields(id, fields, seen ?? null)
+    } finally {
+      await onChanged().catch(logFailure('reading vesks'))
+      // The next tick is based on the fields as they are now.
+      await rendered()
+    }
   }
+  function change(field: HideableField, shown: boolean) {
+    // Otherwise the last error may be that of a tick just before.
+    if (ticks.length === 0) fail('')
+    setTicks(now => [...now, { field, shown }])
+    const stored = queue.run(() => store(field, shown))
+    onWrite(stored.catch(failure => fail(failureText(failure))).then(() => setTicks(([, ...rest]) => rest)))
+  }
+
+  const hidden = hiddenFields(workspace)
   return (
     <>
       <h3>{t('fields.title')}</h3>
@@ -353,12 +389,13 @@ function HiddenFields({ workspace, disabled, store }: HiddenFieldsProps) {
           <Tick
             key={field}
             label={t(`fields.${field}`)}
-            checked={!hidden.has(field)}
+            checked={ticks.findLast(tick => tick.field === field)?.shown ?? !hidden.has(field)}
             disabled={disabled}
             onChange={shown => change(field, shown)}
           />
         ))}
       </div>
+      {error && <Notice wrong>{error}</Notice>}
     </>
   )
 }

@@ -50,7 +50,7 @@ export interface WorkspaceDetailProps {
   /** Called with the results after resources were opened by hand. */
   onResourceOpened: (results: OpenResult[]) => void
   onPlanChanged: () => void
-  onSettingsChanged: () => void
+  onSettingsChanged: () => Promise<unknown>
   children: ReactNode
 }
 
