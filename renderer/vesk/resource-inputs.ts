@@ -1,6 +1,7 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { logFailure } from '#shared/log.ts'
 import { type ResourceView, targetHere, type WorkspaceView } from '#shared/records/workspace.ts'
+import { failureText } from '../ui/ipc-error.ts'
 import { useAddField } from '../ui/use-add-field.ts'
 import type { ErrorLine } from './use-error-line.ts'
 
@@ -30,14 +31,26 @@ export function useResourceInputs({
   onAddResource,
   onSetResourceArgs,
 }: ResourceInputsDeps) {
+  /** Why each refused address was refused. */
+  const [refusals, setRefusals] = useState(new Map<string, string>())
   const url = useAddField({
     store(text) {
       const target = text.trim()
-      return guarded(() => onAddResource({ kind: 'url', target, label: urlLabel(target) }))
+      return guarded(async () => {
+        try {
+          await onAddResource({ kind: 'url', target, label: urlLabel(target) })
+        } catch (failure) {
+          setRefusals(now => new Map(now).set(text, failureText(failure)))
+          throw failure
+        }
+      })
     },
     error,
     fail: setError,
   })
+  const urlRefusal = refusals.get(url.text ?? '') ?? null
+  // The error disappears once the address is changed or removed.
+  useEffect(() => () => setError(error => (error === urlRefusal ? '' : error)), [urlRefusal, setError])
   const [typedArgs, setArgs] = useState<{ id: string; text: string } | null>(null)
   const [profiles, setProfiles] = useState<ProfileChoice[]>([])
   const storing = useRef(new Set<string>())
@@ -83,6 +96,8 @@ export function useResourceInputs({
   const unsaved = url.unsaved !== '' || (args !== null && args.text !== argsHere(find(args.id)))
   return {
     url,
+    /** Why the typed address was refused, or null. */
+    urlRefusal,
     args,
     setArgs,
     editArgs,
