@@ -13,7 +13,7 @@ import { ComposerFields } from './ComposerFields.tsx'
 import { CARD_KINDS } from './card-kinds.tsx'
 import { ADDING } from './composer.ts'
 import { isUploadCard, uploadCardKey, usePictureActions, useUploads } from './pictures/picture-context.ts'
-import { useInPlaceFocus, useMovedFocus, useReveal } from './use-card-focus.ts'
+import { useInPlaceFocus, useMovedFocus, useNextFocus, useReveal } from './use-card-focus.ts'
 import { useMasonry } from './use-masonry.ts'
 
 interface CardGridProps {
@@ -60,6 +60,7 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
 
   useReveal(grid, revealImage, count)
   useMovedFocus(grid)
+  useNextFocus(grid)
   useInPlaceFocus(grid)
 
   const cardAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-card]')

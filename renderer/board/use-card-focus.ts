@@ -51,6 +51,38 @@ export function useMovedFocus(grid: Grid): void {
   }, [model, grid, moved])
 }
 
+/** Gets the focus in a card or task that takes it over. If the user types on, none of these changes a task. */
+const OPENERS = 'h2 button, .note-text, .picture-open, .title, .card-grip [aria-haspopup]'
+
+/** Moves the focus to the next card or task when the one that has it is removed. */
+export function useNextFocus(grid: Grid): void {
+  useEffect(() => {
+    // Recorded on each focus event, since a menu that is disabled during a slow write loses the focus before.
+    let place: Element | null = null
+    const note = ({ type, target }: Event) => {
+      const isHere = type === 'focusin' && grid.current!.contains(target as Element)
+      place = isHere ? (target as Element).closest('[data-item], [data-card]') : null
+    }
+    const listening = new AbortController()
+    for (const type of ['focusin', 'pointerdown'])
+      document.addEventListener(type, note, { signal: listening.signal, capture: true })
+
+    const removals = new MutationObserver(records => {
+      if (!place || place.isConnected || !isFocusLost()) return
+      const removal = records.find(({ removedNodes }) => [...removedNodes].some(node => node.contains(place)))
+      for (const near of removal ? [removal.nextSibling, removal.previousSibling, removal.target] : []) {
+        const next = near instanceof Element && near.querySelector<HTMLElement>(OPENERS)
+        if (next && isFocusLost()) next.focus({ preventScroll: true })
+      }
+    })
+    removals.observe(grid.current!, { childList: true, subtree: true })
+    return () => {
+      listening.abort()
+      removals.disconnect()
+    }
+  }, [grid])
+}
+
 /** Moves the focus into the in-place editor, and later back to the button that the editor has replaced. */
 export function useInPlaceFocus(grid: Grid): void {
   const { model } = useBoard()
