@@ -154,8 +154,13 @@ test('a sign-out uploads first, and is refused once for changes that cannot be u
   cloud.faults.offline = false
   await signIn()
   timeout.mockReturnValue(AbortSignal.abort())
+  // Each attempt is held once it has arrived, or the upload could end before the sign-out begins.
+  const upload = cloud.faults.hold(APPLY)
   await rename('Cellar')
+  await upload
+  const repeated = cloud.faults.hold(APPLY)
   await engine.finishUploads(AbortSignal.abort())
+  await repeated
   await expect(signOut()).rejects.toThrow(refused)
 })
 
