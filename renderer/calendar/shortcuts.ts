@@ -9,7 +9,7 @@ import { closeTaskPanel } from './TaskPanel.tsx'
 /** Fields in which letters are typed. Not the title's hidden date field, which keeps the focus after picking a day. */
 const TAKES_LETTERS = ':not([type=checkbox], .cal-title input)'
 
-/** Shortcuts that work right after typing, too: they open a field for the next words. */
+/** Shortcuts that open a field for the next words. */
 const OPENS_FIELD = /^[nㅜ/]$/
 
 /** The page's keyboard shortcuts. Letters are identified by their position, so that they also work in Hangul mode. */
@@ -43,7 +43,7 @@ function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknow
   const isReading = state.loading && currentRead(state)?.restored
   const isWritten = editor && (isReading || !isEditorReadOnly(state, editor)) && !isSaving(state, editor)
   if (model.editor.isOpening || isWritten) return null
-  if (isTypedOn(press) && !OPENS_FIELD.test(press.key)) return null
+  if (isTypedOn(press, OPENS_FIELD.test(press.key))) return null
   const canAdd = !model.state.readError && anyWritable(model.state)
   const actions: Record<string, (() => unknown) | null> = {
     KeyT: model.goToToday,
