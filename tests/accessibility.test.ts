@@ -69,7 +69,7 @@ test('axe finds no serious problem on the sign-in screen', async () => {
 })
 
 test.for([
-  { lang: 'ko', texts: ko, work: magazine, width: 1280, height: 800, dark: false },
+  { lang: 'ko', texts: ko, work: magazine, width: 1440, height: 800, dark: false },
   { lang: 'en-GB', texts: en, work: magazineInEnglish, width: 560, height: 560, dark: true },
 ])(
   'every screen is reached by keyboard and scrolls, and axe finds nothing serious: $lang, $width px, dark $dark',

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react'
 
-/** The scrolling areas of the main window: a vesk's body, the calendar's lists, or the column of another page. */
-const SCROLLER = '.vesk-body, .cal-results, .cal-tasks, .column'
+/** The scrolling areas of the main window: a vesk's body, the calendar's lists, or the trash. */
+const SCROLLER = '.vesk-body, .cal-results, .cal-tasks, .trash'
 
 /** Turns true, and stays so, once the element is within one screen's height of what its page shows. */
 export function useNear(element: RefObject<Element | null>, atOnce = false): boolean {

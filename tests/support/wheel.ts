@@ -1,13 +1,18 @@
 import type { Page } from 'playwright-core'
 
-/** Turns the wheel over each part that has nothing to scroll, and lists those where nothing around them scrolls either. */
+/**
+ * Turns the wheel over each part that has nothing to scroll, and over the blank beside one that has. Lists the places
+ * where nothing scrolls.
+ */
 export async function stuckParts(page: Page): Promise<string[]> {
   const parts = await page.evaluateHandle(() => {
     const found = new Map<Element, { x: number; y: number; outer: Element; top: number }>()
     for (let y = 20; y < innerHeight; y += 40) {
+      let beside: Element | undefined
       for (let x = 20; x < innerWidth; x += 40) {
         const scrollers: Element[] = []
-        let at = document.elementFromPoint(x, y)
+        const hit = document.elementFromPoint(x, y)
+        let at = hit
         while (at) {
           if (/auto|scroll/.test(getComputedStyle(at).overflowY)) scrollers.push(at)
           // What lies over the page, as a menu does, doesn't scroll it.
@@ -16,6 +21,9 @@ export async function stuckParts(page: Page): Promise<string[]> {
         const [part] = scrollers
         const outer = scrollers.find(({ scrollHeight, clientHeight }) => scrollHeight > clientHeight)
         if (outer && part !== outer) found.set(part!, { x, y, outer, top: outer.scrollTop })
+        if (!outer && beside && hit!.contains(beside) && !hit!.matches(':modal'))
+          found.set(hit!, { x, y, outer: beside, top: beside.scrollTop })
+        beside = outer ?? beside
       }
     }
     return [...found].map(([{ className }, place]) => ({ className, ...place }))
