@@ -43,6 +43,9 @@ test('a long list returns to the same row: after another page, another view, and
   })
   await button(page, '뒤로 가기').click()
   await expect.poll(top).toEqual(seen)
+  // The focus is on the heading, outside the list.
+  await page.keyboard.press('Home')
+  expect((await top())?.[0]).toBe('셋')
 })
 
 test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is added to a group', async () => {

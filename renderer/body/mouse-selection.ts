@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { scrollersAround } from '../ui/scrolling.ts'
 
 /** How often the text scrolls while the mouse is past its edge, in milliseconds. */
 const PACE = 80
@@ -84,9 +85,3 @@ function scrollPastEdges({ dom }: EditorView, press: MouseEvent): void {
 }
 
 const within = (value: number, from: number, end: number) => Math.max(from, Math.min(value, end - 1))
-
-function scrollersAround(element: Element | null): Element[] {
-  if (!element) return []
-  const scrollers = scrollersAround(element.parentElement)
-  return getComputedStyle(element).overflowY === 'auto' ? [element, ...scrollers] : scrollers
-}

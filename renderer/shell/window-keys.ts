@@ -1,6 +1,7 @@
 import { historyStep } from '../navigation/HistoryControls.tsx'
 import { SIDEBAR_BUTTON_ID } from '../navigation/sidebar-ids.ts'
 import { TYPING } from '../ui/keys.ts'
+import { scrollByKey, scrollersAround } from '../ui/scrolling.ts'
 import type { MainWindow } from './main-window.ts'
 import { sidebarShown, toggleSidebar } from './sidebar-state.ts'
 import { busy, isFolding } from './window-state.ts'
@@ -15,7 +16,9 @@ export const BOARD_DETAIL = 'dialog.board-detail'
 
 /** The main window's shortcuts. Ignores key presses that a control has handled, and those during IME composition. */
 export function handleWindowKey(press: KeyboardEvent, { store, navigator }: MainWindow): void {
-  if (press.defaultPrevented || press.isComposing || press.repeat) return
+  if (press.defaultPrevented || press.isComposing) return
+  scrollPage(press)
+  if (press.repeat) return
   const state = store.get()
   if (!state.loaded || !state.dataReady) return
 
@@ -42,6 +45,19 @@ export function handleWindowKey(press: KeyboardEvent, { store, navigator }: Main
     toggleSidebar(store)
     document.getElementById(SIDEBAR_BUTTON_ID)?.focus()
   }
+}
+
+/** Once a page was opened, the focus is still in the sidebar or on the page's heading, which don't scroll the page. */
+function scrollPage(press: KeyboardEvent): void {
+  const focused = document.activeElement
+  if (!focused?.matches('.side-part *, .column h1') || focused.matches(TYPING) || somethingLiesOver()) return
+  if (press.key === ' ' && focused.matches('button')) return
+  // At its left edge, no card or panel scrolls by itself.
+  const { left, top, height } = document.querySelector('.stage')!.getBoundingClientRect()
+  const page = scrollersAround(document.elementFromPoint(left + 8, top + height / 2))
+  const canScroll = page.some(part => part.scrollHeight > part.clientHeight)
+  // At the page's end, the browser would scroll the sidebar.
+  if (scrollByKey(press, page) && canScroll) press.preventDefault()
 }
 
 function togglesSidebar(press: KeyboardEvent, platform: 'windows' | 'macos'): boolean {
