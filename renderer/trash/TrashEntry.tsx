@@ -3,6 +3,7 @@ import { plainBody } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import { CloudImage } from '../images/CloudImage.tsx'
+import { useVisitState } from '../navigation/navigation.ts'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Fold } from '../ui/Fold.tsx'
 import { expectNextClick } from '../ui/pointer.ts'
@@ -35,7 +36,7 @@ export function TrashEntry({ row, veskName, now, chooser, onChoose, onRestore, o
   }
   const waiting = row.kind === 'image' && row.record.pendingPurge
   return (
-    <li className={removed ? 'is-removed' : undefined}>
+    <li className={removed ? 'is-removed' : undefined} data-entry={row.key}>
       <div className="kind">
         {kindLabel(row)}
         {row.kind === 'image' && <CloudImage image={row.record} />}
@@ -88,14 +89,21 @@ function Description({ row: { kind, record, binned }, veskName }: Pick<TrashEntr
   )
 }
 
-function ItemRow({ item: { title, body, bodyDoc }, facts }: { item: Item; facts: ReactNode }) {
+function ItemRow({ item: { id, title, body, bodyDoc }, facts }: { item: Item; facts: ReactNode }) {
+  /** The ids of all entries whose text is shown. */
+  const [open, setOpen] = useVisitState<readonly string[]>('trash.open', [])
   const text = useMemo(() => plainBody({ body, bodyDoc: bodyDoc ?? null }).trim(), [body, bodyDoc])
   return (
     <>
       <p className="name">{title.trim() || text.split('\n', 1)[0] || t('common.untitled')}</p>
       {facts}
       {text && (
-        <Fold className="sum" label={t('trashView.read')}>
+        <Fold
+          className="sum"
+          label={t('trashView.read')}
+          open={open.includes(id)}
+          onToggle={shown => setOpen(open => (shown ? [...open, id] : open.filter(other => other !== id)))}
+        >
           <p className="text">{text}</p>
         </Fold>
       )}

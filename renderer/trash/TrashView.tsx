@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
+import { useNavigation, useVisitScroll } from '../navigation/navigation.ts'
+import { byPart, type PartPlace } from '../navigation/scroll-by-part.ts'
 import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { focusHeading, isFocusLost } from '../ui/focus.ts'
 import { Notice } from '../ui/Notice.tsx'
@@ -23,6 +25,8 @@ export interface TrashViewProps {
 /** A long list is rendered in pages of this many rows, as the user scrolls. */
 const PAGE = 30
 
+const byEntry = byPart('data-entry')
+
 /** What was deleted in the last thirty days: sessions, tasks, notes and pictures. */
 export function TrashView({ workspaces, onRead }: TrashViewProps) {
   const latest = useLatest(onRead)
@@ -42,7 +46,12 @@ export function TrashView({ workspaces, onRead }: TrashViewProps) {
     if (isEmpty && isFocusLost()) focusHeading()
   }, [isEmpty])
 
-  const [shown, setShown] = useState(PAGE)
+  const root = useRef<HTMLDivElement>(null)
+  useVisitScroll(root, 'trash', rows !== null, byEntry)
+  const place = useNavigation()?.visit.memory.get('scroll:trash') as PartPlace | undefined
+  const [reached, setReached] = useState(PAGE)
+  // The visit's place must be rendered at once.
+  const shown = Math.max(reached, (rows?.findIndex(({ key }) => key === place?.part) ?? 0) + PAGE)
   /** The key of the picture row whose vesk chooser is open. */
   const [choosing, setChoosing] = useState<string | null>(null)
   const veskNames = new Map<string | null, string>(workspaces.map(({ id, name }) => [id, name]))
@@ -68,7 +77,7 @@ export function TrashView({ workspaces, onRead }: TrashViewProps) {
   }
 
   return (
-    <div className="trash">
+    <div className="trash" ref={root}>
       <div className="trash-top">
         <header className="head">
           <h1 className="grow">{t('trashView.title')}</h1>
@@ -92,7 +101,7 @@ export function TrashView({ workspaces, onRead }: TrashViewProps) {
         {isEmpty && <p className="empty">{t('trashView.empty')}</p>}
         {!!rows?.length && <ul className="bin">{rows.slice(0, shown).map(entry)}</ul>}
       </fieldset>
-      {rows && rows.length > shown && <ListEnd key={shown} onNear={() => setShown(shown + PAGE)} />}
+      {rows && rows.length > shown && <ListEnd key={shown} onNear={() => setReached(shown + PAGE)} />}
     </div>
   )
 }
