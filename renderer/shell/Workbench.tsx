@@ -212,14 +212,15 @@ function useCrossing(sessionChanges: number): boolean {
 }
 
 /**
- * Focuses the page's heading after a step back or forward, unless the user is typing. Also after a session has started
- * or ended, which removes the button that was pressed.
+ * Focuses the page's heading after a step back or forward, unless the user is typing, or an event has opened and taken
+ * the focus. Also after a session has started or ended, which removes the button that was pressed.
  */
 function useHeadingFocus(restoredVisitId: string | null, sessionChanges: number): void {
   useEffect(() => {
     if (!restoredVisitId) return
     const frame = requestAnimationFrame(() => {
-      if (document.activeElement?.closest(TYPING) || document.querySelector(`${BOARD_DETAIL}[open]`)) return
+      if (document.activeElement?.closest(`${TYPING}, .cal-editor`)) return
+      if (document.querySelector(`${BOARD_DETAIL}[open]`)) return
       focusHeading()
     })
     return () => cancelAnimationFrame(frame)
