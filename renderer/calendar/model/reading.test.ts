@@ -493,7 +493,7 @@ test('the calendars of an account that is added while another one can’t be rea
   expect(shownCalendars(model.state)).toEqual(['own', 'training'])
 })
 
-test('while an account is removed, no read runs and the page can’t be left; then its events disappear at once', async () => {
+test('while an account is removed, no read runs and no event can be opened; then its events disappear at once', async () => {
   const { open, hold, asked } = calendarWorld(twoAccounts())
   const { model, titles } = await open()
   const finish = hold('removeAccount')
@@ -507,6 +507,22 @@ test('while an account is removed, no read runs and the page can’t be left; th
   hold('accounts')
   await finish()
   expect([titles(), asked('accounts').length]).toEqual([['a'], 2])
+})
+
+test('the page can be left while an account is removed, and its next visit continues with that', async () => {
+  const { open, holdToRefuse } = calendarWorld(twoAccounts())
+  const fail = holdToRefuse('removeAccount')
+  let page = await open()
+  page.model.accounts.remove('work')
+  for (const end of [() => {}, () => fail('no answer')]) {
+    await settle()
+    expect([page.model.state.accountAction, await page.model.canLeavePage()]).toEqual(['remove', true])
+    page.stop()
+    await end()
+    page = await open('UTC', page.model.host.memory)
+  }
+  expect(page.model.state).toMatchObject({ accountAction: null, error: 'no answer' })
+  expect(page.titles()).toEqual(['a', 'b', 'c'])
 })
 
 test.each([
