@@ -140,6 +140,7 @@ function Times({ model, state, editor }: EditorProps) {
             value={calendarId}
             onChange={({ target }) => model.editor.change({ calendarId: target.value })}
           >
+            {!calendarId && state.loading && <option value="">{t('common.loading')}</option>}
             {choices.map(source => (
               <option key={source.id} value={source.id}>
                 {sourceName(source, state.accounts)}
