@@ -278,7 +278,7 @@ test('of tasks checked off one after the other by keyboard, each is the intended
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
-    for (const title of ['하나', '둘', '셋', '넷']) await orvanel.items.create({ title })
+    for (const title of ['하나', '둘', '셋', '넷', '다섯', '여섯', '일곱']) await orvanel.items.create({ title })
   })
   await button(page, '작업').click()
   const check = (title: string) =>
@@ -293,6 +293,16 @@ test('of tasks checked off one after the other by keyboard, each is the intended
   }
   await check('넷').and(page.locator(':focus')).waitFor()
   expect(await page.getByRole('checkbox', { name: '완료 취소' }).count()).toBe(3)
+
+  // The rows stay during a double click, too.
+  await page.keyboard.press('Space')
+  await pause(300)
+  const { x, y } = (await button(page, '여섯').boundingBox())!
+  for (const _ of [1, 2]) {
+    await page.mouse.click(x + 5, y + 9)
+    await pause(300)
+  }
+  expect(await page.locator('.detail .item-title').inputValue()).toBe('여섯')
 })
 
 test('a half-typed task stays while the user works in another window, whose own task appears beside it', async () => {
