@@ -53,6 +53,9 @@ export function ignoreStrayTyping(): void {
       typedKey = press.key
       return
     }
+    // These end a text beside its field, too.
+    if (press.key === 'Escape') typedAt = -Infinity
+    if (press.key === 'Enter') typedKey = press.key
     // Whoever moves through a menu sees what Enter will press. Elsewhere, an arrow may be meant to correct the text.
     if (press.key.startsWith('Arrow') && closest(press, '.menu')) strayAt = -Infinity
     if (!isText || press.ctrlKey || press.metaKey) return
