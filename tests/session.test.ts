@@ -94,7 +94,7 @@ test('a group session keeps its corrected times while it goes on, and when it is
   await expect.poll(async () => (await refusal.boundingBox())!.y).toBeLessThan(420)
   await page.setViewportSize({ width, height })
   await button('돌아가기').click()
-  await button('종료').and(page.locator(':focus')).waitFor()
+  await page.locator('h1:focus').waitFor()
   await recorded.selectOption('교정')
   const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
   await button('작업').click()
