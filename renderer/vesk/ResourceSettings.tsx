@@ -171,8 +171,8 @@ export function ResourceSettings({
             onSubmit={url.enter}
             onCancel={url.cancel}
             onLeave={url.finish}
-            // The next button deletes the vesk.
-            onTab={url.finish}
+            // The next button deletes the vesk. Tab leads there only from an address that was refused.
+            onTab={inputs.urlRefusal === null ? url.finish : undefined}
           />
         )}
       </div>
