@@ -183,7 +183,7 @@ export function usePlanRules(input: PlanRulesInput) {
   async function remove(id: string) {
     const { removing } = plan.state
     const rule = rules.find(rule => rule.id === id)
-    if (!rule || removing.has(id)) return
+    if (!rule) return
     removing.add(id)
     plan.set({ undeleted: '' })
     sent.set(workspaceId, plan)
