@@ -278,7 +278,8 @@ test('of tasks checked off one after the other by keyboard, each is the intended
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.evaluate(async () => {
-    for (const title of ['하나', '둘', '셋', '넷', '다섯', '여섯', '일곱']) await orvanel.items.create({ title })
+    for (const title of ['하나', '둘', '셋', '넷', '다섯', '여섯', '일곱'])
+      await orvanel.items.create({ title })
   })
   await button(page, '작업').click()
   const check = (title: string) =>

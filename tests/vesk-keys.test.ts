@@ -73,11 +73,15 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await page.getByRole('button', { name: '이름 바꾸기' }).first().press('Enter')
     await at('상태 이름')
     await keyboard.insertText(name)
-    await keyboard.press('Enter')
+    await keyboard.down('Enter')
     await expect.poll(states).toEqual([name, '진행 중', '교정', '조판', '완료'])
     await at('이름 바꾸기')
     // Any sooner, Enter would count as pressed twice.
     await pause(PAUSE_MS)
+    // A key that is still held doesn't open the field again.
+    await keyboard.down('Enter')
+    await at('이름 바꾸기')
+    await keyboard.up('Enter')
   }
 
   await app.run(({ desktop }) => desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }))
