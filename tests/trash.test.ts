@@ -109,4 +109,18 @@ test('a long trash can be read by keyboard, and keeps its place, its open texts 
   await page.keyboard.press('Enter')
   await row(page, '일 50').waitFor({ state: 'detached' })
   await row(page, '일 49').locator(':focus').waitFor()
+
+  // The list stays as long when the topmost row in view is restored elsewhere.
+  const { title } = await page.evaluate(async () => {
+    const top = document.querySelector('.trash-top')!.getBoundingClientRect().bottom
+    const rows = [...document.querySelectorAll('.bin li')]
+    const name = rows
+      .find(row => row.getBoundingClientRect().bottom > top)!
+      .querySelector('.name')!.textContent
+    const item = (await orvanel.items.trashed()).find(({ title }) => title === name)!
+    await orvanel.items.restore(item.id, null)
+    return item
+  })
+  await row(page, title).waitFor({ state: 'detached' })
+  expect(await page.locator('.bin li').count()).toBe(68)
 })

@@ -50,8 +50,9 @@ export function TrashView({ workspaces, onRead }: TrashViewProps) {
   useVisitScroll(root, 'trash', rows !== null, byEntry)
   const place = useNavigation()?.visit.memory.get('scroll:trash') as PartPlace | undefined
   const [reached, setReached] = useState(PAGE)
-  // The visit's place must be rendered at once.
+  // The visit's place must be rendered at once. What was shown stays, even if that row goes.
   const shown = Math.max(reached, (rows?.findIndex(({ key }) => key === place?.part) ?? 0) + PAGE)
+  if (shown > reached) setReached(shown)
   /** The key of the picture row whose vesk chooser is open. */
   const [choosing, setChoosing] = useState<string | null>(null)
   const veskNames = new Map<string | null, string>(workspaces.map(({ id, name }) => [id, name]))
