@@ -35,6 +35,7 @@ function release(): void {
 /** Pending while a click on the next row may follow. */
 let nextClick: PromiseWithResolvers<void> | null = null
 let nextClickTimer: ReturnType<typeof setTimeout> | undefined
+let nextClickUntil = 0
 
 /** The row of the task that was just ticked by keyboard, until the focus leaves it. */
 let tickedRow: Element | null = null
@@ -45,10 +46,11 @@ function endNextClick(): void {
   nextClick = null
 }
 
-function waitForNextClick(): void {
+function waitForNextClick(ms = tickedRow ? NEXT_KEY_MS : NEXT_CLICK_MS): void {
   nextClick ??= Promise.withResolvers()
   clearTimeout(nextClickTimer)
-  nextClickTimer = setTimeout(endNextClick, tickedRow ? NEXT_KEY_MS : NEXT_CLICK_MS)
+  nextClickTimer = setTimeout(endNextClick, ms)
+  nextClickUntil = performance.now() + ms
 }
 
 const hasLeftTickedRow = () => tickedRow?.contains(document.activeElement) === false
@@ -64,7 +66,8 @@ if (typeof window !== 'undefined') {
   // The mouse may be on its way to another row.
   const onMove = (move: PointerEvent) => {
     busyAt = performance.now()
-    if (nextClick && hasMovedOn(move) && (tickedRow || isInRow(move))) waitForNextClick()
+    const mayGoOn = nextClick && hasMovedOn(move) && (tickedRow || isInRow(move))
+    if (mayGoOn && nextClickUntil < busyAt + NEXT_CLICK_MS) waitForNextClick(NEXT_CLICK_MS)
   }
   const onAct = () => {
     busyAt = actedAt = performance.now()

@@ -60,7 +60,8 @@ export function ignoreStrayTyping(): void {
     if (press.key === 'Escape') typedAt = -Infinity
     if (press.key === 'Enter') typedKey = press.key
     // Whoever has just moved through a menu sees what Enter will press.
-    const chooses = press.key === 'Enter' && before?.key.startsWith('Arrow') && closest(press, '.menu')
+    const hasMoved = before?.key.startsWith('Arrow') && before.target !== press.target
+    const chooses = press.key === 'Enter' && hasMoved && closest(press, '.menu')
     if (!isText || chooses || press.ctrlKey || press.metaKey) return
     const since = press.timeStamp - strayAt
     // The field may have closed while its key is still held.
