@@ -46,9 +46,10 @@ export function ignoreStrayTyping(): void {
   function onKeyDown(press: KeyboardEvent) {
     const before = last
     last = press
-    if (!press.repeat) beganInField = takesText(press)
+    const isInField = takesText(press)
+    if (!press.repeat) beganInField = isInField
     const isText = isLetter(press) || press.key === ' ' || press.key === 'Enter'
-    if (takesText(press)) {
+    if (isInField) {
       // Tab may have left a form's last field. The calendar's date field keeps the focus after picking a day, and takes no
       // letters.
       const isTyped = (isText || press.key === 'Tab') && !closest(press, '[type=date]')

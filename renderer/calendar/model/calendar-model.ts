@@ -225,8 +225,7 @@ export class CalendarModel {
     const draft = shownEditor(this.state)
     // A new event can't be saved before the calendars are known.
     const isStuck = draft?.failed || draft?.calendarId === ''
-    const canWait = accountAction === 'remove' || (!accountAction && isStuck)
-    if (canWait) return this.#areFieldsValid()
+    if (accountAction === 'remove' || (!accountAction && isStuck)) return this.#areFieldsValid()
     return this.canLeave(SLOW_GOOGLE_SAVE_MS)
   }
 
