@@ -28,9 +28,10 @@ describe('a line gives its title and', () => {
     ['수요일 정산', '정산', on('2026-09-16')],
     ['wednesday report', 'report', on('2026-09-16')],
     ['report on Friday', 'report', on('2026-09-11')],
+    ['Send report by Friday', 'Send report by', on('2026-09-11')],
     ['Enjoy the sun', 'Enjoy the', on('2026-09-13')],
     ['이번 주 월요일 정산', '정산', on('2026-09-07')],
-    ['Review this monday', 'Review', on('2026-09-14')],
+    ['Review this monday', 'Review', on('2026-09-07')],
     ['정산 다음주 일요일', '정산', on('2026-09-20')],
     ['Review next week friday', 'Review', on('2026-09-18')],
     ['갱신 100일 뒤', '갱신', on('2026-12-18')],
@@ -78,6 +79,7 @@ describe('a line gives its title and', () => {
     ['저녁 12시 마감', '마감', on('2026-09-09', '12:00')],
     ['오전 13시 5분 회의', '회의', on('2026-09-09', '13:05')],
     ['Call mom at 3pm', 'Call mom', on('2026-09-09', '15:00')],
+    ['Send report by 3pm tomorrow', 'Send report by', on('2026-09-10', '15:00')],
     ['Dinner 6.15pm', 'Dinner', on('2026-09-09', '18:15')],
     ['Call mom at 10am', 'Call mom', on('2026-09-10', '10:00')],
     ['noon call', 'call', on('2026-09-09', '12:00')],
@@ -135,7 +137,7 @@ describe('a line gives its title and', () => {
   test.each<[line: string, title: string, schedule: Schedule]>([
     ['오늘 보고서 내일', '보고서 내일', on('2026-09-09')],
     ['다음 주 회의 3시', '회의 3시', { horizon: '2026-W38' }],
-    ['Send report by 3pm tomorrow', 'Send report by 3pm', on('2026-09-10')],
+    ['회의 다음 주 3시', '회의 다음 주', on('2026-09-10', '03:00')],
     ['내일 월요일 회의', '월요일 회의', on('2026-09-10')],
     ['13/1 보고서 9/20', '13/1 보고서', on('2026-09-20')],
     ['주간 회의 내일 오후 3시 매주', '주간 회의 내일 오후 3시 매주', {}],
@@ -200,7 +202,7 @@ describe('a line gives its title and', () => {
     'Monday to Friday course at 3pm',
     '운동 월요일, 수요일',
     '전화 월요일이나 화요일',
-    'Send report by Friday',
+    'Send report before Friday',
     '회의록 지난 금요일',
     '여행 1월 3일~1월 10일',
     '여행 1월 5일(화) ~ 1월 7일(목)',
@@ -220,7 +222,7 @@ describe('a line gives its title and', () => {
 
     // a date that isn't understood, beside a time
     '치과 2027.1.5 14:00',
-    '회의 다음 주 3시',
+    '회의 다다음 주 3시',
     '금요일까지 보고서 오후 6시',
     '스터디 토 2시',
     '출근 월~금 9시',
@@ -234,6 +236,7 @@ describe('a line gives its title and', () => {
     '치과 (목) 오후 3시',
     'Dentist (Thu) 3pm',
     'Dentist 12th 2pm',
+    'Send report end of month by 5pm',
     "Party New Year's Eve 9pm",
     'Lunch Christmas 1pm',
     'Gas bill end of month 5pm',
@@ -245,6 +248,7 @@ describe('a line gives its title and', () => {
     '오늘 자료 준비 내일 오전 9시',
     '내일 발표 준비 오늘 오후 8시',
     'Monday slides today 3pm',
+    'Monday slides today by 3pm',
 
     // a date with a word that makes another of it
     '월요일 전에 짐 싸기',
@@ -288,8 +292,7 @@ test.each<[now: Date, line: string, dueDate: string]>([
   [new Date(2026, 11, 31, 23, 59), 'call 11:59pm', '2027-01-01'],
   [new Date(2026, 8, 14), 'monday report', '2026-09-21'],
   [new Date(2026, 8, 14), 'this monday report', '2026-09-14'],
-  [new Date(2026, 8, 13), 'Call Tim this Friday', '2026-09-18'],
-  [new Date(2026, 8, 13), 'Call Tim this week Friday', '2026-09-11'],
+  [new Date(2026, 8, 13), 'Call Tim this Friday', '2026-09-11'],
   [new Date(2026, 8, 13), '이번 주 금요일 전화', '2026-09-11'],
 ])('read on %s, "%s" is due on %s', (now, line, dueDate) => {
   expect(parseQuickAdd(line, now).dueDate).toBe(dueDate)
@@ -297,7 +300,7 @@ test.each<[now: Date, line: string, dueDate: string]>([
 
 test.each([
   ['en-GB', 'Dentist 5/1 3pm', '2027-01-05'],
-  ['en-GB', 'Dentist 1/13 3pm', null],
+  ['en-GB', 'Dentist 9/20', '2026-09-20'],
   ['en-US', 'Dentist 5/1 3pm', '2027-05-01'],
   ['ko', '치과 5/1 3시', '2027-05-01'],
 ])('in %s, "%s" is due on %s', (language, line, dueDate) => {
