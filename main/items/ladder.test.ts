@@ -55,6 +55,12 @@ test.each<[string, Partial<Item>, Move, Partial<Item>]>([
     { recur: '매주 화목', dueDate: '2026-03-03', horizon: null, stateId: null, deadlineDate: null },
   ],
   [
+    'a rule that other versions of the app read',
+    dated,
+    id => app.items.setRecur(id, '매달 25일'),
+    { recur: '매월 25일' },
+  ],
+  [
     'no rule any more',
     { ...daily, stateId: 's' },
     id => app.items.setRecur(id, ' '),

@@ -1,6 +1,6 @@
 import { dateKey } from '#shared/dates/date-key.ts'
 import { horizonRung } from '#shared/dates/horizon.ts'
-import { firstDue, parseRecur } from '#shared/dates/recur.ts'
+import { firstDue, parseRecur, recurToStore } from '#shared/dates/recur.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import type { Item, ScheduleChange } from '#shared/records/item.ts'
 import type { ItemCore } from './item-core.ts'
@@ -76,10 +76,10 @@ export async function setTime(
     : core.write(item, { startTime, endTime })
 }
 
-/** Sets the repeat rule as the user typed it, or removes it; an undated task gets the date of its first occurrence. */
+/** Sets the repeat rule, or removes it; an undated task gets the date of its first occurrence. */
 export async function setRecur(core: ItemCore, id: string, text: string): Promise<Item> {
   const item = await core.mustGet(id)
-  const recur = text.trim() || null
+  const recur = recurToStore(text) || null
   const rule = parseRecur(recur)
   if (recur !== null && !rule) throw refusal('useDailyEveryMonWedFriEveryMonthOn')
   if (!rule) return core.write(item, { recur: null, done: item.recur === null && item.done })

@@ -122,7 +122,7 @@ describe('a line gives its title and', () => {
     ['walk every day at 7am', 'walk', { ...on('2026-09-09', '07:00'), recur: 'every day' }],
     ['매주 월수금 운동', '운동', { ...on('2026-09-09'), recur: '매주 월수금' }],
     ['월세 매월 31일', '월세', { ...on('2026-09-30'), recur: '매월 31일' }],
-    ['월급 매달 25일', '월급', { ...on('2026-09-25'), recur: '매달 25일' }],
+    ['월급 매달 25일', '월급', { ...on('2026-09-25'), recur: '매월 25일' }],
     ['필터 교체 완료 후 90일', '필터 교체', { ...on('2026-09-09'), recur: '완료 후 90일' }],
     ['Every mon,  wed and fri Gym', 'Gym', { ...on('2026-09-09'), recur: 'Every mon,  wed and fri' }],
     ['Pay rent every month on the 1st', 'Pay rent', { ...on('2026-10-01'), recur: 'every month on the 1st' }],

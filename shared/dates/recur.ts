@@ -13,6 +13,9 @@ export function parseRecur(text: string | null | undefined): RecurRule | null {
   return readKorean(phrase) ?? readEnglish(phrase)
 }
 
+/** The text to store for a rule: other versions of the app can't read 매달 25일, only 매월 25일. */
+export const recurToStore = (text: string): string => text.trim().replace(/^매달/, '매월')
+
 /** The first occurrence after `from`. */
 export function nextDue(rule: RecurRule, from: string): string {
   switch (rule.kind) {
