@@ -97,17 +97,17 @@ export function typedHost(host: string): string {
 function readHost(site: string): string {
   const address = `https://${site}`
   if (!HOST.test(site) || !URL.canParse(address)) {
-    throw refusal('enterOnlyTheHostnameForExcludedSitesForExample', { site })
+    throw refusal('enterOnlyTheHostnameForExcludedSitesForExample')
   }
   // A site's pages are often on both hosts. Without `www.`, the entry covers both.
   return new URL(address).hostname.replace(/^www\.(?=.+\.)/, '')
 }
 
 function readOrigin(entry: string): string {
-  if (!URL.canParse(entry)) throw refusal('enterPermittedSitesAsHTTPSOriginsSuchAsHttps', { site: entry })
+  if (!URL.canParse(entry)) throw refusal('enterPermittedSitesAsHTTPSOriginsSuchAsHttps')
   const url = new URL(entry)
   if (!isWeb(url) || !isBare(url) || url.pathname !== '/') {
-    throw refusal('enterOnlyTheProtocolAndHostnameForPermittedSites', { site: entry })
+    throw refusal('enterOnlyTheProtocolAndHostnameForPermittedSites')
   }
   return url.origin
 }

@@ -164,7 +164,9 @@ test('an excluded site is shown as it was typed, and a name without a dot is ref
   expect(settings.excludedSites).toEqual(['wiki', 'naver.com', ...added])
   // The window sends them back with every other setting.
   expect((await configure(settings)).settings).toEqual(settings)
-  await expect(configure({ excludedSites: ['국민은행'] })).rejects.toThrow('(예: example.com): 국민은행')
+  await expect(configure({ excludedSites: ['국민은행'] })).rejects.toThrow(
+    '제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com)',
+  )
   expect(activity.state().settings).toEqual(settings)
 })
 

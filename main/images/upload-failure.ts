@@ -1,4 +1,5 @@
 import { refusalText } from '#shared/language/refusal.ts'
+import { translate } from '#shared/language/translate.ts'
 import { readUsage, type ServerAnswer } from './image-server.ts'
 
 /** Why the server didn't store a picture of `needed` bytes. */
@@ -13,7 +14,7 @@ export function uploadFailure({ status, data }: ServerAnswer, needed: number, no
   }
   if (status === 429 && Number.isFinite(data.retryAfterSeconds)) {
     const until = new Date(now.getTime() + Math.max(0, Number(data.retryAfterSeconds)) * 1000)
-    return refusalText('imageRateLimited', { time: until.toTimeString().slice(0, 8) })
+    return translate('ko', 'images.rateLimited', { time: until.toTimeString().slice(0, 8) })
   }
   if (data.reason === 'cleanup_unavailable') return refusalText('imageCleanup')
   return refusalText(status === 400 ? 'imageBadRequest' : 'imageRetry')

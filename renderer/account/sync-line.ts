@@ -10,7 +10,7 @@ export function syncLine(sync: SyncStatus | null, now = new Date()): string {
   if (lastError) return t('common.syncFailed')
   if (!connected) {
     return pendingUploads > 0
-      ? t('accountControl.offlinePendingUploads', { count: pendingUploads })
+      ? t('accountControl.offlinePendingUploads', { count: pendingUploads, pendingUploads })
       : t('accountControl.connectingToSync')
   }
   if (!lastSyncedAt) return t('accountControl.syncConnected')

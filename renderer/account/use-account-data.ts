@@ -54,7 +54,9 @@ function exportNotice({ hasSynced, pendingUploads }: ExportResult): string {
   const sentences = [t('accountControl.exportedTheDataOnThisDevice')]
   if (!hasSynced) sentences.push(t('accountControl.dataFromOtherDevicesMayNotHaveArrivedYet'))
   if (pendingUploads > 0) {
-    sentences.push(t('accountControl.includedChangesWaitingToUpload', { count: pendingUploads }))
+    sentences.push(
+      t('accountControl.includedChangesWaitingToUpload', { count: pendingUploads, pendingUploads }),
+    )
   }
   return `${sentences.join('')}\n${t('images.exportWarning')}`
 }

@@ -139,7 +139,14 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       )}
       {removal && (
         <li key={removal.group.key} className="recess" ref={reveal}>
-          <p>{t('tags.deleteConfirm', { name: seenGroup(removal.group).name, ...removal })}</p>
+          <p>
+            {t('tags.deleteConfirm', {
+              name: seenGroup(removal.group).name,
+              ...removal,
+              // The form for 1 suits any two numbers.
+              count: [removal.items, removal.images].includes(1) ? 1 : 2,
+            })}
+          </p>
           <SaveOrCancel label={t('catalog.delete')} asks busy={busy} onSave={remove} onCancel={cancel} />
         </li>
       )}

@@ -92,7 +92,7 @@ test('going back to something deleted or moved shows what is left, with a notice
     ],
     [
       { selectedId: 'deleted' },
-      '이 베스크 또는 그룹은 삭제되었습니다.',
+      '이 베스크 또는 그룹은 삭제되어 목록으로 돌아왔습니다.',
       { mainView: 'vesk', selectedId: 'desk' },
     ],
     [{ imageId: 'lost' }, '이미지를 불러오지 못했어요.', { imageId: null }],

@@ -41,7 +41,7 @@ describe('a task says when it is due', () => {
     [{ dueDate: '2026-09-09', startTime: '15:00', recur: '매일' }, '오늘 15:00', 'Today 15:00'],
     [{ dueDate: '2026-09-12', recur: '매일' }, '매일', '매일'],
     [{ dueDate: '2026-09-10' }, '내일', 'Tomorrow'],
-    [{ dueDate: '2026-09-16', startTime: '09:00' }, '7일 뒤 09:00', 'In 7 days at 09:00'],
+    [{ dueDate: '2026-09-16', startTime: '09:00' }, '7일 뒤 09:00', 'In 7 days 09:00'],
     [{ dueDate: '2026-09-17' }, '9월 17일', 'September 17'],
     [{ dueDate: '2027-01-05' }, '2027년 1월 5일', 'January 5, 2027'],
     [{ recur: '매주 월' }, '매주 월', '매주 월'],

@@ -19,11 +19,7 @@ export function dueLabel(item: Scheduled, now = new Date()): string | null {
   if (days === 0) return t('format.today', { time })
   if (item.recur) return item.recur
   if (days === 1) return t('format.tomorrow', { time })
-  if (days <= 7) {
-    return item.startTime
-      ? t('format.inDaysAt', { days, time: item.startTime })
-      : t('format.inDays', { days })
-  }
+  if (days <= 7) return t('format.inDays', { days, time })
   const due = toDate(item.dueDate)
   return t('format.onDate', { date: (isThisYear(due, now) ? longDay : longDate)(due), time })
 }

@@ -20,14 +20,14 @@ export const en = {
   'accountControl.exportData': 'Export data',
   'accountControl.exportedTheDataOnThisDevice': 'Exported the data on this device.',
   'accountControl.includedChangesWaitingToUpload': {
-    one: ' Included {count} change waiting to upload.',
-    other: ' Included {count} changes waiting to upload.',
+    one: ' Included {pendingUploads} change waiting to upload.',
+    other: ' Included {pendingUploads} changes waiting to upload.',
   },
   'accountControl.offlineDataOnOtherDevicesCannotBeErasedRemotely':
     'Offline data on other devices cannot be erased remotely. Those devices lock the account when the server confirms its deletion.',
   'accountControl.offlinePendingUploads': {
-    one: 'Offline · {count} pending upload',
-    other: 'Offline · {count} pending uploads',
+    one: 'Offline · {pendingUploads} pending upload',
+    other: 'Offline · {pendingUploads} pending uploads',
   },
   'accountControl.permanentlyDeleteAccount': 'Permanently delete account',
   'accountControl.permanentlyDeleteYourVesksTasksNotesAndRecordsFrom':
@@ -296,7 +296,7 @@ export const en = {
   'calendarRepeatFields.monthlyPattern': 'Monthly pattern',
   'calendarRepeatFields.monthsOrYearsWithoutThatDateAreSkipped':
     'Months or years without that date are skipped.',
-  'calendarRepeatFields.never': 'No end date',
+  'calendarRepeatFields.never': 'Never',
   'calendarRepeatFields.occurrences': { one: ' · {count} occurrence', other: ' · {count} occurrences' },
   'calendarRepeatFields.occurrences2': 'Occurrences',
   'calendarRepeatFields.onADate': 'On a date',
@@ -509,7 +509,7 @@ export const en = {
   'common.advanceAutomatically': 'Advance automatically',
   'common.advanceManually': 'Advance manually',
   'common.allDay': 'All day',
-  'common.allVesk': 'All Vesks',
+  'common.allVesk': 'All Vesk',
   'common.arguments': 'Arguments',
   'common.byVesk': 'By Vesk',
   'common.calendar': 'Calendar',
@@ -674,8 +674,7 @@ export const en = {
   'format.hr': '{h} hr',
   'format.hrMin': '{h} hr {m} min',
   'format.in2Days': 'In 2 days',
-  'format.inDays': 'In {days} days',
-  'format.inDaysAt': 'In {days} days at {time}',
+  'format.inDays': 'In {days} days{time}',
   'format.min': '{m} min',
   'format.nextYear': 'Next year',
   'format.onDate': '{date}{time}',
@@ -690,7 +689,7 @@ export const en = {
   'format.weekOf': 'Week of {date}',
   'groupDetail.addVesk': 'Add Vesk',
   'groupDetail.addVeskToGroup': 'Add Vesk to group',
-  'groupDetail.addVeskToWorkOnTogether': 'Add Vesks to work on together.',
+  'groupDetail.addVeskToWorkOnTogether': 'Add Vesk to work on together.',
   'groupDetail.anotherGroup': 'another group',
   'groupDetail.changeTheVeskBeingRecordedFromTheTimer': 'Change the Vesk being recorded from the timer.',
   'groupDetail.chooseAVesk': 'Choose a Vesk…',
@@ -699,10 +698,10 @@ export const en = {
   'groupDetail.moveFrom': ' · Move from {name}',
   'groupDetail.remove': 'Remove',
   'groupDetail.removeFromGroup': 'Remove {name} from group',
-  'groupDetail.removeGroupKeepVesk': 'Remove group · Keep Vesks',
+  'groupDetail.removeGroupKeepVesk': 'Remove group · Keep Vesk',
   'groupDetail.saveOrCancelTheGroupName': 'Save or cancel the group name.',
   'groupDetail.startASessionThenMoveBetweenTheVeskIn':
-    'Start a session, then move between the Vesks in this group. The first Vesk you choose becomes the recording target.',
+    'Start a session, then move between the Vesk in this group. The first Vesk you choose becomes the recording target.',
   'groupDetail.thisGroupWasRemovedTheActiveSessionAndPast':
     'This group was removed. The active session and past records are preserved.',
   'images.clipboardWarning':
@@ -742,6 +741,7 @@ export const en = {
   'images.purgeSkipped': 'Some images changed on another device. The list has been refreshed.',
   'images.queued': 'Waiting to upload',
   'images.quota': 'This image needs {required}. Available space: {available}.',
+  'images.rateLimited': 'Uploads are paused. Try again after {time}.',
   'images.remove': 'Remove',
   'images.reserved': '{reserved} reserved for uploads',
   'images.restoreVesk': 'Choose a Vesk to restore this image to',
@@ -824,7 +824,7 @@ export const en = {
   'itemsView.dragSectionHint': 'Drag to change section · also available in the menu',
   'itemsView.dragStatus': 'Drag to change status: {title}',
   'itemsView.dragStatusHint': 'Drag to change status · also available in the menu',
-  'itemsView.editedAt': 'Edited {date}',
+  'itemsView.editedAt': '{date} edited',
   'itemsView.filterByVesk': 'Filter by Vesk',
   'itemsView.groupBy': 'Group by',
   'itemsView.groupNotes': 'Group notes',
@@ -917,7 +917,7 @@ export const en = {
   'navigation.forward': 'Go forward',
   'navigation.history': 'Navigation history',
   'navigation.itemMoved': 'This item moved to another Vesk. Its current source is open.',
-  'navigation.veskMissing': 'This Vesk or group was deleted.',
+  'navigation.veskMissing': 'This Vesk or group was deleted. Returned to the list.',
   'noteTasksPanel.addAsASeparateTask': 'Add as a separate task',
   'noteTasksPanel.addedTasksAndTheirCopiedPassagesRemainIfThe':
     'Added tasks and their copied passages remain if the source note is deleted.',
@@ -1268,8 +1268,10 @@ export const en = {
   'states.up': 'Move state up',
   'tags.add': 'Add tag',
   'tags.all': 'All tags',
-  'tags.deleteConfirm':
-    'Delete tag “{name}”? It will be removed from its items ({items}) and images ({images}), which will remain.',
+  'tags.deleteConfirm': {
+    one: 'Delete tag “{name}”? It will be removed from its items ({items}) and images ({images}), which will remain.',
+    other: 'Delete tag “{name}” from {items} items and {images} images? The items and images will remain.',
+  },
   'tags.filter': 'Tag filter',
   'tags.filterRemoved': 'The selected tag was deleted, so its filter was cleared.',
   'tags.moveDisabled': 'Clear the tag filter to reorder cards',
@@ -1682,6 +1684,7 @@ export const en = {
   'errors.couldNotSaveTheDeletionStatusOnThisDevice':
     'Could not save the deletion status on this device. The current account is locked. Return to sign-in and try again.',
   'errors.couldNotSaveTheLanguageSetting': 'Could not save the language setting.',
+  'errors.couldNotSaveYourSignInInformation': 'Could not save your sign-in information.',
   'errors.couldNotSaveYourSignInInformationYourExisting':
     'Could not save your sign-in information. Your existing data is unchanged.',
   'errors.couldNotSecurelySaveYourSignInInformation': 'Could not securely save your sign-in information.',
@@ -1715,11 +1718,11 @@ export const en = {
   'errors.enterATarget': 'Enter a target.',
   'errors.enterATask': 'Enter a task.',
   'errors.enterOnlyTheHostnameForExcludedSitesForExample':
-    'Enter only the hostname for excluded sites, for example example.com. Not accepted: {site}',
+    'Enter only the hostname for excluded sites, for example example.com.',
   'errors.enterOnlyTheProtocolAndHostnameForPermittedSites':
-    'Enter only the protocol and hostname for permitted sites. Not accepted: {site}',
+    'Enter only the protocol and hostname for permitted sites.',
   'errors.enterPermittedSitesAsHTTPSOriginsSuchAsHttps':
-    'Enter permitted sites as HTTPS origins, such as https://example.com. Not accepted: {site}',
+    'Enter permitted sites as HTTPS origins, such as https://example.com.',
   'errors.enterSomeContent': 'Enter some content.',
   'errors.enterUpTo2000CharactersForASuggestion': 'Enter up to 2,000 characters for a suggestion.',
   'errors.enterUpTo200Guests': 'Enter up to 200 guests.',
@@ -1779,7 +1782,6 @@ export const en = {
   'errors.imagePurgeResult': 'Could not confirm whether the image was deleted.',
   'errors.imagePurgeStamp': 'Check the images to delete permanently and when they were deleted.',
   'errors.imageQuota': 'This image needs {required}MiB. Available space: {available}MiB.',
-  'errors.imageRateLimited': 'Uploads are paused. Try again after {time}.',
   'errors.imageReadBytes': 'The format or size of the downloaded image does not match. Try again.',
   'errors.imageReadSize': 'The image size does not match.',
   'errors.imageResponse': 'The image response is too large. Try again.',

@@ -20,10 +20,10 @@ export const ko = {
   'accountControl.deleteAccount': '계정 삭제',
   'accountControl.exportData': '자료 내보내기',
   'accountControl.exportedTheDataOnThisDevice': '이 기기의 자료를 내보냈습니다.',
-  'accountControl.includedChangesWaitingToUpload': ' 서버 전송 대기 {count}건도 포함했습니다.',
+  'accountControl.includedChangesWaitingToUpload': ' 서버 전송 대기 {pendingUploads}건도 포함했습니다.',
   'accountControl.offlineDataOnOtherDevicesCannotBeErasedRemotely':
     '다른 기기의 오프라인 자료를 원격으로 지울 수는 없습니다. 서버가 삭제를 확인하면 그 기기에서는 계정을 잠급니다.',
-  'accountControl.offlinePendingUploads': '오프라인 · 전송 대기 {count}',
+  'accountControl.offlinePendingUploads': '오프라인 · 전송 대기 {pendingUploads}',
   'accountControl.permanentlyDeleteAccount': '계정 영구 삭제',
   'accountControl.permanentlyDeleteYourVesksTasksNotesAndRecordsFrom':
     '서버의 베스크·작업·노트·기록과 이 기기의 계정 자료를 삭제합니다. 되돌릴 수 없습니다. 기존 Google Calendar 일정과 원본 파일은 남습니다.',
@@ -645,8 +645,7 @@ export const ko = {
   'format.hr': '{h}시간',
   'format.hrMin': '{h}시간 {m}분',
   'format.in2Days': '모레',
-  'format.inDays': '{days}일 뒤',
-  'format.inDaysAt': '{days}일 뒤 {time}',
+  'format.inDays': '{days}일 뒤{time}',
   'format.min': '{m}분',
   'format.nextYear': '내년',
   'format.onDate': '{date}{time}',
@@ -708,6 +707,7 @@ export const ko = {
   'images.purgeSkipped': '다른 기기에서 바뀐 이미지가 있어 목록을 다시 읽었어요.',
   'images.queued': '올릴 차례를 기다리는 중',
   'images.quota': '이 이미지에 {required}가 필요해요. 남은 공간은 {available}예요.',
+  'images.rateLimited': '잠시 올리기를 멈췄어요. {time} 뒤 다시 시도해 주세요',
   'images.remove': '지우기',
   'images.reserved': '올리는 중 {reserved} 예약',
   'images.restoreVesk': '이미지를 되살릴 베스크를 고르세요',
@@ -883,7 +883,7 @@ export const ko = {
   'navigation.forward': '앞으로 가기',
   'navigation.history': '방문 기록',
   'navigation.itemMoved': '항목이 다른 베스크로 옮겨져 현재 원본을 열었습니다.',
-  'navigation.veskMissing': '이 베스크 또는 그룹은 삭제되었습니다.',
+  'navigation.veskMissing': '이 베스크 또는 그룹은 삭제되어 목록으로 돌아왔습니다.',
   'noteTasksPanel.addAsASeparateTask': '별도 작업으로 추가',
   'noteTasksPanel.addedTasksAndTheirCopiedPassagesRemainIfThe':
     '추가한 작업과 원문 구절의 복사본은 원본 노트를 삭제해도 남습니다.',
@@ -1200,7 +1200,7 @@ export const ko = {
   'settingsPanel.zoomOut': '화면 축소',
   'states.add': '상태 추가',
   'states.chooseVesk': '베스크를 고른 뒤 사이 상태에 작업을 추가해 주세요',
-  'states.deleteConfirm': '상태 ‘{name}’을(를) 지울까요? 미완료 작업 {count}개를 옮깁니다.',
+  'states.deleteConfirm': '상태 ‘{name}’를 지울까요? 미완료 작업 {count}개를 옮깁니다.',
   'states.deleteHelp': '이 상태를 지우면 완료 작업이 기억한 상태는 지워집니다.',
   'states.down': '상태 아래로',
   'states.empty': '사이 상태가 없으면 이 베스크의 작업은 체크박스로만 끝내요',
@@ -1216,7 +1216,7 @@ export const ko = {
   'tags.add': '태그 추가',
   'tags.all': '모든 태그',
   'tags.deleteConfirm':
-    '태그 ‘{name}’을(를) 지울까요? 항목 {items}개와 이미지 {images}개에서 태그만 떼고 원본은 남깁니다.',
+    '태그 ‘{name}’를 지울까요? 항목 {items}개와 이미지 {images}개에서 태그만 떼고 원본은 남깁니다.',
   'tags.filter': '태그 조건',
   'tags.filterRemoved': '선택한 태그가 삭제되어 태그 조건을 풀었어요',
   'tags.moveDisabled': '태그 조건을 풀면 카드 순서를 바꿀 수 있어요',
@@ -1614,6 +1614,7 @@ export const ko = {
   'errors.couldNotSaveTheDeletionStatusOnThisDevice':
     '삭제 상태를 기기에 저장하지 못했습니다. 현재 계정은 잠겨 있습니다. 로그인 화면으로 돌아가 다시 시도하세요.',
   'errors.couldNotSaveTheLanguageSetting': '언어를 저장하지 못했습니다',
+  'errors.couldNotSaveYourSignInInformation': '로그인 정보를 저장하지 못했습니다',
   'errors.couldNotSaveYourSignInInformationYourExisting':
     '로그인 정보를 저장하지 못했습니다. 기존 자료는 그대로 있습니다',
   'errors.couldNotSecurelySaveYourSignInInformation': '로그인 정보를 안전하게 저장할 수 없습니다',
@@ -1647,11 +1648,11 @@ export const ko = {
   'errors.enterATarget': '대상을 입력하세요',
   'errors.enterATask': '할 일을 입력하세요',
   'errors.enterOnlyTheHostnameForExcludedSitesForExample':
-    '제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com): {site}',
+    '제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com)',
   'errors.enterOnlyTheProtocolAndHostnameForPermittedSites':
-    '본문 허용 사이트에는 프로토콜과 호스트만 입력하세요: {site}',
+    '본문 허용 사이트에는 프로토콜과 호스트만 입력하세요',
   'errors.enterPermittedSitesAsHTTPSOriginsSuchAsHttps':
-    '본문 허용 사이트는 https://example.com처럼 입력하세요: {site}',
+    '본문 허용 사이트는 https://example.com처럼 입력하세요',
   'errors.enterSomeContent': '내용을 입력하세요',
   'errors.enterUpTo2000CharactersForASuggestion': '추천할 내용을 2,000자 이내로 입력하세요',
   'errors.enterUpTo200Guests': '참석자는 최대 200명까지 입력하세요',
@@ -1710,7 +1711,6 @@ export const ko = {
   'errors.imagePurgeResult': '이미지 삭제 결과를 확인하지 못했어요',
   'errors.imagePurgeStamp': '영구 삭제할 이미지와 삭제 시각을 확인하세요',
   'errors.imageQuota': '이미지 저장 공간이 부족해요. 필요한 공간 {required}MiB, 남은 공간 {available}MiB',
-  'errors.imageRateLimited': '잠시 올리기를 멈췄어요. {time} 뒤 다시 시도해 주세요',
   'errors.imageReadBytes': '받은 이미지 형식이나 크기가 맞지 않아요. 다시 시도해 주세요',
   'errors.imageReadSize': '이미지 크기가 맞지 않아요',
   'errors.imageResponse': '이미지 응답이 너무 커요. 다시 시도해 주세요',

@@ -68,9 +68,9 @@ describe('a text', () => {
     ['서울', '을'],
     ['봄호 3', '을'],
     ['봄호 2', '를'],
-    ['Review', '을(를)'],
+    ['Review', '를'],
   ])('has the particle that fits %s', (name, particle) => {
-    expect(translate('ko', 'tags.deleteConfirm', { name, items: 1, images: 0 })).toContain(
+    expect(translate('ko', 'tags.deleteConfirm', { name, items: 1, images: 0, count: 1 })).toContain(
       `‘${name}’${particle} 지울까요?`,
     )
   })
@@ -107,7 +107,10 @@ describe('a refusal', () => {
       refusal('imageQuota', { required: '12.5', available: '3.0' }),
       'This image needs 12.5MiB. Available space: 3.0MiB.',
     ],
-    [refusal('imageRateLimited', { time: '3:05:10 PM' }), 'Uploads are paused. Try again after 3:05:10 PM.'],
+    [
+      new Error(translate('ko', 'images.rateLimited', { time: '3:05:10 PM' })),
+      'Uploads are paused. Try again after 3:05:10 PM.',
+    ],
     [
       refusal('adoptionFileKept', { reason: refusalText('appMissing') }),
       'Your data was moved, but the earlier file could not be moved to backups/ (The program file was not found.). Pressing again repeats only that step.',

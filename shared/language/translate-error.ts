@@ -46,6 +46,8 @@ function patternOf(text: string): RegExp {
   return new RegExp(`^${parts.join('')}$`, 's')
 }
 
-function isRefusalKey(key: string): key is Extract<keyof typeof ko, `errors.${string}`> {
-  return key.startsWith('errors.')
+function isRefusalKey(
+  key: string,
+): key is Extract<keyof typeof ko, `errors.${string}`> | 'images.rateLimited' {
+  return key.startsWith('errors.') || key === 'images.rateLimited'
 }
