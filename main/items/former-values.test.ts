@@ -72,15 +72,20 @@ test.each([1, 2, 3, 4, 5, 6])('any detour taken back leaves the task as it was (
   expect(await kept(id)).toEqual(before)
 })
 
-test('the horizon that a date cleared returns without the date, and an end with its start', async () => {
+test('an end returns with its start, but no horizon with a cleared date', async () => {
   const { id } = await fullTask()
   await app.items.setTime(id, null, '18:00')
   expect(await app.stored(id)).toMatchObject({ startTime: null, endTime: null })
   expect(await app.items.setTime(id, '15:00', null)).toMatchObject({ endTime: '18:00' })
 
-  await app.items.place(id, null, '2026-W12')
-  await app.items.setDue(id, '2026-03-06')
-  expect(await app.items.setDue(id, null)).toMatchObject({ dueDate: null, horizon: '2026-W12' })
+  for (const setDate of [
+    () => app.items.setDue(id, '2026-03-06'),
+    () => app.items.place(id, '2026-03-06', null),
+  ]) {
+    await app.items.place(id, null, '2026-W12')
+    await setDate()
+    expect(await app.items.setDue(id, null)).toMatchObject({ dueDate: null, horizon: null })
+  }
 })
 
 test('a note without a title has none again after it was a task, unless it was renamed', async () => {

@@ -35,7 +35,7 @@ export class FormerValues {
       .filter(edit => !takesBack(patch, edit) && agree(patch, edit.left))
       // Side effects of later edits, as of choosing a second wrong vesk, don't invalidate an earlier one.
       .map(edit => ({ ...edit, left: pick(next, edit.left) }))
-    const from = pick(item, patch, name => item[name] !== next[name] && !(name in effects))
+    const from = pick(item, patch, name => item[name] !== next[name])
     const lost = pick(item, effects)
     const hasLost = timeboxes.length > 0 || !agree(next, lost)
     if (hasLost && Object.keys(from).length > 0) {

@@ -31,7 +31,7 @@ export async function setDue(core: ItemCore, id: string, dueDate: string | null)
   const item = await core.mustGet(id)
   if (dueDate === null) return core.write(item, { dueDate }, NO_TIMES)
   if (!isDateShaped(dueDate)) throw refusal('theDateFormatIsInvalid')
-  return core.write(item, { dueDate, horizon: null }, { horizon: null })
+  return core.write(item, { dueDate, horizon: null })
 }
 
 export async function setHorizon(core: ItemCore, id: string, horizon: string | null): Promise<Item> {
@@ -53,7 +53,7 @@ export async function place(
   if (item.kind !== 'task') throw refusal('notesHaveNoSchedule')
   if (dueDate !== null && !isDateShaped(dueDate)) throw refusal('theDateFormatIsInvalid')
   if (horizon !== null && !horizonRung(horizon)) throw refusal('useAHorizonSuchAs2026W36202609')
-  if (dueDate !== null) return core.write(item, { dueDate, horizon: null }, { horizon: null })
+  if (dueDate !== null) return core.write(item, { dueDate, horizon: null })
   if (item.recur !== null) throw refusal('recurringTasksCannotHaveAHorizon')
   return core.write(item, { dueDate, horizon }, NO_TIMES)
 }
