@@ -263,6 +263,13 @@ describe('a group session', () => {
     ])
   })
 
+  test('is deleted with its recorded times if the correction is wrong', async () => {
+    const { session } = await here.sessions.startGroup(group)
+    const segments = [{ startedAt: here.pass(10), workspaceId: reading }]
+    const discarded = await here.sessions.discard(session.id, '', { expected: session.segments!, segments })
+    expect(discarded).toMatchObject({ status: 'discarded', segments: [{ source: 'selected' }] })
+  })
+
   test('never grows too long to be read, and can still be stopped', async () => {
     await here.addTask('읽기', { workspaceId: vesk })
     const { session } = await here.sessions.startGroup(group)

@@ -205,7 +205,7 @@ export class SessionService {
     })
   }
 
-  /** Ends a running session and moves it to the trash, with the same log and correction as `stop`. */
+  /** Ends a running session and moves it to the trash, with its log, and with the correction if it is valid. */
   discard(sessionId: string, log = '', edit?: AllocationEdit): Promise<Session> {
     const { clock, sessions, transaction } = this.deps
     return transaction(async () => {
@@ -213,7 +213,7 @@ export class SessionService {
       if (typeof log !== 'string') throw refusal('sessionLog')
       const end = this.endTime(session)
       const discarded: Session = {
-        ...closeSession(await this.corrected(session, edit, end), end),
+        ...closeSession(await this.corrected(session, edit, end).catch(() => session), end),
         stoppedAt: end,
         log: log.trim(),
         status: 'discarded',
