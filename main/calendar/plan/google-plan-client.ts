@@ -1,4 +1,4 @@
-import { zoneParts } from '#shared/dates/wall-clock.ts'
+import { inputInstant, zoneParts } from '#shared/dates/wall-clock.ts'
 import { refusal, refusalText } from '#shared/language/refusal.ts'
 import type { PlanBlock, PlanRule } from '#shared/records/calendar.ts'
 import { DAY_MS, dayStart } from '#shared/schedule/days.ts'
@@ -51,38 +51,41 @@ export class GooglePlanClient implements PlanClient {
   }
 
   /**
-   * A changed rule begins today. If it has past events, its series ends with them, and the rule continues in a new
-   * one. That is created first, so that a failure in between never loses the rule.
+   * A series whose events all stay at their times is changed in place, and keeps its id and the occurrences that were
+   * changed or deleted alone. Any other change begins today: the series ends with its past events, and the rule
+   * continues in a new one. That is created first, so that a failure in between never loses the rule.
    */
   async updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void> {
     const calendarId = await this.ensureCalendar()
     const path = eventPath(calendarId, ruleId)
     const event = await this.calendar.guard(() => this.http.request<GoogleEvent>('GET', path))
-    if (!isLive(event) || !event.start?.dateTime || hasEnded(event)) throw refusal('couldNotFindThePlan')
+    const start = event.start?.dateTime
+    if (!isLive(event) || !start || hasEnded(event)) throw refusal('couldNotFindThePlan')
     const weekdays = parseWeeklyRRule(event.recurrence)
     if (!weekdays) throw refusal('editThisRecurrenceOnTheCalendarScreen')
 
     // The app's own rules begin within a week. A later start was chosen in Google Calendar.
-    const isLater = Date.parse(event.start.dateTime) > Date.now() + 7 * DAY_MS
-    const body = this.ruleBody(spec, isLater ? event.start.dateTime : new Date())
-    const isRenamed =
-      weekdays.join() === spec.weekdays.join() &&
-      timeOf(event.start.dateTime, this.timeZone()) === spec.startTime &&
-      timeOf(event.end!.dateTime!, this.timeZone()) === spec.endTime
-    const end = isRenamed ? undefined : this.endBeforeToday(event)
-    if (end) {
+    const isLater = Date.parse(start) > Date.now() + 7 * DAY_MS
+    const body = this.ruleBody(spec, isLater ? start : new Date())
+    const recurrence = [...body.recurrence!, ...event.recurrence!.filter(line => !isRRule(line))]
+    let change: EventPatch = { ...body, recurrence }
+    const end = this.endBeforeToday(event)
+    const timeZone = this.timeZone()
+    const staysInTime =
+      timeOf(start, timeZone) === spec.startTime && weekdays.every(day => spec.weekdays.includes(day))
+    if (end && staysInTime) {
+      // Its start is left as it is, in its own zone: there, it may be on another weekday.
+      const { date, time } = itemSpan({ ...spec, date: dateInZone(start, timeZone) }).end
+      const dateTime = inputInstant(`${date}T${time}`, timeZone, true)
+      change = { ...change, start: undefined, end: { ...event.end, dateTime } }
+    } else if (end) {
       const { description, location, colorId, reminders, attendees, transparency, visibility } = event
       const kept = { description, location, colorId, reminders, attendees, transparency, visibility }
       // Until the former series has ended, saving again finds the new one under the same key.
       await this.calendar.createOnce(calendarId, `${ruleId} ${event.etag}`, { ...kept, ...body })
+      change = end
     }
-    const { summary, extendedProperties } = body
-    const exceptions = event.recurrence!.filter(line => !isRRule(line))
-    const change = isRenamed
-      ? // Keeps its zone, in which it may be on another weekday.
-        { summary, extendedProperties }
-      : { ...body, recurrence: [...body.recurrence!, ...exceptions] }
-    const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, end ?? change)
+    const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, change)
     if (outcome !== 'changed') throw refusal('couldNotFindThePlan')
   }
 
