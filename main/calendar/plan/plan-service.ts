@@ -3,14 +3,14 @@ import { addDays, dateKey, toDate } from '#shared/dates/date-key.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { logFailure } from '#shared/log.ts'
 import type { PlanBlock, PlanRule, PlanRuleInput } from '#shared/records/calendar.ts'
-import { fieldsOf, isText, parseJson } from '#shared/records/reading.ts'
+import { fieldsOf, parseJson } from '#shared/records/reading.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { checkedId } from '../google/paths.ts'
 import type { KeyValueStore } from '../google/types.ts'
 import type { PlanRuleClient, PlanRuleSpec } from './plan-client.ts'
 
-/** The names of the vesks, and the ids of the deleted ones, for which the rules were last updated. */
+/** The ids of the deleted vesks whose rules have ended. */
 const KV_VESKS = 'google.planVesks'
 
 const TIME_RE = /^([01]\d|2[0-3]):[0-5]\d$/
@@ -63,14 +63,14 @@ export class PlanService {
     await this.deps.client.deleteRule(checkedId(ruleId))
   }
 
-  /** Windows ask for it after every change of a vesk, so it also updates the rules of changed vesks. */
+  /** Windows ask for it after every change of a vesk, so it also ends the rules of deleted vesks. */
   async today(): Promise<PlanBlock[]> {
     const { client, clock, workspaces } = this.deps
-    const failure = await this.updates.run(() => this.followVesks()).catch(error => error)
+    const failure = await this.updates.run(() => this.endDeletedVesks()).catch(error => error)
     const day = dateKey(clock.now())
     const blocks = await client.listBlocks(toDate(day).toISOString(), toDate(addDays(day, 1)).toISOString())
     // Offline, the request above has failed, too.
-    if (failure) logFailure('updating the plans of changed vesks')(failure)
+    if (failure) logFailure('ending the plans of deleted vesks')(failure)
     const vesks = await workspaces.list()
     return blocks
       .map(block => ({
@@ -81,35 +81,21 @@ export class PlanService {
       .sort((a, b) => Date.parse(a.start) - Date.parse(b.start))
   }
 
-  /**
-   * Ends the rules of deleted vesks and renames those of renamed ones, also of vesks that changed offline or on
-   * another device. A rule that was given a title of its own in Google Calendar keeps it.
-   */
-  private async followVesks(): Promise<void> {
+  /** Ends the rules of deleted vesks, also of those deleted offline or on another device. */
+  private async endDeletedVesks(): Promise<void> {
     const { client, kv, workspaces } = this.deps
-    const vesks = await workspaces.list()
     const deleted = await workspaces.deletedIds()
-    const names = Object.fromEntries(vesks.map(({ id, name }) => [id, name]))
     const stored = await kv.get(KV_VESKS)
-    const current = JSON.stringify({ names, deleted })
+    const current = JSON.stringify({ deleted })
     if (stored === current) return
 
-    const last = fieldsOf(parseJson(stored))
-    const former = fieldsOf(last.names)
+    const last = fieldsOf(parseJson(stored)).deleted
     // Once only: the user may have continued a plan in Google Calendar since.
-    const gone = new Set(deleted).difference(new Set(Array.isArray(last.deleted) ? last.deleted : []))
-    const before = vesks.map(({ id, name }) => ({ id, name: isText(former[id]) ? former[id] : name }))
-    for (const rule of await client.listRules()) {
-      const workspaceId = resolve(before, rule.workspaceId, rule.title)
-      if (workspaceId === null) {
-        if (gone.has(rule.workspaceId ?? '')) await this.deleteRule(rule.id)
-        continue
-      }
-      const isRenamed =
-        rule.title.trim() === former[workspaceId] && names[workspaceId] !== former[workspaceId]
-      // One without a length, made in Google Calendar, would be refused each time.
-      if (isRenamed && rule.startTime !== rule.endTime)
-        await this.updateRule(rule.id, { ...rule, workspaceId })
+    const gone = new Set(deleted).difference(new Set(Array.isArray(last) ? last : []))
+    const vesks = await workspaces.list()
+    for (const { id, workspaceId, title } of gone.size > 0 ? await client.listRules() : []) {
+      if (gone.has(workspaceId ?? '') && resolve(vesks, workspaceId, title) === null)
+        await this.deleteRule(id)
     }
     await kv.set(KV_VESKS, current)
   }
