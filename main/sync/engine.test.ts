@@ -325,7 +325,24 @@ test('a refused write checkpoint is an error until it has been obtained', async 
   finish()
 })
 
+test('a device also syncs with a service that knows no checkpoint requests', async () => {
+  const unknown = { error: { code: 'PSYNC_S2002', status: 404, name: 'RouteNotFound' } }
+  for (let n = 0; n < 1000; n++) void cloud.faults.refuse('/sync/checkpoint-request', 404, unknown)
+  const phone = await device()
+  await phone.addVesk()
+  await phone.signIn()
+  for (const name of ['Study', 'Library']) {
+    await phone.rename(name)
+    await expect.poll(() => cloud.rows(ME, 'workspaces')).toMatchObject([{ name }])
+    cloud.changeRow(ME, 'workspaces', VESK, { name: `${name} 2` })
+    await expect.poll(() => phone.names()).toEqual([`${name} 2`])
+  }
+  expect(await phone.settled()).toMatchObject({ connected: true, lastError: null })
+})
+
 test('a device keeps receiving after a restored server has lost its last upload', async () => {
+  // A proxy's answer doesn't mean that the service is an old one.
+  void cloud.faults.refuse('/sync/checkpoint-request', 404, '')
   const phone = await device()
   await phone.signIn()
   /** Once its row comes back, the service has acknowledged this upload. */

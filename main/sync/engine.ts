@@ -22,6 +22,9 @@ const READING_MS = 1000
 /** The client's target checkpoint after a local write, until the service has answered with a write checkpoint. */
 const NO_CHECKPOINT_YET = '9223372036854775807'
 
+/** The client's error when a service before 1.24 refuses a checkpoint request; a proxy's 404 lacks this code. */
+const NO_REQUESTS = /^Received 404 .*\/sync\/checkpoint-request: .*"PSYNC_S2002"/s
+
 export interface SyncEngineDeps {
   db: PowerSyncDatabase
   /** Null if no sync service is configured. */
@@ -39,6 +42,7 @@ export interface SyncListeners {
 /** Keeps the profile connected to the sync service for as long as its account is signed in. */
 export class SyncEngine {
   private readonly deps: SyncEngineDeps
+  private options: SyncOptions
   private readonly startedAt = new Date()
   /** When this device last wasn't connected, and may have missed changes. */
   private offlineAt = this.startedAt
@@ -50,11 +54,17 @@ export class SyncEngine {
   private leftBehind: { id: number; at: number } | null = null
 
   constructor(deps: SyncEngineDeps) {
+    this.deps = deps
     // In the other mode, a device waits for ever for a checkpoint that a server restored from a backup has lost.
-    this.deps = { ...deps, options: { checkpointMode: 'requests', ...deps.options } }
+    this.options = { checkpointMode: 'requests', ...deps.options }
     this.onStatus(() => {
-      if (deps.db.currentStatus.connected) this.unreachable = false
+      const { connected, downloadError, uploadError } = deps.db.currentStatus
+      if (connected) this.unreachable = false
       else this.offlineAt = new Date()
+      if (this.options.checkpointMode === 'legacy') return
+      if (![downloadError, uploadError].some(error => NO_REQUESTS.test(error?.message ?? ''))) return
+      this.options = { ...this.options, checkpointMode: 'legacy' }
+      void this.reconnect()
     })
   }
 
@@ -63,12 +73,12 @@ export class SyncEngine {
    * new state only afterwards.
    */
   async apply({ state }: Pick<AccountStatus, 'state'>): Promise<void> {
-    const { db, connector, options } = this.deps
+    const { db, connector } = this.deps
     const wish = state === 'signed-in' && connector !== null
     if (wish === this.connected) return
     this.connected = wish
     try {
-      if (wish) await db.connect(connector, options)
+      if (wish) await db.connect(connector, this.options)
       else await this.disconnectClient()
     } catch (error) {
       this.connected = false
@@ -78,7 +88,7 @@ export class SyncEngine {
 
   /** Replaces the connection with a new one; a disconnected profile stays disconnected. */
   async reconnect(): Promise<void> {
-    const { db, connector, options } = this.deps
+    const { db, connector } = this.deps
     if (!this.connected || !connector) return
     // The client reports the loss of its connection only later.
     this.offlineAt = new Date()
@@ -86,7 +96,7 @@ export class SyncEngine {
     // The client would first wait for its request, which gets no answer after a sleep or a change of network.
     connector.abort()
     try {
-      await db.connect(connector, options)
+      await db.connect(connector, this.options)
     } catch (error) {
       console.error('[orvanel] sync reconnect:', error)
     }
