@@ -80,7 +80,7 @@ function toItem(item: WholeItem): ResumeItem {
 }
 
 function toSession(session: RecentSession & { local: boolean; materials: RecentMaterial[] }): ResumeSession {
-  const { id, name, startedAt, stoppedAt, groupId, local, materials } = session
+  const { id, name, startedAt, stoppedAt, groupId, inVesk, local, materials } = session
   const log = clip(session.log ?? '', 2000)
   return {
     id,
@@ -88,6 +88,7 @@ function toSession(session: RecentSession & { local: boolean; materials: RecentM
     startedAt,
     stoppedAt,
     group: groupId !== null,
+    inVesk: inVesk === 1,
     local,
     log,
     truncated: log !== (session.log ?? ''),

@@ -14,6 +14,7 @@ export interface RecentSession {
   groupId: string | null
   segments: string | null
   originDeviceId: string
+  inVesk: number
 }
 
 export interface RecentMaterial {
@@ -53,8 +54,8 @@ const COMPLETED = `
    WHERE status = 'completed' AND stopped_at IS NOT NULL`
 
 /**
- * The vesk's own completed sessions, the group sessions with time in it, and those of its group for which no vesk was
- * chosen, latest stop first.
+ * The vesk's own completed sessions and the group sessions with time in it, latest stop first. Places that are left
+ * are filled by sessions of its group for which no vesk was chosen.
  */
 export async function recentSessions(
   db: Queryable,
@@ -72,17 +73,25 @@ export async function recentSessions(
      grouped AS (
        ${COMPLETED} AND group_id IS NOT NULL
           AND stopped_at >= (SELECT iif(count(*) = ${limit}, min(stoppedAt), '') FROM own)
-          AND CASE
-                WHEN instr(segments, (SELECT vesk FROM asked)) AND json_valid(segments) THEN EXISTS (
-                  SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
-                )
-                WHEN group_id = (SELECT vesk_group FROM asked) AND json_valid(segments) THEN NOT EXISTS (
-                  SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom IS NOT NULL
-                )
-              END
+          AND CASE WHEN instr(segments, (SELECT vesk FROM asked)) AND json_valid(segments) THEN EXISTS (
+                SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
+              ) END
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
+     ),
+     in_vesk AS (SELECT * FROM own UNION SELECT * FROM grouped ORDER BY stoppedAt DESC, id DESC LIMIT ${limit}),
+     without_vesk AS (
+       ${COMPLETED} AND group_id IS NOT NULL AND group_id = (SELECT vesk_group FROM asked)
+          AND (SELECT count(*) FROM in_vesk) < ${limit}
+          AND CASE WHEN json_valid(segments) THEN NOT EXISTS (
+                SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom IS NOT NULL
+              ) END
+       ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
+     ),
+     listed AS (
+       SELECT *, 1 AS inVesk FROM in_vesk UNION ALL SELECT *, 0 FROM without_vesk
+       ORDER BY inVesk DESC, stoppedAt DESC, id DESC LIMIT ${limit}
      )
-     SELECT * FROM own UNION SELECT * FROM grouped ORDER BY stoppedAt DESC, id DESC LIMIT ${limit}`,
+     SELECT * FROM listed ORDER BY stoppedAt DESC, id DESC`,
     [vesk.id, vesk.groupId],
   )
   return rows.map(row => ({

@@ -72,13 +72,14 @@ function isEvidence(value: unknown): value is ResumeEvidence {
 function logEvidence({
   id,
   group,
+  inVesk,
   name,
   startedAt,
   stoppedAt,
   log,
   truncated,
 }: ResumeSession): ResumeEvidence[] {
-  if (!log) return []
+  if (!log || !inVesk) return []
   const text = `${startedAt} – ${stoppedAt}\n${log}`
   return [
     { id: `s:${id}`, kind: group ? 'group_session' : 'session', title: clip(name, 300), text, truncated },
