@@ -11,6 +11,7 @@ test('a refusal has its status and the server’s message, if that is one of our
   const cases: [number, unknown, string][] = [
     [429, { error: '가'.repeat(300) }, '가'.repeat(300)],
     [429, { error: '가'.repeat(301) }, GENERIC],
+    [410, {}, GENERIC],
     [502, '<html>', GENERIC],
     [404, {}, 'AI 기능을 준비 중입니다'],
   ]

@@ -10,7 +10,6 @@ const TIMEOUT_MS = 20_000
 /** The size limit of an answer: a background's data URL and some more. */
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024 + 16 * 1024
 const NOT_OFFERED = refusalText('aIFeaturesAreNotAvailableYet')
-const EXPIRED = refusalText('backgroundExpired')
 const NOT_CONFIRMED = refusalText('couldNotConfirmTheAIRequest')
 
 export interface AiDeps {
@@ -114,7 +113,7 @@ export function requireSignedIn(deps: AiDeps): string {
 async function refusalOf(response: Response): Promise<RequestError> {
   const answer = await readAiResponse(response).catch(() => null)
   const { error } = fieldsOf(answer)
-  const fallback = { 404: NOT_OFFERED, 410: EXPIRED }[response.status] ?? NOT_CONFIRMED
+  const fallback = response.status === 404 ? NOT_OFFERED : NOT_CONFIRMED
   const message = isTextUpTo(error, 300) && error ? error : fallback
   return new RequestError(response.status, message, isRecord(answer))
 }
