@@ -24,6 +24,15 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   await page.getByRole('heading', { name: '봄호' }).waitFor()
   await at('+ 새 베스크')
 
+  // Enter closes an empty field, but not right after it was opened.
+  await keyboard.press('Enter')
+  await at('새 베스크')
+  await keyboard.press('Enter')
+  await at('새 베스크')
+  await pause(PAUSE_MS)
+  await keyboard.press('Enter')
+  await at('+ 새 베스크')
+
   await page.getByRole('button', { name: '+ 할 일 추가' }).focus()
   await keyboard.press('Enter')
   for (const title of ['차례 정하기', '표지 고르기']) {
@@ -49,6 +58,10 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   }
   // A refused name returns once the next one is stored.
   await keyboard.press('Enter')
+  await at('상태 이름')
+  await pause(PAUSE_MS)
+  await keyboard.press('Enter')
+  await page.getByRole('alert').getByText('상태 이름은 1–40자로 입력하세요').waitFor()
   await typeOn('검토\n조판\n')
   await expect.poll(() => page.getByLabel('상태 이름').inputValue()).toBe('검토')
   await page.getByRole('alert').getByText('상태 이름이 겹칩니다').waitFor()

@@ -39,6 +39,7 @@ export class AddLine {
     const line = this.#line
     if (line?.text.trim() && !this.#lines.has(line) && !(await this.flush(true))) return
     this.#set({ at, text: '' })
+    this.#lines.opened()
   }
 
   /** Opens the field in the page's head, unless there is other unsaved input. */
@@ -101,14 +102,15 @@ export class AddLine {
   }
 
   /**
-   * Creates the typed item. The field is empty at once, for the next one. With `fold`, it keeps its text until that is
-   * stored, and then closes.
+   * Creates the typed item, or closes an empty field. The field is empty at once, for the next one. With `fold`, it keeps
+   * its text until that is stored, and then closes.
    */
   async submit(fold: boolean): Promise<void> {
     const line = this.#line
     if (!line) return
-    // After a second Enter, the field stays open for the next item. Leaving it after Enter must not create another one.
-    if (!line.text.trim() || this.#lines.has(line)) return this.#lines.idle()
+    // Leaving the field after Enter must not create another item.
+    if (this.#lines.has(line)) return this.#lines.idle()
+    if (!line.text.trim()) return this.#lines.isSlip ? this.#lines.idle() : this.cancel()
     if (fold) return this.#lines.add(line)
     this.#set({ at: line.at, text: '' })
     await this.#lines.add(line, this.#page.deps.handRests)

@@ -21,7 +21,7 @@ interface AddFormProps {
 /** The buttons for a new vesk and a new group. A click replaces them with a field for the name. */
 export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group'>('vesk')
-  const { error, write, fail, clearError } = useWrite()
+  const { error, write, fail } = useWrite()
   const hasCreated = useRef(false)
   const { text, unsaved, open, type, enter, finish, cancel } = useAddField({
     async store(name) {
@@ -34,6 +34,7 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
     },
     error,
     fail,
+    onEmpty: 'close',
   })
   function add(kind: typeof adding) {
     setAdding(kind)
@@ -70,10 +71,7 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
           onChange={type}
           onSubmit={enter}
           onCancel={cancel}
-          onLeave={() => {
-            if (!text.trim()) clearError()
-            finish()
-          }}
+          onLeave={finish}
         />
       ) : (
         <>

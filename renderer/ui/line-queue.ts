@@ -1,6 +1,9 @@
 import { logFailure } from '#shared/log.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 
+/** An Enter that follows sooner is a slip, such as a second press. */
+const SLIP_MS = 1000
+
 /** The field in which the lines are typed. */
 interface LineField<Line> {
   isEmpty(): boolean
@@ -21,11 +24,23 @@ export class LineQueue<Line> {
   readonly #refused: Line[] = []
   /** Set while the user may be typing on after Enter. */
   #typingOn: object | null = null
+  /** When the field was opened or a line was added. */
+  #usedAt = -Infinity
 
   /** `store` returns false for a refused line. */
   constructor(store: (line: Line) => Promise<boolean>, field: LineField<Line>) {
     this.#store = store
     this.#field = field
+  }
+
+  /** To be called when the field opens. */
+  opened(): void {
+    this.#usedAt = performance.now()
+  }
+
+  /** Whether Enter in the empty field is a slip: the field was only just opened, or a line added. */
+  get isSlip(): boolean {
+    return performance.now() - this.#usedAt < SLIP_MS
   }
 
   get busy(): boolean {
@@ -55,6 +70,7 @@ export class LineQueue<Line> {
   async add(line: Line, pause?: () => Promise<unknown>): Promise<void> {
     const typingOn = pause ? {} : null
     this.#typingOn = typingOn
+    this.#usedAt = performance.now()
     this.#waiting.push(line)
     this.#keep()
     const store = async () => {

@@ -10,6 +10,8 @@ interface AddFieldOptions {
   /** The error of the last write, and the function that sets it. */
   error: string
   fail: (error: string) => void
+  /** What Enter does in the empty field, unless it is a slip. `store` refuses the empty name, with its reason. */
+  onEmpty?: 'close' | 'store'
 }
 
 /**
@@ -57,11 +59,20 @@ export function useAddField(options: AddFieldOptions) {
   /** Handles Enter. Resolves when the name is stored or refused. */
   async function enter(): Promise<void> {
     const text = current.current?.text
-    if (!text?.trim()) return
+    if (!text?.trim()) return names.isSlip ? undefined : enterEmpty()
     const emptied = { text: '' }
     set(emptied)
     names.add(text, handRests).then(() => close(emptied))
     await names.idle()
+  }
+
+  async function enterEmpty(): Promise<void> {
+    const { onEmpty, store } = latest.current
+    if (onEmpty === 'close') cancel()
+    if (onEmpty !== 'store') return
+    // A new edit: a press on a button beside the field must not close it.
+    type('')
+    await store('')
   }
 
   /** Stores the text, and closes the field. */
@@ -74,7 +85,8 @@ export function useAddField(options: AddFieldOptions) {
       // Closing it may move what is being clicked.
       await pointerReleased()
       names.offer()
-      close(left)
+      // A reason why the empty name was refused goes with the field.
+      if (left === current.current) cancel()
     }
   }
 
@@ -90,7 +102,10 @@ export function useAddField(options: AddFieldOptions) {
     text: field?.text ?? (waiting.length > 0 ? '' : null),
     /** All that isn't stored yet, one name a line. */
     unsaved: [...waiting, field?.text ?? ''].filter(name => name.trim()).join('\n'),
-    open: () => type(current.current?.text ?? ''),
+    open() {
+      type(current.current?.text ?? '')
+      names.opened()
+    },
     type,
     enter,
     finish,

@@ -77,6 +77,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
     },
     error,
     fail,
+    onEmpty: 'store',
   })
   const draft = unsaved ? edit : added.unsaved ? { id: 'new', text: added.unsaved } : null
   useLocalDraft(t('states.title'), draft && { workspaceId: workspace.id, ...draft })
@@ -248,7 +249,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
           onSubmit={() => onWrite(added.enter())}
           onCancel={added.cancel}
           onLeave={() => added.text?.trim() || added.finish()}
-          saveDisabled={!added.text.trim()}
+          saveDisabled={false}
           onSave={() => onWrite(added.enter())}
         />
       )}
