@@ -22,13 +22,19 @@ export function findAddresses(text: string): FoundAddress[] {
 const HOST = String.raw`(?:[\p{L}\p{N}_-]+\.)*(?:한국|(?:(?![가-힣])[\p{L}\p{N}-])+)`
 const REST = String.raw`(?::\d+)?(?:[/?#][^\s<>"]*)?`
 /** Without a scheme or “www.”, only these endings make a host: others are also files (`README.md`) or words (`it.So`). */
-const PLAIN_HOST = String.raw`(?:[A-Za-z\d-]+\.)+(?:(?:com|net|org|edu|gov|kr|jp|cn|tw|uk|au|nz|ca|de|fr|eu)(?![\w@-]|\.\w)|(?:io|me|so|ly|be|gl|gle|to|co|do)(?=/\w))`
+const ENDINGS =
+  'com|net|org|edu|gov|info|biz|dev|shop|site|kr|jp|cn|tw|hk|sg|vn|uk|au|nz|ca|mx|de|fr|eu|es|nl|ch|se|dk|cz|ru'
+const PLAIN_HOST = [
+  String.raw`(?:[A-Za-z\d-]+\.)+(?:(?:${ENDINGS})(?![\w@-]|\.\w)|(?:io|me|so|ly|be|gl|gle|to|co|do)(?=/\w))`,
+  // But `Safari.app` is a file, and `com.example.app` a program's id.
+  String.raw`(?!(?:com|org|net|io)\.)(?:[a-z\d-]+\.)+app(?![\w@-]|\.\w)`,
+].join('|')
 const ADDRESS = new RegExp(
   [
     String.raw`(?<scheme>[Hh][Tt][Tt][Pp][Ss]?://)(?:[\w.%:~-]+@)?${HOST}${REST}`,
     String.raw`(?<mail>(?<![\w.+%-])[\w.+%-]+@(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}(?![\w-]))`,
     String.raw`(?<![\w.@/-])[Ww]{3}\.${HOST}${REST}`,
-    String.raw`(?<![\p{L}\p{N}_.@/-])${PLAIN_HOST}${REST}`,
+    String.raw`(?<![\p{L}\p{N}_.@/-])(?:${PLAIN_HOST})${REST}`,
   ].join('|'),
   'gu',
 )
