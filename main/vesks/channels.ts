@@ -47,7 +47,12 @@ export function veskChannels({
    * waits for it.
    */
   async function afterwards(): Promise<void> {
-    await sessionNames.sweep()
+    try {
+      await sessionNames.sweep()
+    } catch (error) {
+      console.error('[orvanel] 세션 이름을 따라가지 못했습니다:', error)
+      return
+    }
     await sync.sweepEdits()
   }
 
