@@ -79,22 +79,19 @@ test('deleting a vesk leaves its tasks without a vesk and its sessions with its 
   await expect(here.workspaces.delete(id)).rejects.toThrow('베스크를 찾을 수 없습니다')
 })
 
-test('a typed page is stored with its scheme, and on Windows only if Windows can open it', async () => {
+test('an address with any scheme is added on any system, and none without', async () => {
   const { id } = await here.workspaces.create('논문')
-  const add = async (target: string) =>
-    (await here.workspaces.addResource(id, 'url', target, '')).resources.at(-1)!.target
-  expect(await add(' www.example.com/a ')).toBe('https://www.example.com/a')
-  expect(await add('file:///Users/mina/plan.md')).toBe('file:///Users/mina/plan.md')
+  const add = (target: string) => here.workspaces.addResource(id, 'url', target, '')
   here.here.os = 'windows'
-  await expect(add('file:///C:/plan.md')).rejects.toThrow('URL은 http:// 또는 https:// 로 시작해야 합니다')
+  expect((await add(' file:///C:/plan.md ')).resources).toMatchObject([{ target: 'file:///C:/plan.md' }])
+  for (const address of ['example.com', 'www.example.com']) {
+    await expect(add(address)).rejects.toThrow('URL은 https:// 로 시작해야 합니다')
+  }
 })
 
 test('a resource is checked, opens with its arguments and is removed with one click', async () => {
   const { id } = await here.workspaces.create('논문')
   await expect(here.workspaces.addResource(id, 'app', ' ', 'x')).rejects.toThrow('대상을 입력하세요')
-  await expect(here.workspaces.addResource(id, 'url', 'example.com', '')).rejects.toThrow(
-    'URL은 https:// 로 시작해야 합니다',
-  )
   const { resources } = await here.workspaces.addResource(id, 'app', ' com.example.editor ', ' ')
   const [app] = resources
   expect(resources).toEqual([

@@ -112,12 +112,9 @@ export class WorkspaceService {
     const { here, transaction, workspaces } = this.deps
     return transaction(async () => {
       const { resources } = await this.mustGet(workspaceId)
-      const typed = target.trim()
-      const address = kind === 'url' && /^www\./i.test(typed) ? `https://${typed}` : typed
+      const address = target.trim()
       if (!address) throw refusal('enterATarget')
       if (kind === 'url' && !/^[a-z][a-z0-9+.-]*:\/\//i.test(address)) throw refusal('uRLsMustStartWithHttps')
-      // Windows opens no others.
-      if (kind === 'url' && here.os === 'windows' && !/^https?:/i.test(address)) throw refusal('webAddress')
       await workspaces.insertResource({
         id: randomUUID(),
         workspaceId,
