@@ -72,7 +72,7 @@ test('a user signs in through the browser, works, exports the data and deletes t
   await settings.getByRole('button', { name: '자료 내보내기' }).press('Enter')
   await settings.getByText('이 기기의 자료를 내보냈습니다.').waitFor()
   await expect.poll(() => focused(main)).toBe('자료 내보내기')
-  const today = new Date().toLocaleDateString('sv', { timeZone })
+  const today = new Date().toLocaleDateString('sv', { timeZone: 'UTC' })
   expect(await app.run(({ desktop }) => desktop.dialogs.at(-1)?.defaultPath)).toBe(`오르바넬-${today}.json`)
   const exported = JSON.parse(readFileSync(file, 'utf8'))
   expect(exported.account).toMatchObject({ email, name: '김하늘' })

@@ -5,7 +5,6 @@ import { exportAccountData, writeAccountExport } from '#main/account/export.ts'
 import type { Departure } from '#main/ipc/departure.ts'
 import { chooseSavePath } from '#main/openers/pickers.ts'
 import type { Services } from '#main/profile/services.ts'
-import { dateKey } from '#shared/dates/date-key.ts'
 import { refusal } from '#shared/language/refusal.ts'
 import { t } from '#shared/language/translate.ts'
 import type { AccountStatus } from '#shared/records/account.ts'
@@ -55,6 +54,7 @@ export function accountFacade(deps: AccountFacadeDeps): AccountFacade {
 const chooseExportFile = (window: BrowserWindow | null) =>
   chooseSavePath(window, {
     title: t('index.exportOrvanelData'),
-    defaultPath: `${t('common.orvanel')}-${dateKey(new Date())}.json`,
+    // The same in every language and time zone, as `exportedAt` in the file is.
+    defaultPath: `오르바넬-${new Date().toISOString().slice(0, 10)}.json`,
     filters: [{ name: 'JSON', extensions: ['json'] }],
   })
