@@ -22,6 +22,9 @@ test.each(['darwin', 'win32'] as const)(
     expect(entries.filter(({ role }) => /reload/i.test(role ?? ''))).toEqual([])
     // Electron does nothing for this role on Windows.
     expect(entries.some(({ role }) => role === 'zoom')).toBe(platform === 'darwin')
+    // Only macOS has these.
+    const roles = entries.filter(({ role }) => /^(toggleTextReplacement|startSpeaking)$/.test(role ?? ''))
+    expect(roles).toHaveLength(platform === 'darwin' ? 2 : 0)
     // The settings and the updater are where users of each system look for them.
     const [first] = Menu.getApplicationMenu()?.items ?? []
     expect(first?.submenu?.items.findIndex(({ id }) => id === 'settings')).toBe(platform === 'darwin' ? 2 : 0)

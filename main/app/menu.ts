@@ -61,10 +61,25 @@ const editEntries = (onMac: boolean): Entry[] => [
   standard('cut'),
   standard('copy'),
   standard('paste'),
-  ...(onMac ? [standard('pasteAndMatchStyle')] : []),
-  standard('delete'),
-  separator,
-  standard('selectAll'),
+  ...(onMac
+    ? [
+        standard('pasteAndMatchStyle'),
+        standard('delete'),
+        standard('selectAll'),
+        separator,
+        {
+          label: t('menu.substitutions'),
+          submenu: [
+            standard('showSubstitutions'),
+            separator,
+            standard('toggleSmartQuotes'),
+            standard('toggleSmartDashes'),
+            standard('toggleTextReplacement'),
+          ],
+        },
+        { label: t('menu.speech'), submenu: [standard('startSpeaking'), standard('stopSpeaking')] },
+      ]
+    : [standard('delete'), separator, standard('selectAll')]),
 ]
 
 /** Undo and Redo are sent to the page, since Chromium's own undo doesn't know what the editor has pasted. */
