@@ -9,6 +9,7 @@ export interface PlanRuleSpec extends PlanRuleInput {
 
 /** The weekly rules of the plan calendar, and its blocks of time. */
 export interface PlanRuleClient {
+  /** Answers the rule's id. A calendar server may answer something else. */
   createRule(spec: PlanRuleSpec): Promise<string>
   updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void>
   deleteRule(ruleId: string): Promise<void>

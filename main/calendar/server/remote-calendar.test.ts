@@ -38,18 +38,27 @@ test.each([
 
 test('an answer from anything but the server is a failure', async () => {
   const event = ['c', 'e', '"1"'] as const
-  const writes = {
-    create: (remote: RemoteCalendar) => remote.create('c', 'r', {} as EventInput),
-    remove: (remote: RemoteCalendar) => remote.remove(...event),
-    changeSeries: (remote: RemoteCalendar) => remote.changeSeries(...event, {} as SeriesChange),
-    createRule: (remote: RemoteCalendar) => remote.createRule({} as PlanRuleSpec),
-    activate: (remote: RemoteCalendar) => remote.activate(),
-  }
-  for (const [name, write] of Object.entries(writes)) {
-    for (const body of ['', '<html>', '[]', 'null']) {
-      const answer = write(answering(() => new Response(body)).remote)
-      if (name === 'changeSeries' && body === 'null') expect(await answer).toBeNull()
-      else await expect(answer, `${name} ${body}`).rejects.toThrow('Calendar 서버에 연결하지 못했습니다')
+  const spec = {} as PlanRuleSpec
+  // Each with the JSON that it accepts here. Where the answer isn't used, the server may send any.
+  const writes: [(remote: RemoteCalendar) => Promise<unknown>, string[]][] = [
+    [remote => remote.create('c', 'r', {} as EventInput), []],
+    [remote => remote.changeSeries(...event, {} as SeriesChange), ['null']],
+    [remote => remote.createRule(spec), ['[]', 'null', '"id"']],
+    [remote => remote.activate(), []],
+    [remote => remote.remove(...event), ['[]', 'null', '"id"']],
+    [remote => remote.removeAccount('a'), ['[]', 'null', '"id"']],
+    [remote => remote.cancelConnect('s'), ['[]', 'null', '"id"']],
+    [remote => remote.updateRule('r', spec), ['[]', 'null', '"id"']],
+    [remote => remote.deleteRule('r'), ['[]', 'null', '"id"']],
+  ]
+  for (const [write, accepted] of writes) {
+    for (const body of ['', '<html>', '[]', 'null', '"id"']) {
+      const outcome = await write(answering(() => new Response(body)).remote).then(
+        () => 'done',
+        error => error.message,
+      )
+      const expected = accepted.includes(body) ? 'done' : 'Calendar 서버에 연결하지 못했습니다'
+      expect(outcome, `${write} ${body}`).toContain(expected)
     }
   }
 })

@@ -16,7 +16,7 @@ import type {
   SeriesChange,
   SeriesInfo,
 } from '#shared/records/calendar.ts'
-import { fieldsOf, isRecord, isText } from '#shared/records/reading.ts'
+import { fieldsOf, isRecord } from '#shared/records/reading.ts'
 import { queryText } from '../google/http.ts'
 import { checkedId } from '../google/paths.ts'
 import type { MigrationAccess } from '../manager.ts'
@@ -92,7 +92,8 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   async cancelConnect(state: string): Promise<void> {
-    await this.request('DELETE', '/connect', { body: { state }, signal: AbortSignal.timeout(CANCEL_MS) })
+    const signal = AbortSignal.timeout(CANCEL_MS)
+    await this.request('DELETE', '/connect', { body: { state }, signal }, isJson)
   }
 
   prepareActivation(
@@ -116,7 +117,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   async removeAccount(id: string): Promise<void> {
-    await this.request('DELETE', '/schedule/accounts', { body: { id } })
+    await this.request('DELETE', '/schedule/accounts', { body: { id } }, isJson)
   }
 
   calendars(accountId?: string): Promise<CalendarSource[]> {
@@ -181,7 +182,7 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   async remove(calendarId: string, id: string, etag: string): Promise<void> {
-    await this.request('DELETE', '/schedule/events', { body: { calendarId, id, etag } })
+    await this.request('DELETE', '/schedule/events', { body: { calendarId, id, etag } }, isJson)
   }
 
   listRules(): Promise<PlanRule[]> {
@@ -193,15 +194,15 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
   }
 
   createRule(spec: PlanRuleSpec): Promise<string> {
-    return this.request('POST', '/rules', { body: { ...spec, requestId: randomUUID() } }, isText)
+    return this.request('POST', '/rules', { body: { ...spec, requestId: randomUUID() } }, isJson)
   }
 
   async updateRule(id: string, spec: PlanRuleSpec): Promise<void> {
-    await this.request('PATCH', rulePath(id), { body: spec })
+    await this.request('PATCH', rulePath(id), { body: spec }, isJson)
   }
 
   async deleteRule(id: string): Promise<void> {
-    await this.request('DELETE', rulePath(id))
+    await this.request('DELETE', rulePath(id), {}, isJson)
   }
 
   createItemEvent = serverProjects
@@ -259,6 +260,9 @@ function isSafeOrigin(address: string): boolean {
   const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
   return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback)
 }
+
+/** For calls whose answer isn't needed: the server may send any JSON. */
+const isJson = (answer: unknown): boolean => answer !== undefined
 
 const rulePath = (id: string) => `/rules/${encodeURIComponent(checkedId(id))}`
 
