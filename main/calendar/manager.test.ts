@@ -31,13 +31,22 @@ test('the grant of another Google client counts as lost, and connecting again as
   expect(here.launch().manager.status()).toMatchObject({ state: 'connected' })
 })
 
-test('when connecting again after a revoked grant, the events are found again', async () => {
-  const { manager, google, sync, work } = await openTestCalendar()
+test('when connecting again after a revoked grant, access to events is asked for, and may be left out', async () => {
+  const { manager, google, browser, sync, work } = await openTestCalendar()
+  async function revoke() {
+    google.revoke()
+    await sync.syncOne(await work())
+    expect(manager.status()).toEqual({ state: 'not-connected' })
+  }
   await manager.connectEvents()
-  google.revoke()
-  await sync.syncOne(await work())
-  expect(manager.status()).toEqual({ state: 'not-connected' })
+  await revoke()
   expect(await manager.connect()).toMatchObject({ state: 'connected', eventsAccess: true })
+
+  browser.choices = { untick: ['calendar.events'] }
+  await expect(manager.connect()).rejects.toThrow(ALLOW_ALL)
+  await revoke()
+  await expect(manager.connectEvents()).rejects.toThrow(ALLOW_ALL)
+  expect(await manager.connect()).toEqual({ state: 'connected' })
 })
 
 test.each<[ConsentChoices, string]>([

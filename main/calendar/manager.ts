@@ -179,13 +179,15 @@ export class CalendarManager {
     const client = this.deps.client()
     if (!client) throw refusal('googleClientMissing')
     const auth = this.authOf(client)
-    // Reconnecting keeps access to the user's events, even after Google has revoked the grant.
-    const hadEvents = auth.hasScope(EVENTS_SCOPE) || (await kv.get(KV_EVENTS_ACCESS)) !== null
-    const scopes = events || hadEvents ? [...SCOPES, EVENTS_SCOPE] : SCOPES
+    const withEvents = [...SCOPES, EVENTS_SCOPE]
+    // Reconnecting never takes access to the user's events away.
+    const required = events || auth.hasScope(EVENTS_SCOPE) ? withEvents : SCOPES
+    // After Google has revoked a grant that had it, the user may leave it out.
+    const scopes = (await kv.get(KV_EVENTS_ACCESS)) === null ? required : withEvents
     const tiedEmail = await this.tiedEmail(auth, signal)
 
     const tokens = await authorizeViaLoopback({ ...client, scopes }, google, { signal })
-    checkScopes(scopes, tokens)
+    checkScopes(required, tokens)
     const http = this.http({ accessToken: async () => tokens.access_token })
     const email = await primaryEmail(http, signal)
     if (tiedEmail && email !== tiedEmail) throw refusal('reconnectWithTheGoogleAccountConnectedBefore')
@@ -248,9 +250,9 @@ export class CalendarManager {
 }
 
 /** The user can untick permissions on the consent page. If Google names none, access to events isn't assumed. */
-function checkScopes(asked: string[], tokens: TokenResponse): void {
+function checkScopes(required: string[], tokens: TokenResponse): void {
   const granted = grantedScopes(tokens) ?? SCOPES
-  if (!asked.every(scope => granted.includes(scope))) throw refusal('allowAllGoogleCalendarPermissions')
+  if (!required.every(scope => granted.includes(scope))) throw refusal('allowAllGoogleCalendarPermissions')
 }
 
 /** An account's address is the id of its primary calendar. */

@@ -119,6 +119,11 @@ test('a missing status does not stop the user’s sign-in, and the move asks for
     status.state = 'prepared'
   })
   expect([outcome, calls]).toEqual(['connected', ['connect with events', 'prepare', 'activate']])
+
+  // Later, Google has revoked the server's grant, and the user allows less.
+  Object.assign(status, { state: 'not-connected' })
+  expect(await connect(() => Object.assign(status, { state: 'connected' }))).toBe('connected')
+  expect(calls.at(-1)).toBe('connect')
 })
 
 test('after a failed activation the device stays paused, and connecting again needs no consent', async () => {

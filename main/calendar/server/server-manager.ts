@@ -101,7 +101,7 @@ export class ServerCalendarManager {
     const { status, access } =
       before.state === 'prepared'
         ? { status: before, access: await this.stopLocalWork(signal) }
-        : await this.consent(before, eventsAccess || (await this.hadEvents()), signal)
+        : await this.consent(before, eventsAccess || (!before.enabled && (await this.hadEvents())), signal)
     const after = access ? await this.activate(access) : status
     if (!isConnected(after)) throw refusal('couldNotCompleteTheSwitchToServerCalendarConnect')
     await this.rememberEvents(after)
