@@ -97,4 +97,6 @@ export const MonthGrid = memo(function MonthGrid(props: GridProps & { date: stri
 })
 
 const byStart = (a: CalendarEntry, b: CalendarEntry) =>
-  Number(b.allDay) - Number(a.allDay) || instantsOf(a).start - instantsOf(b).start
+  Number(b.allDay) - Number(a.allDay) ||
+  instantsOf(a).start - instantsOf(b).start ||
+  a.title.localeCompare(b.title)

@@ -21,7 +21,8 @@ import { changesSeries, prepareWrite } from './write-preview.ts'
 /** Whether an entry, or by default any entry, may be dragged or resized now. */
 export function canMove(state: CalendarState, entry: CalendarEntry | null = null): boolean {
   if (state.accountAction || shownEditor(state)?.dirty || state.searching) return false
-  if (isReadOnly(state, entry)) return false
+  // A new event has no etag until it is stored.
+  if (isReadOnly(state, entry) || entry?.etag === '') return false
   return !state.busy || (!state.seriesWriting && !state.pending?.series && !entry?.recurring)
 }
 

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { calendarWorld, settle, TODAY } from '#tests/support/calendar-page.ts'
 import { dice } from '#tests/support/dice.ts'
 import { moveEntry } from '../entries/entry.ts'
+import { canMove } from './move-queue.ts'
 import { shownEditor } from './state.ts'
 
 const FIRST = Number(process.env.SEED ?? 1)
@@ -87,7 +88,7 @@ async function hurry(seed: number) {
       return `change or save ${editor.form.title}`
     }
     const entry = model.entries[roll(model.entries.length + 2)]
-    if (entry && roll(3) === 0) {
+    if (entry && roll(3) === 0 && canMove(model.state, entry)) {
       const hour = roll(20)
       model.moves.gesture(entry, null, moveEntry(entry, TODAY, hour * 60, 'UTC'))
       known.get(nameOf(entry.title))!.hour = hour

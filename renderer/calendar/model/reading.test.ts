@@ -338,16 +338,21 @@ test('the next successful action clears an error', async () => {
   }
 })
 
-test('going back does not show calendars and tasks that were hidden since', async () => {
+test('going back restores which tasks were shown, but shows no calendar that was hidden since', async () => {
   const { open } = calendarWorld({ sources: [source('own'), source('team')], events: [event('a')] })
   const { model, visit, goBackTo } = await open()
   const before = visit()
   await model.editor.openNew('2026-03-20')
   await model.editor.close()
   model.showCalendar('team', false)
-  model.set({ showTasks: false, date: '2026-04-01' })
-  await goBackTo({ ...before, memory: new Map(before.memory) })
-  expect(model.state.showTasks).toBe(false)
+  const left = { showTasks: false, taskWhere: 'none', tasksOnly: true }
+  model.set({ ...left, date: '2026-04-01' })
+  const after = visit()
+  await goBackTo(before)
+  expect(model.state).toMatchObject({ showTasks: true, taskWhere: 'all', tasksOnly: false })
+  expect(shownCalendars(model.state)).toEqual(['own'])
+  await goBackTo(after)
+  expect(model.state).toMatchObject(left)
   expect(shownCalendars(model.state)).toEqual(['own'])
 })
 

@@ -31,7 +31,7 @@ export interface SearchRequest {
 /** The calendars that the user has shown or hidden, by their ids. All others follow Google's own selection. */
 export type Selection = Record<string, boolean>
 
-/** The page's state that going back restores, except for which calendars and tasks are hidden. */
+/** The page's state that going back restores, except for which calendars are hidden. */
 export interface VisitState {
   date: string
   /** The current day when `date` was chosen. If they are the same, the page shows today, also after midnight. */
@@ -86,12 +86,7 @@ const DEFAULTS = {
   searchRequest: null,
 } satisfies Partial<VisitState>
 
-/** Not restored by going back, which must not show tasks that were hidden since. */
-const LASTING = ['showTasks', 'taskWhere', 'tasksOnly']
-
-const FIELDS = [...Object.keys(DEFAULTS), 'date', 'today', 'view'].filter(
-  field => !LASTING.includes(field),
-) as (keyof VisitState)[]
+const FIELDS = [...Object.keys(DEFAULTS), 'date', 'today', 'view'] as (keyof VisitState)[]
 
 export const viewForWidth = (width: number): View => (width < WEEK_WIDTH ? 'day' : 'week')
 

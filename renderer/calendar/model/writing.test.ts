@@ -62,17 +62,11 @@ test('a new event is shown at once; after a failure the editor opens again, and 
 test.each([
   ['an event', { events: [event('a')] }, 'update'],
   ['a task', { tasks: [task({ title: 'a', dueDate: TODAY, startTime: '09:00' })] }, 'scheduleTask'],
-  ['a new event', {}, 'create'],
 ] as const)(
   '%s moved twice more while it is saved shows each place at once, and all moves land',
   async (_, contents, operation) => {
     const { model, hold, drag, shown, asked } = await opened(structuredClone(contents) as object)
     const answer = hold(operation)
-    if (operation === 'create') {
-      await model.editor.openNew(TODAY, 540)
-      model.editor.edit({ title: 'a' })
-      model.writer.save()
-    }
     for (const hour of [10, 11, 12]) {
       await drag('a', hour)
       expect(shown('a').start).toBe(march(12, `${hour}:00`))
@@ -86,6 +80,20 @@ test.each([
     expect(model.state).toMatchObject({ error: null, busy: false, moves: [] })
   },
 )
+
+test('a new event can’t be moved until it is stored', async () => {
+  const { model, hold, drag, shown, asked } = await opened()
+  const answer = hold('create')
+  await model.editor.openNew(TODAY, 540)
+  model.editor.edit({ title: 'a' })
+  model.writer.save()
+  expect(canMove(model.state, shown('a'))).toBe(false)
+  await drag('a', 10)
+  await answer()
+  expect([asked('update'), shown('a').start]).toEqual([[], march(12, '09:00')])
+  await drag('a', 11)
+  expect(shown('a').start).toBe(march(12, '11:00'))
+})
 
 test('a failed move opens the editor with the last times; the moves of other events wait for it', async () => {
   const { model, holdToRefuse, drag, shown, world } = await opened({ events: [event('a'), event('b')] })
