@@ -23,6 +23,11 @@ export interface RhythmRequest {
   key: number
 }
 
+/** A request to show a part of the settings' connections; a new object each time. */
+export interface ConnectionsRequest {
+  part: 'calendar' | 'drafts'
+}
+
 /** The calendar connection as the main window knows it. */
 export interface CalendarUi {
   status: CalendarStatus | null

@@ -6,7 +6,7 @@ import type { UpdateState } from '#shared/records/updates.ts'
 import { ActivityPanel } from '../activity/ActivityPanel.tsx'
 import type { LeaveCheck } from '../drafts/leave.ts'
 import { useNavigation } from '../navigation/navigation.ts'
-import type { CalendarUi, RhythmRequest } from '../navigation/requests.ts'
+import type { CalendarUi, ConnectionsRequest, RhythmRequest } from '../navigation/requests.ts'
 import { RhythmSettings } from '../session/RhythmSettings.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { Icon, type IconName } from '../ui/Icon.tsx'
@@ -19,8 +19,7 @@ import './settings.css'
 export interface SettingsPanelProps {
   open: boolean
   rhythmRequest: RhythmRequest | null
-  /** What the settings were opened for: to connect the calendar, or to read the drafts. */
-  requested: 'calendar' | 'drafts' | null
+  connectionsRequest: ConnectionsRequest | null
   update: UpdateState | null
   account: AccountStatus
   sync: SyncStatus | null
@@ -43,7 +42,7 @@ type SettingsSection = (typeof sections)[number]['name']
 
 /** The settings dialog. */
 export function SettingsPanel(props: SettingsPanelProps) {
-  const { open, rhythmRequest, requested, update, account, sync, calendar, onClose } = props
+  const { open, rhythmRequest, connectionsRequest, update, account, sync, calendar, onClose } = props
   const [chosen, setChosen] = useState<SettingsSection>('connections')
   const closeButton = useRef<HTMLButtonElement>(null)
   const calendarPart = useRef<HTMLElement>(null)
@@ -56,14 +55,19 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const [wasOpen, setWasOpen] = useState(false)
   if (open !== wasOpen) {
     setWasOpen(open)
-    if (open) setChosen(requested ? 'connections' : firstSection(rhythmRequest, update))
+    if (open) setChosen(connectionsRequest ? 'connections' : firstSection(rhythmRequest, update))
   }
   useEffect(() => {
     if (open) closeButton.current?.focus()
   }, [open])
+  // A leave that the running connection refuses shows it, also if another section is open.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only for each new request
+  useEffect(() => {
+    if (connectionsRequest) void leaveSection(() => setChosen('connections'))
+  }, [connectionsRequest])
   // The calendar is at the end of its section, so its button and messages may be below the visible part.
   useEffect(() => {
-    if (!open || !(requested === 'calendar' || calendar.connecting || calendar.error)) return
+    if (!open || !(connectionsRequest?.part === 'calendar' || calendar.connecting || calendar.error)) return
     const part = calendarPart.current!
     // What is above it may still be loading and push it down. From the user's first action on, nothing scrolls.
     const resized = new ResizeObserver(() => part.scrollIntoView({ block: 'nearest' }))
@@ -77,7 +81,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       window.addEventListener(type, stop, { capture: true, signal: acted.signal })
     }
     return stop
-  }, [open, requested, calendar.connecting, calendar.error])
+  }, [open, connectionsRequest, calendar.connecting, calendar.error])
 
   /** Calls `goOn`, unless the section has unsaved changes. It then shows a message. */
   async function leaveSection(goOn: () => void) {

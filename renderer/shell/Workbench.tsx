@@ -6,7 +6,7 @@ import { LeaveNotice } from '../drafts/LeaveNotice.tsx'
 import { LostDraftDialog } from '../drafts/LostDraftNotice.tsx'
 import { HistoryControls } from '../navigation/HistoryControls.tsx'
 import { currentVisit } from '../navigation/history.ts'
-import type { CalendarUi } from '../navigation/requests.ts'
+import type { CalendarUi, ConnectionsRequest } from '../navigation/requests.ts'
 import { SIDEBAR_BUTTON_ID, SIDEBAR_ID } from '../navigation/sidebar-ids.ts'
 import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { WorkspaceList } from '../sidebar/WorkspaceList.tsx'
@@ -42,7 +42,6 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
   const { store, openers, sessions, calendar } = main
   const { mainView, selectedId, itemKind } = currentVisit(state.history).route
   const [sidebarSlot, setSidebarSlot] = useState<HTMLElement | null>(null)
-  const [requested, setRequested] = useState<'calendar' | 'drafts' | null>(null)
   const sidebarWidth = usePaneWidth(SIDEBAR)
   const crossing = useCrossing(state.sessionChanges)
   useKeptFocus(busy(state))
@@ -58,6 +57,8 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
     error: state.calendarError,
   }
   const openSettings = () => store.set({ settingsOpen: true })
+  const openConnections = (part: ConnectionsRequest['part']) =>
+    store.set({ settingsOpen: true, connectionsRequest: { part } })
 
   const marks = {
     [orvanel.platform]: true,
@@ -118,10 +119,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
                 open={state.settingsOpen}
                 disabled={state.starting || state.navigating}
                 onOpen={openSettings}
-                onOpenDrafts={() => {
-                  setRequested('drafts')
-                  openSettings()
-                }}
+                onOpenDrafts={() => openConnections('drafts')}
               />
             }
             onOpenWorkspaces={() => openers.openPage('vesk')}
@@ -140,11 +138,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
               await main.lists.refreshWorkspaces()
             }}
             onRetrySync={calendar.retry}
-            onConnectCalendar={() => {
-              setRequested('calendar')
-              openSettings()
-            }}
-            onCancelCalendar={calendar.cancel}
+            onConnectCalendar={() => openConnections('calendar')}
             onOpenConflicts={openers.openConflicts}
           />
         </div>
@@ -156,17 +150,14 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       <SettingsPanel
         open={state.settingsOpen}
         rhythmRequest={state.rhythmRequest}
-        requested={requested}
+        connectionsRequest={state.connectionsRequest}
         update={state.update}
         account={account}
         sync={state.syncStatus}
         calendar={calendarUi}
         onConnectCalendar={calendar.connect}
         onCancelCalendar={calendar.cancel}
-        onClose={() => {
-          setRequested(null)
-          store.set({ settingsOpen: false, rhythmRequest: null })
-        }}
+        onClose={() => store.set({ settingsOpen: false, rhythmRequest: null, connectionsRequest: null })}
       />
       <LostDraftDialog />
       <LeaveNotice />

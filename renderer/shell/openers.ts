@@ -176,6 +176,7 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
           floatingError: null,
           settingsOpen: false,
           rhythmRequest: null,
+          connectionsRequest: null,
           conflictsOpen: false,
           userPicked: true,
           ...(target.kind === 'timer' && stopTimer && { mode: 'stopping' }),

@@ -8,7 +8,13 @@ import type { UpdateState } from '#shared/records/updates.ts'
 import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
 import type { Binned } from '../navigation/binned-items.ts'
 import { createHistory, type History, type Route, replaceRoute } from '../navigation/history.ts'
-import type { CalendarFocus, RevealImage, RhythmRequest, SessionMode } from '../navigation/requests.ts'
+import type {
+  CalendarFocus,
+  ConnectionsRequest,
+  RevealImage,
+  RhythmRequest,
+  SessionMode,
+} from '../navigation/requests.ts'
 import { Store } from '../ui/store.ts'
 
 /** The state of the main window. */
@@ -55,6 +61,7 @@ export interface WindowState {
   conflictsOpen: boolean
   settingsOpen: boolean
   rhythmRequest: RhythmRequest | null
+  connectionsRequest: ConnectionsRequest | null
 
   session: Session | null
   mode: SessionMode
@@ -127,6 +134,7 @@ const initialState = (): WindowState => ({
   conflictsOpen: false,
   settingsOpen: false,
   rhythmRequest: null,
+  connectionsRequest: null,
 
   session: null,
   mode: 'running',

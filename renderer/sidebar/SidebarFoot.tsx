@@ -4,13 +4,7 @@ import type { WorkspaceListProps } from './WorkspaceList.tsx'
 
 type SidebarFootProps = Pick<
   WorkspaceListProps,
-  | 'calendar'
-  | 'unsyncedCount'
-  | 'sync'
-  | 'onRetrySync'
-  | 'onConnectCalendar'
-  | 'onCancelCalendar'
-  | 'onOpenConflicts'
+  'calendar' | 'unsyncedCount' | 'sync' | 'onRetrySync' | 'onConnectCalendar' | 'onOpenConflicts'
 > & { moveError: string }
 
 /** Notices at the bottom of the sidebar: about the calendar, sync, and errors. */
@@ -21,7 +15,6 @@ export function SidebarFoot({
   sync,
   onRetrySync,
   onConnectCalendar,
-  onCancelCalendar,
   onOpenConflicts,
 }: SidebarFootProps) {
   const { status, connecting, error } = calendar
@@ -33,11 +26,7 @@ export function SidebarFoot({
         </p>
       )}
       {(connecting || status?.state === 'not-connected') && (
-        <button
-          type="button"
-          className="side-row is-quiet"
-          onClick={connecting ? onCancelCalendar : onConnectCalendar}
-        >
+        <button type="button" className="side-row is-quiet" onClick={onConnectCalendar}>
           {connecting ? t('workspaceList.connectingCancel') : t('common.connectGoogleCalendar')}
         </button>
       )}

@@ -52,7 +52,6 @@ export interface WorkspaceListProps {
   onAssign: (workspaceId: string, groupId: string | null) => Promise<unknown>
   onRetrySync: () => void
   onConnectCalendar: () => void
-  onCancelCalendar: () => void
   onOpenConflicts: () => void
 }
 

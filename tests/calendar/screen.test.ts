@@ -452,11 +452,20 @@ test('a low window shows today in the month, and in the settings the button that
     })
   const connect = settings.getByRole('button', { name: /Calendar 연결/ })
   await expect.poll(() => isInView(connect)).toBe(true)
-  // The connection also runs behind the closed settings, where the sidebar cancels it.
+  // The connection also runs behind the closed settings, to which the sidebar leads back.
   await connect.click()
   await page.keyboard.press('Escape')
   await button(page, '연결 중 · 취소').click()
-  await button(page, 'Google Calendar 연결').waitFor()
+  const cancel = settings.getByRole('button', { name: '연결 취소' })
+  await expect.poll(() => isInView(cancel)).toBe(true)
+  // It prevents quitting, and is then shown in place of another section.
+  await settings.getByRole('button', { name: '단축키' }).click()
+  await app.run(({ app }) => app.quit())
+  await page.locator('.leave-notice').getByText('Google Calendar 연결을 마치거나 취소하세요').waitFor()
+  await expect.poll(() => isInView(cancel)).toBe(true)
+  await cancel.click()
+  await connect.waitFor()
+  await page.keyboard.press('Escape')
 
   // So low that either end of the month hides any week at least partly.
   await page.setViewportSize({ width: 900, height: 400 })

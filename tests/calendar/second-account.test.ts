@@ -74,10 +74,12 @@ test('a second Google account is kept across a restart, and its series is split 
   await window.evaluate(id => orvanel.schedule.removeAccount(id), account.id)
   expect(tokenFiles()).toHaveLength(1)
 
-  // A consent page that stays open doesn't keep the app from being quit.
+  // A consent page that stays open prevents quitting, until the connection is cancelled in the settings.
   await openCalendar(window)
   await window.locator('.cal-accounts-fold').click()
   await button(window, 'Google 계정 추가').click()
   await consentPage(1)
+  await app.run(({ app }) => app.quit())
+  await window.getByRole('dialog', { name: '설정' }).getByRole('button', { name: '연결 취소' }).click()
   expect(await app.quit()).toBe(0)
 })
