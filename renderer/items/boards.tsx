@@ -1,5 +1,6 @@
 import { type DragEvent, type ReactNode, useMemo } from 'react'
 import type { ItemSummary } from '#shared/records/item-list.ts'
+import { hasMovedOn, SLIP_PX } from '../ui/pointer.ts'
 import { boardColumns } from '../view/date-board.ts'
 import type { ListGroup } from '../view/task-groups.ts'
 import { listOrder } from '../view/task-order.ts'
@@ -29,7 +30,7 @@ export function DateBoard({ shown }: { shown: ItemSummary[] }) {
           label={label}
           count={items.length}
           className={id === 'today' ? 'is-today' : ''}
-          onTake={task => model.moves.place(task, id)}
+          onTake={(task, drop) => model.moves.place(task, id, !hasMovedOn(drop, SLIP_PX))}
         >
           <Rows items={items} />
           <AddRow slot={`board:${id}`} />
@@ -72,7 +73,7 @@ interface ColumnProps {
   count: number
   className?: string
   accepts?: (task: ItemSummary) => boolean
-  onTake: (task: ItemSummary) => void
+  onTake: (task: ItemSummary, drop: DragEvent) => void
   children: ReactNode
 }
 
@@ -95,7 +96,7 @@ function Column({ id, label, count, className = '', accepts = () => true, onTake
       onDrop={event => {
         event.preventDefault()
         const task = moves.takeDragged()
-        if (task && accepts(task)) onTake(task)
+        if (task && accepts(task)) onTake(task, event)
       }}
     >
       <h2>

@@ -371,7 +371,7 @@ test('a dropped task gets its column’s schedule, and keeps its own in the colu
   const october = task({ id: 'october', dueDate: '2026-10-01', startTime: '10:00' })
   stored.push(yesterday, friday, nextWeek, october)
   await page.refresh()
-  await page.moves.place(yesterday, 'today')
+  await page.moves.place(yesterday, 'today', true)
   await page.moves.place(friday, 'week')
   await page.moves.place(nextWeek, 'week')
   await page.moves.place(october, 'year')
@@ -381,6 +381,18 @@ test('a dropped task gets its column’s schedule, and keeps its own in the colu
   expect(calls).toEqual([])
   await page.moves.place(friday, 'month')
   expect(calls).toEqual(['place ["friday",null,"2026-09"]'])
+})
+
+test('what is left over from a past day or week is moved to this one by a drop in its own column', async () => {
+  vi.setSystemTime(new Date(2026, 8, 16, 12))
+  const { page, calls, stored } = openPage()
+  const yesterday = task({ id: 'yesterday', dueDate: '2026-09-15' })
+  const lastWeek = task({ id: 'last week', horizon: '2026-W37' })
+  stored.push(yesterday, lastWeek)
+  await page.refresh()
+  await page.moves.place(yesterday, 'today')
+  await page.moves.place(lastWeek, 'week')
+  expect(calls).toEqual(['place ["yesterday","2026-09-16",null]', 'place ["last week",null,"2026-W38"]'])
 })
 
 test('a task dragged back to a column gets the schedule that it had there, unless it was rescheduled', async () => {

@@ -70,22 +70,28 @@ export class Moves {
 
   /**
    * Gives a task the schedule of another column of the date board, or the one that it had there before. In its own, it
-   * keeps its date and time.
+   * keeps its date and time, unless that is over: the user then moves it to today or to this week. A click that
+   * `slipped` doesn't.
    */
-  async place(dragged: ItemSummary, column: ColumnId): Promise<void> {
+  async place(dragged: ItemSummary, column: ColumnId, slipped = false): Promise<void> {
     const page = this.#page
     const { id } = dragged
     const item = page.state.items.find(item => item.id === id && item.kind === 'task')
-    if (!item || [dragged, item].some(task => columnOf(task) === column)) return
+    if (!item) return
+    const isOwn = [dragged, item].some(task => columnOf(task) === column)
+    if (isOwn && (slipped || columnOf(item) !== column || !isOver(item))) return
     const left = formerSchedules.get(id)
     const columns = left?.now === stampOf(item) ? left.columns : {}
     const former = columns[column]
-    // A task left over from a past week is moved to this one.
-    const isOver = former?.horizon && horizonEnd(former.horizon) < dateKey(new Date())
-    const { dueDate, horizon } = former && !isOver ? former : columnDefaults(column)
+    const { dueDate, horizon } = former && !isOver(former) ? former : columnDefaults(column)
     const now = stampOf({ dueDate, horizon })
     formerSchedules.set(id, { now, columns: { ...columns, [columnOf(item)]: item } })
-    await page.writeAndReload(() => page.deps.api.items.place(id, dueDate, horizon))
+    await page.writeAndReload(async () => {
+      const { items } = page.deps.api
+      // Going back to the former date restores its hours, which the new one then keeps.
+      if (dueDate && former?.dueDate && isOver(former)) await items.place(id, former.dueDate, null)
+      await items.place(id, dueDate, horizon)
+    })
   }
 
   /** Changes a task's status. Refused if the task has changed since it was displayed. */
@@ -110,6 +116,12 @@ export class Moves {
       page.deps.api.items.setSection(id, { sectionId: to, seen: { workspaceId, sectionId } }),
     )
   }
+}
+
+/** Whether its day, week, month or year has passed. */
+function isOver({ dueDate, horizon }: Scheduled): boolean {
+  const last = horizon ? horizonEnd(horizon) : dueDate
+  return last !== null && last < dateKey(new Date())
 }
 
 const stampOf = ({ dueDate, horizon }: Scheduled) => `${dateKey(new Date())} ${dueDate} ${horizon}`
