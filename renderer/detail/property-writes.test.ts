@@ -73,22 +73,27 @@ it('after midnight, a click on yesterdayâ€™s check mark does not complete todayâ
   expect([await toggled(), await toggled()]).toEqual([false, true])
 })
 
-it('setting the start and the end time at once keeps both, and the end follows a later change of the start', async () => {
+it('setting the start and the end time at once keeps both', async () => {
   const { id, writes } = await show({ dueDate: '2026-03-12' })
   await Promise.all([writes.setStartTime('14:00'), writes.setEndTime('15:30')])
   expect(await app.stored(id)).toMatchObject({ startTime: '14:00', endTime: '15:30' })
-  await writes.setStartTime('16:00')
-  expect(await app.stored(id)).toMatchObject({ startTime: '16:00', endTime: '17:30' })
 })
 
-it('a start keeps the end that was set before it', async () => {
+it('a start keeps the end, unless it is later; corrected at once, it brings the end back', async () => {
   const { id, writes } = await show({ dueDate: '2026-03-12' })
   await writes.setStartTime('11:30')
   await writes.setEndTime('11:00')
-  await writes.setStartTime('10:00')
-  expect(await app.stored(id)).toMatchObject({ startTime: '10:00', endTime: '11:00' })
-  await writes.setStartTime('12:00')
-  expect(await app.stored(id)).toMatchObject({ startTime: '12:00', endTime: '13:00' })
+  const endFrom = async (startTime: string) => {
+    await writes.setStartTime(startTime)
+    return (await app.stored(id)).endTime
+  }
+  expect(await endFrom('10:00')).toBe('11:00')
+  expect(await endFrom('12:00')).toBe('13:00')
+  expect(await endFrom('21:00')).toBe('22:00')
+  expect(await endFrom('10:30')).toBe('11:00')
+  expect(await endFrom('12:00')).toBe('12:30')
+  vi.setSystemTime(Date.now() + 120_000)
+  expect(await endFrom('10:00')).toBe('12:30')
 })
 
 it.each([

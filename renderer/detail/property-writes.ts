@@ -1,7 +1,7 @@
 import type { Item, TaskPriority } from '#shared/records/item.ts'
 import type { StateRef } from '#shared/records/task-state.ts'
 import { dateKeyIn, daysUntil } from '../view/days.ts'
-import { endTimeWithSameLength } from '../view/length.ts'
+import { endTimeFrom } from '../view/length.ts'
 import { statusSeen } from '../view/vocabulary.ts'
 import type { OpenItem, ScheduleTexts } from './open-item.ts'
 import { SeenValue } from './seen-value.ts'
@@ -21,6 +21,11 @@ type Calls = Pick<
   | 'setKind'
 >
 
+type Times = Pick<Item, 'startTime' | 'endTime'>
+
+/** A wrong start is noticed within this time. */
+const CORRECTION_MS = 60_000
+
 /** Changes the properties of an open item, one at a time. Each write is sent with the value last displayed. */
 export class PropertyWrites {
   readonly #detail: OpenItem
@@ -30,6 +35,8 @@ export class PropertyWrites {
   readonly #section = new SeenValue<Pick<Item, 'workspaceId' | 'sectionId'>>()
   readonly #deadline = new SeenValue<string | null>()
   #toggling = false
+  /** The times whose end has followed a new start, and those before. */
+  #moved: (Times & { before: Times; at: number }) | null = null
 
   constructor(detail: OpenItem, items: Calls) {
     this.#detail = detail
@@ -94,15 +101,19 @@ export class PropertyWrites {
     return this.#write(id => this.#items.setDue(id, date))
   }
 
-  /** Sets the start time. The end follows it. */
+  /** Sets the start time, and the end if it would be over by then. A start corrected at once brings the end back. */
   setStartTime(startTime: string | null): Promise<boolean> {
-    return this.#write((id, { startTime: start, endTime: end }) => {
-      const follows = start && end && startTime
-      return this.#items.setTime(
-        id,
-        startTime,
-        follows ? endTimeWithSameLength({ start, end }, startTime) : end,
-      )
+    return this.#write(async (id, item) => {
+      const moved = this.#moved
+      const isCorrection =
+        moved?.startTime === item.startTime &&
+        moved.endTime === item.endTime &&
+        Date.now() - moved.at < CORRECTION_MS
+      const before = isCorrection ? moved.before : item
+      const { startTime: start, endTime: end } = before
+      const endTime = start && end && startTime ? endTimeFrom({ start, end }, startTime) : item.endTime
+      await this.#items.setTime(id, startTime, endTime)
+      this.#moved = endTime === end ? null : { startTime, endTime, before, at: Date.now() }
     })
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { endTimeWithSameLength, endWithSameLength } from './length.ts'
+import { endTimeFrom, endWithSameLength } from './length.ts'
 
 const SEOUL = 'Asia/Seoul'
 
@@ -22,11 +22,15 @@ test('an hour stays an hour on the day on which clocks go forward', () => {
 })
 
 test.each([
+  ['14:00', '16:00', '15:00', '16:00'],
+  ['14:00', '15:00', '09:00', '15:00'],
+  ['14:00', '15:00', '15:00', '16:00'],
   ['14:00', '15:00', '16:00', '17:00'],
   ['14:00', '15:00', '23:30', '00:30'],
-  ['22:00', '01:30', '21:00', '00:30'],
-  ['23:30', '00:30', '00:10', '01:10'],
+  ['22:00', '01:30', '21:00', '01:30'],
+  ['23:30', '00:30', '00:10', '00:30'],
+  ['23:30', '00:30', '00:40', '01:40'],
   ['14:00', '11:00', '10:00', '11:00'],
-])('a task from %s to %s that is set to %s ends at %s', (start, end, moved, followed) => {
-  expect(endTimeWithSameLength({ start, end }, moved)).toBe(followed)
+])('a task from %s to %s that is set to %s ends at %s', (start, end, startTime, expected) => {
+  expect(endTimeFrom({ start, end }, startTime)).toBe(expected)
 })
