@@ -205,7 +205,7 @@ export function ItemDetail(props: ItemDetailProps) {
             kind === 'task' &&
             item.recur === null && (
               <TaskTimeboxes
-                task={item}
+                itemId={item.id}
                 blocks={timeboxes}
                 guard={timeboxGuard}
                 // Hidden but mounted: an open form still has to block leaving.

@@ -39,17 +39,6 @@ it.each([
   expect(shown.form).toMatchObject({ start, end, seen: null })
 })
 
-it.each([
-  [{ dueDate: '2026-03-13', startTime: '14:00' }, '2026-03-13T14:00', '2026-03-13T15:00'],
-  [{ dueDate: '2026-03-13', startTime: null }, '2026-03-13T09:00', '2026-03-13T10:00'],
-  [{ dueDate: '2026-03-11', startTime: '14:00' }, '2026-03-12T10:30', '2026-03-12T11:30'],
-])('on 12 March at 10:07, the first block of a task for %o is proposed from %s', (task, start, end) => {
-  at('2026-03-12T14:07:00.000Z')
-  const shown = editor()
-  shown.editor.open(null, task)
-  expect(shown.form).toMatchObject({ start, end })
-})
-
 it('a block proposed in the hour that is repeated when clocks go back keeps its instant', async () => {
   at('2025-11-02T06:10:00.000Z')
   const { editor: second } = editor()
@@ -135,15 +124,21 @@ it('leaving waits for a write, but not for the blocks to be read again', async (
   expect(await planned()).toEqual([])
 })
 
-it('a block that was moved elsewhere can be saved once its new times are shown', async () => {
+it('a block that was moved elsewhere is not overwritten by saving again, only once it was opened anew', async () => {
   const times = { start: '2026-03-12T14:00:00.000Z', end: '2026-03-12T15:00:00.000Z' }
   const block = await app.items.saveTimebox({ id: crypto.randomUUID(), itemId, ...times, seen: null })
   const { editor: shown } = editor()
   shown.open(block)
   shown.edit({ end: '2026-03-12T12:00' })
-  await app.items.saveTimebox({ ...block, start: '2026-03-12T13:00:00.000Z', seen: block })
-  await shown.save(await app.items.listTimeboxes(itemId))
-  expect(shown.state.get().error).toMatch('변경되었습니다')
-  await shown.save(await app.items.listTimeboxes(itemId))
-  expect(await planned()).toEqual([['2026-03-12T14:00:00.000Z', '2026-03-12T16:00:00.000Z']])
+  const moved = await app.items.saveTimebox({ ...block, start: '2026-03-12T13:00:00.000Z', seen: block })
+  for (const _ of ['once', 'again']) {
+    await shown.save()
+    expect(shown.state.get().error).toMatch('변경되었습니다')
+  }
+  expect(await planned()).toEqual([[moved.start, moved.end]])
+  shown.cancel()
+  shown.open(moved)
+  shown.edit({ end: '2026-03-12T12:00' })
+  await shown.save()
+  expect(await planned()).toEqual([['2026-03-12T13:00:00.000Z', '2026-03-12T16:00:00.000Z']])
 })

@@ -1,11 +1,8 @@
 import { deviceZone, inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { t } from '#shared/language/translate.ts'
-import type { Item } from '#shared/records/item.ts'
 import type { Timebox } from '#shared/records/timebox.ts'
 import { failureText } from '../ui/ipc-error.ts'
-import { seenRow } from '../ui/seen-row.ts'
 import { Store } from '../ui/store.ts'
-import { isUsableDay } from '../view/days.ts'
 
 /** The values of the two fields, in the editor's time zone. */
 interface TimeboxForm {
@@ -25,11 +22,7 @@ interface TimeboxEditorState {
 type Calls = Pick<typeof orvanel.items, 'saveTimebox' | 'removeTimebox'>
 type Times = Pick<Timebox, 'start' | 'end'>
 
-type TaskTime = Pick<Item, 'dueDate' | 'startTime'>
-
 const HALF_HOUR_MS = 1_800_000
-/** The start of a new block for a day without an hour. */
-const MORNING = '09:00'
 
 /** The model of the timebox form: adds, edits and removes the timeboxes of one task. */
 export class TimeboxEditor {
@@ -51,12 +44,12 @@ export class TimeboxEditor {
     this.#zoneNow = zoneNow
   }
 
-  /** Opens the form for a block, or for a new one of one hour, starting at the task's own time or the next half hour. */
-  open(block: Timebox | null = null, task: Partial<TaskTime> = {}): void {
+  /** Opens the form for a block, or for a new one of one hour, starting at the next half hour. */
+  open(block: Timebox | null = null): void {
     if (!this.canLeave()) return
     this.#refused = false
     this.zone = this.#zoneNow()
-    this.#filled = block ?? newBlock(task, this.zone)
+    this.#filled = block ?? newBlock()
     this.state.set({
       form: {
         id: block?.id ?? crypto.randomUUID(),
@@ -75,11 +68,10 @@ export class TimeboxEditor {
     if (state.form) this.state.set({ ...state, error, form: { ...state.form, ...times } })
   }
 
-  /** `listed` are the displayed blocks. */
-  save(listed: readonly Timebox[] = []): Promise<void> {
+  /** Refused, however often, if the block was changed elsewhere: its new times show once it is opened again. */
+  save(): Promise<void> {
     return this.#run(async () => {
-      const { id, seen: opened, ...typed } = this.state.get().form!
-      const seen = opened && seenRow(opened, this.#refused, listed)
+      const { id, seen, ...typed } = this.state.get().form!
       const times = { start: this.#instant(typed, 'start'), end: this.#instant(typed, 'end') }
       await this.#items.saveTimebox({ id, itemId: this.#itemId, seen, ...times })
     })
@@ -141,12 +133,8 @@ export class TimeboxEditor {
   }
 }
 
-function newBlock({ dueDate, startTime }: Partial<TaskTime>, zone: string): Times {
-  const soon = Math.ceil(Date.now() / HALF_HOUR_MS) * HALF_HOUR_MS
-  const own =
-    dueDate && isUsableDay(dueDate) && inputInstant(`${dueDate}T${startTime ?? MORNING}`, zone, true)
-  // A task that is overdue is planned anew.
-  const start = own && Date.parse(own) > Date.now() ? Date.parse(own) : soon
+function newBlock(): Times {
+  const start = Math.ceil(Date.now() / HALF_HOUR_MS) * HALF_HOUR_MS
   return {
     start: new Date(start).toISOString(),
     end: new Date(start + 2 * HALF_HOUR_MS).toISOString(),
