@@ -1,5 +1,5 @@
 import { addDays, dateKey, mondayOf } from '#shared/dates/date-key.ts'
-import { horizonKey, horizonRung } from '#shared/dates/horizon.ts'
+import { horizonKey } from '#shared/dates/horizon.ts'
 import type { ItemSummary } from '#shared/records/item-list.ts'
 import { type Tag, tagGroups } from '#shared/records/tag.ts'
 import { shareTag } from '#shared/records/tag-ids.ts'
@@ -55,9 +55,7 @@ function rangeTest(range: TaskViewConfig['range'], now: Date): (item: ItemSummar
   const week = range === 'week' ? horizonKey('week', today) : null
   return ({ done, completedAt, dueDate, horizon }) => {
     if (done && completedAt) return dateKey(new Date(completedAt)) === today
-    // A task left over from a past week stays, as an overdue one does.
-    const isOfWeek = week !== null && horizon !== null && horizon <= week && horizonRung(horizon) === 'week'
-    return isOfWeek || (dueDate !== null && dueDate <= lastDay)
+    return (dueDate !== null && dueDate <= lastDay) || (week !== null && horizon === week)
   }
 }
 

@@ -102,8 +102,7 @@ describe('tasks are filtered', () => {
     ['due on Monday', { dueDate: '2026-09-14' }, false, false],
     ['meant for this week', { horizon: '2026-W37' }, false, true],
     ['meant for next week', { horizon: '2026-W38' }, false, false],
-    ['left over from a past week', { horizon: '2025-W52' }, false, true],
-    ['left over from a past month', { horizon: '2026-08' }, false, false],
+    ['left over from a past week', { horizon: '2025-W52' }, false, false],
     ['undated', {}, false, false],
     [
       'done today, due next month',
