@@ -50,10 +50,6 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await button(page, 'Notes').waitFor()
   await button(page, '+ 파일·폴더').click()
   await button(page, '차례.txt').waitFor()
-  // Removing a resource would lose its address, so that takes a second click.
-  await button(page, '빼기').first().click()
-  await button(page, '정말 빼기').waitFor()
-  await button(page, 'example.com').waitFor()
   await button(page, '베스크 설정 닫기').click()
   const task = await page.evaluate(async () => {
     const [vesk] = await orvanel.workspaces.list()

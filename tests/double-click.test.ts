@@ -52,9 +52,9 @@ test('a double click triggers one action, whatever button the first click moves 
   await clickOnTheSpot(button(page, '베스크 설정'), () => settings.waitFor())
   const opened = () =>
     app.run(({ desktop }) => desktop.programs.filter(([command]) => command === 'open').length)
-  await clickOnTheSpot(button(settings, '빼기').first(), () => button(settings, '정말 빼기').waitFor())
+  await takeOne(button(settings, '빼기'), 4)
   await clickOnTheSpot(button(settings, '다'), () => expect.poll(opened).toBe(1))
-  await clickOnTheSpot(button(settings, '모두 열기'), () => expect.poll(opened).toBe(5))
+  await clickOnTheSpot(button(settings, '모두 열기'), () => expect.poll(opened).toBe(4))
   const asked = () => app.run(({ desktop }) => desktop.dialogs.length)
   await clickOnTheSpot(button(settings, '+ 앱'), () => expect.poll(asked).toBe(1))
   await clickOnTheSpot(button(settings, '상태 위로').last(), () =>
@@ -64,7 +64,7 @@ test('a double click triggers one action, whatever button the first click moves 
   const field = settings.getByLabel('상태 이름')
   await clickOnTheSpot(button(settings, '+ 상태 추가'), () => field.waitFor())
   await field.and(page.locator(':focus')).press('Escape')
-  expect([await opened(), await asked(), await states()]).toEqual([5, 1, ['둘', '하나']])
+  expect([await opened(), await asked(), await states()]).toEqual([4, 1, ['둘', '하나']])
   await page.keyboard.press('Escape')
 
   // The tags of a task.

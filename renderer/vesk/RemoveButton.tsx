@@ -1,25 +1,13 @@
-import { ConfirmButton } from '../ui/ConfirmButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 
 interface RemoveButtonProps {
   label: string
-  armedLabel: string
-  onConfirm: () => void
+  onClick: () => void
 }
 
-/** The × of a row in the settings. It asks first. */
-export function RemoveButton({ label, armedLabel, onConfirm }: RemoveButtonProps) {
-  return (
-    <ConfirmButton
-      className=""
-      label={
-        <>
-          <span className="hide">{label}</span>
-          <Icon name="close" className="s14" />
-        </>
-      }
-      armedLabel={armedLabel}
-      onConfirm={onConfirm}
-    />
-  )
-}
+/** The × of a row in the settings. It doesn't ask, so it stands apart from the row's other buttons. */
+export const RemoveButton = ({ label, onClick }: RemoveButtonProps) => (
+  <button type="button" className="remove" aria-label={label} onClick={onClick}>
+    <Icon name="close" className="s14" />
+  </button>
+)

@@ -112,8 +112,7 @@ export function ResourceSettings({
           )}
           <RemoveButton
             label={t('workspaceDetail.remove')}
-            armedLabel={t('workspaceDetail.confirmRemove')}
-            onConfirm={() => guarded(() => onRemoveResource(id))}
+            onClick={() => guarded(() => onRemoveResource(id))}
           />
         </span>
       </li>

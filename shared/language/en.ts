@@ -1445,7 +1445,6 @@ export const en = {
   'workspaceDetail.clickToOpen': 'Click to open',
   'workspaceDetail.closeVeskSettings': 'Close Vesk settings',
   'workspaceDetail.confirmDelete': 'Confirm delete',
-  'workspaceDetail.confirmRemove': 'Confirm removal',
   'workspaceDetail.connect': 'Connect…',
   'workspaceDetail.connectedOnThisDevice': 'Connected on this device',
   'workspaceDetail.connectOnThisDevice': 'Connect on this device',

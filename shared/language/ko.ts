@@ -1383,7 +1383,6 @@ export const ko = {
   'workspaceDetail.clickToOpen': '클릭해 열기',
   'workspaceDetail.closeVeskSettings': '베스크 설정 닫기',
   'workspaceDetail.confirmDelete': '정말 삭제',
-  'workspaceDetail.confirmRemove': '정말 빼기',
   'workspaceDetail.connect': '연결…',
   'workspaceDetail.connectedOnThisDevice': '이 기기 연결',
   'workspaceDetail.connectOnThisDevice': '이 기기에서 연결 필요',
