@@ -23,7 +23,7 @@ test('settings are stored in a normalised form for comparing', () => {
   const read = {
     enabled: true,
     paused: false,
-    excludedApps: ['notes', '메모', '사진'],
+    excludedApps: ['notes', '메모, 사진'],
     excludedSites: ['example.com', 'xn--vv4b11d.xn--3e0b707e', 'naver.com', 'www.kr'],
     contentApps: ['com.apple.textedit'],
     contentOrigins: ['https://example.com', 'http://localhost:3000'],
@@ -40,7 +40,7 @@ const tooMany = '제외 목록은 100개 이내로 입력하세요'
 test.each<[object, string]>([
   [{ enabled: 1 }, '활동 기록 설정을 확인하세요'],
   [{ excludedApps: Array(101).fill('notes') }, tooMany],
-  [{ excludedApps: Array(51).fill('메모, 사진') }, tooMany],
+  [{ excludedSites: Array(51).fill('a.com, b.com') }, tooMany],
   [{ excludedApps: ['a\nb'] }, tooMany],
   [{ excludedApps: null }, tooMany],
   [{ excludedSites: ['.example.com'] }, hostOnly],

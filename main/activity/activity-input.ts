@@ -30,7 +30,7 @@ export function activitySettings(value: unknown): ActivitySettings {
   return {
     enabled,
     paused,
-    excludedApps: readList(lists.excludedApps, ','),
+    excludedApps: readList(lists.excludedApps),
     excludedSites,
     contentApps,
     contentOrigins,
@@ -70,12 +70,16 @@ export function activityRange(value: unknown): ActivityRange {
 export const excludedSite = (host: string, sites: readonly string[]): boolean =>
   sites.some(site => host === site || host.endsWith(`.${site}`))
 
-/** False for the name of a bank or a shop, which would exclude nothing. */
-export const isHost = (site: string): boolean => site.includes('.') || site === 'localhost'
+/** The names in a list of apps. The form asks for one a line, but several may have been typed on one. */
+export const appNames = (apps: readonly string[]): string[] =>
+  apps.flatMap(line => [line, ...line.split(',').map(name => name.trim())]).filter(Boolean)
+
+/** False for the name of a bank or a shop in Hangul, which would exclude nothing. A network's own host is Latin. */
+export const isHost = (site: string): boolean => site.includes('.') || !site.startsWith('xn--')
 
 export const isWeb = ({ protocol }: URL): boolean => protocol === 'https:' || protocol === 'http:'
 
-/** The form asks for one entry per line, but several may have been typed on one. */
+/** Several entries may have been typed on one line. */
 function readList(value: unknown, separator = '\n'): string[] {
   const isEntry = (entry: unknown) =>
     // biome-ignore lint/suspicious/noControlCharactersInRegex: an entry must not contain them.

@@ -139,7 +139,7 @@ test('equal samples make one entry, and time without samples is a gap', async ()
 })
 
 test('leaves out excluded apps, and gives the reason when it can record only the app', async () => {
-  await configure({ excludedApps: ['NOTES', 'com.apple.textedit'] })
+  await configure({ excludedApps: ['Mail, NOTES', 'com.apple.textedit'] })
   await here.sessions.start(vesk)
   await sample(2, { ...textEdit, appId: 'other', reason: 'permission' })
   expect(activity.state().reason).toContain('손쉬운 사용 권한이 필요합니다')
@@ -152,19 +152,19 @@ test('leaves out excluded apps, and gives the reason when it can record only the
   ])
 })
 
-test('an excluded site is shown as it was typed, and a name without a dot is refused unless it is stored', async () => {
+test('an excluded site is shown as it was typed, and a name that no host has is refused unless it is stored', async () => {
   await here.db.execute(`INSERT INTO kv (key, value) VALUES ('activity-settings', ?)`, [
-    JSON.stringify({ ...DEFAULT_SETTINGS, excludedSites: ['wiki', 'www.naver.com'] }),
+    JSON.stringify({ ...DEFAULT_SETTINGS, excludedSites: ['국민은행', 'www.naver.com'] }),
   ])
   activity = await open()
-  const added = ['예시.한국', 'localhost', 'xn--53h.example']
+  const added = ['예시.한국', 'wiki', 'xn--53h.example']
   const { settings } = await configure({
     excludedSites: [...activity.state().settings.excludedSites, ...added],
   })
-  expect(settings.excludedSites).toEqual(['wiki', 'naver.com', ...added])
+  expect(settings.excludedSites).toEqual(['국민은행', 'naver.com', ...added])
   // The window sends them back with every other setting.
   expect((await configure(settings)).settings).toEqual(settings)
-  await expect(configure({ excludedSites: ['국민은행'] })).rejects.toThrow(
+  await expect(configure({ excludedSites: ['우리은행'] })).rejects.toThrow(
     '제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com)',
   )
   expect(activity.state().settings).toEqual(settings)
