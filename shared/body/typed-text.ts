@@ -1,11 +1,12 @@
-import { appendText, type BodyDocument, canonicalDoc, type TextNode } from './document.ts'
+import { type BodyDocument, canonicalDoc, type Mark, type TextNode } from './document.ts'
 import { findAddresses } from './find-addresses.ts'
 import { InlineReader } from './inline-reader.ts'
-import { LIST_LINE, markdownToDoc } from './markdown-reader.ts'
+import { safeHref } from './link-address.ts'
+import { HEADING_LINE, LIST_LINE, markdownToDoc } from './markdown-reader.ts'
 
 /**
- * The body for text from a plain field. It shows the same lines, since nothing in them is markup: only addresses
- * become links, and what plainly is a list becomes one.
+ * The body for text from a plain field. Markdown is read where its signs can't mean anything else; any other line
+ * shows what was typed. Addresses become links.
  */
 export function typedDoc(text: string): BodyDocument {
   const content: unknown[] = []
@@ -16,8 +17,8 @@ export function typedDoc(text: string): BodyDocument {
       continue
     }
     if (isList(items)) content.push(...markdownToDoc(items.join('\n'), `l${content.length}-`, typed).content)
-    else content.push(...items.map(paragraph))
-    if (line !== null) content.push(paragraph(line))
+    else content.push(...items.map(textBlock))
+    if (line !== null) content.push(textBlock(line))
     items = []
   }
   return canonicalDoc({ type: 'doc', content })
@@ -34,27 +35,55 @@ function isList(lines: readonly string[]): boolean {
     lines.every((line, index) => {
       const [, indent, marker, text = ''] = LIST_LINE.exec(line)!
       const isNext = bullet ? marker === bullet : `${indent}${marker}` === `${index + 1}.`
-      return isNext && /^[^\s\d\p{Sc}*+-]/u.test(text)
+      return isNext && /^\*{0,2}[^\s\d\p{Sc}*+-]/u.test(text)
     })
   )
 }
 
-const paragraph = (line: string) => ({ type: 'paragraph', content: withLinks(line) })
+function textBlock(line: string) {
+  const [, signs, text] = HEADING_LINE.exec(line) ?? []
+  return signs && text?.trim()
+    ? { type: 'heading', attrs: { level: signs.length }, content: readLine(text) }
+    : { type: 'paragraph', content: readLine(line) }
+}
 
-function withLinks(line: string): TextNode[] {
+const LINK = /(?<![!\\])\[(?<label>[^[\]`]*[^[\]`\s][^[\]`]*)\]\((?<href>(?:[^\s()]|\([^\s()]*\))+)\)/
+const CODE = /`(?!\s)(?<code>[^`]+)(?<!\s)`/
+const BOLD = /\*\*(?=["'“‘([]*[\p{L}\p{N}])(?<bold>[^*]+(?:\*(?!\*)[^*]+\*(?!\*)[^*]*)*)(?<![\s\\,])\*\*/u
+/** Numbers may be factors, or a part of a password. */
+const ITALIC = /\*(?=["'“‘([]*[A-Za-z가-힣])(?<italic>[^*\d]+)(?<![\s\\,])\*/
+/** Signs count only around whole words: `p*ss*w0rd` and 가격* keep theirs. Korean particles may follow directly. */
+const AROUND_WORDS = `(?<![^\\s([“‘"'])(?:${CODE.source}|${BOLD.source}|${ITALIC.source})(?!(?![가-힣])[\\p{L}\\p{N}*])`
+const MARKUP = new RegExp(`${LINK.source}|${AROUND_WORDS}`, 'gu')
+
+function readLine(line: string, marks: readonly Mark[] = []): TextNode[] {
+  const read: TextNode[][] = []
+  let end = 0
+  for (const { 0: source, index, groups } of line.matchAll(MARKUP)) {
+    const { code, label, href = '', bold, italic } = groups!
+    if (label && safeHref(href) === null) continue
+    read.push(withLinks(line.slice(end, index), marks))
+    if (code) read.push([{ type: 'text', text: code, marks: [{ type: 'code' }] }])
+    else if (label) read.push(readLine(label, [...marks, { type: 'link', attrs: { href } }]))
+    else read.push(readLine((bold ?? italic)!, [...marks, { type: bold ? 'bold' : 'italic' }]))
+    end = index + source.length
+  }
+  return [...read.flat(), ...withLinks(line.slice(end), marks)]
+}
+
+function withLinks(line: string, marks: readonly Mark[]): TextNode[] {
   const run: TextNode[] = []
   let end = 0
   for (const { start, text, href } of findAddresses(line)) {
-    appendText(run, line.slice(end, start), [])
-    appendText(run, text, [{ type: 'link', attrs: { href } }])
+    run.push({ type: 'text', text: line.slice(end, start), marks })
+    run.push({ type: 'text', text, marks: [{ type: 'link', attrs: { href } }, ...marks] })
     end = start + text.length
   }
-  appendText(run, line.slice(end), [])
-  return run
+  return [...run, { type: 'text', text: line.slice(end), marks }]
 }
 
 class TypedLines extends InlineReader {
-  override readonly read = withLinks
+  override readonly read = (line: string) => readLine(line)
   override readAhead(): void {}
 }
 const typed = new TypedLines()
