@@ -29,14 +29,13 @@ export const localDate = (iso: string): string => numericDate(new Date(iso))
 
 export const when = (iso: string): string => dayAndTime(new Date(iso))
 
-/** "Today", "Tomorrow", "In 2 days", or the date, with its year unless that is this one. */
+/** "Today", "Tomorrow", "In 2 days", or the date, which needs its year only if it is more than a year away. */
 export function dayLabel(key: string, now = new Date()): string {
   const days = daysUntil(key, now)
   if (days === 0) return t('common.today')
   if (days === 1) return t('format.tomorrow2')
   if (days === 2) return t('format.in2Days')
-  const day = toDate(key)
-  return (day.getFullYear() === now.getFullYear() ? dayAndWeekday : dayOfYear)(day)
+  return (days > 365 ? dayOfYear : dayAndWeekday)(toDate(key))
 }
 
 /** Weekday numbers as they are shown, Monday first; 0 is Sunday. */
