@@ -80,9 +80,11 @@ test('a user signs in through the browser, works, exports the data and deletes t
 
   await settings.getByRole('button', { name: '계정 삭제', exact: true }).click()
   const remove = settings.getByRole('button', { name: '계정 영구 삭제' })
-  await settings.getByLabel('확인 문구').fill('계정')
+  const phrase = settings.getByPlaceholder('계정 삭제')
+  await phrase.fill('계정 삭제 ')
   expect(await remove.isEnabled()).toBe(false)
-  await settings.getByLabel('확인 문구').fill(' 계정 삭제 ')
+  await settings.getByText('확인 문구: 계정 삭제').waitFor()
+  await phrase.fill('계정 삭제')
   const relaunched = app.relaunched()
   await clickToClose(remove)
   await relaunched

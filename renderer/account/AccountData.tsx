@@ -43,24 +43,26 @@ function Deletion({ onDelete }: { onDelete: () => void }) {
   const [phrase, setPhrase] = useState('')
   const id = useId()
   const wanted = t('accountControl.deleteAccount')
-  const confirmed = phrase.trim().toLowerCase() === wanted.toLowerCase()
   return (
     <div className="account-fold">
       <p>{t('accountControl.permanentlyDeleteYourVesksTasksNotesAndRecordsFrom')}</p>
       <p>{t('accountControl.offlineDataOnOtherDevicesCannotBeErasedRemotely')}</p>
       <p>{t('images.purgeNotice')}</p>
       <div className="account-confirm">
-        <label className="label" htmlFor={id}>
-          {t('accountControl.confirmationPhrase')}: {wanted}
-        </label>
+        <span className="label">
+          <label htmlFor={id}>{t('accountControl.confirmationPhrase')}</label>
+          {/* The placeholder disappears with the first letter. */}
+          {phrase && `: ${wanted}`}
+        </span>
         <input
           id={id}
           className="field"
           autoComplete="off"
+          placeholder={wanted}
           value={phrase}
           onChange={change => setPhrase(change.target.value)}
         />
-        <button type="button" className="btn l late" disabled={!confirmed} onClick={onDelete}>
+        <button type="button" className="btn l late" disabled={phrase !== wanted} onClick={onDelete}>
           {t('accountControl.permanentlyDeleteAccount')}
         </button>
       </div>

@@ -2,7 +2,6 @@ import { t } from '#shared/language/translate.ts'
 import type { FloatingTarget } from '#shared/records/floating.ts'
 import { recordingLabel } from '#shared/records/session.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
-import { taskLabel } from '../view/notes.ts'
 import type { Content } from './use-floating-content.ts'
 
 /** The title of a floating window. */
@@ -15,8 +14,7 @@ export function floatingTitle(
     return loaded ? t('floatingApp.sessionEnded') : t('floatingApp.timer')
   }
   if (target.kind === 'image') return pictureOf(target, workspaces)?.label || t('floatingApp.image')
-  if (!item) return t('common.item')
-  return item.kind === 'task' ? taskLabel(item) : item.title || t('common.untitledNote')
+  return item?.title || t(item?.kind === 'note' ? 'common.untitledNote' : 'common.item')
 }
 
 export const pictureOf = (target: Extract<FloatingTarget, { kind: 'image' }>, workspaces: WorkspaceView[]) =>
