@@ -19,9 +19,7 @@ export const CurrentItems = ({ context: { items, itemsLimited }, onOpen }: Curre
         <li key={item.id}>
           <div className="resume-line">
             <button type="button" className="link" onClick={() => onOpen(item.id)}>
-              {item.title ||
-                firstPlainLine({ body: item.body }) ||
-                t(item.status === null ? 'common.untitledNote' : 'common.untitled')}
+              {titleOf(item)}
             </button>
             <span className="sum">
               {statusLabel(item)} {t('resumePanel.updated', { date: timeLabel(item.updatedAt) })}
@@ -37,6 +35,12 @@ export const CurrentItems = ({ context: { items, itemsLimited }, onOpen }: Curre
     {itemsLimited && <p className="sum">{t('resumePanel.showingOnlyThe10MostRecentlyUpdatedTasksAnd')}</p>}
   </>
 )
+
+/** A note's text is shown below. A task lacks a title only if it was a note on another device. */
+function titleOf({ title, body, status }: ResumeItem): string {
+  if (status === null) return title || t('common.untitledNote')
+  return title || firstPlainLine({ body }) || t('common.untitled')
+}
 
 function statusLabel({ status }: ResumeItem): string {
   if (status === null) return t('common.note')

@@ -1,9 +1,10 @@
-import { t } from '#shared/language/translate.ts'
 import type { AllocationEdit, Segment, Session } from '#shared/records/session.ts'
 import type { Workspace } from '#shared/records/workspace.ts'
 
 export type EditedSegment = AllocationEdit['segments'][number]
 
+/** The name for time that is allocated to no vesk, in every language. */
+const NO_VESK = '베스크 구분 없음'
 /** The shortest interval that can be split, since each half needs a whole second. */
 const SHORTEST_MS = 2000
 
@@ -16,7 +17,7 @@ export interface VeskTotal {
 export function allocationTotals({ segments = [] }: Pick<Session, 'segments'>, now: number): VeskTotal[] {
   const totals = new Map<string | null, VeskTotal>()
   for (const { workspaceId, workspaceName, startedAt, stoppedAt } of segments) {
-    const total = totals.get(workspaceId) ?? { name: workspaceName ?? t('allocationReview.noVesk'), ms: 0 }
+    const total = totals.get(workspaceId) ?? { name: workspaceName ?? NO_VESK, ms: 0 }
     const end = stoppedAt ? Date.parse(stoppedAt) : now
     total.ms += Math.max(0, end - Date.parse(startedAt))
     totals.set(workspaceId, total)

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { setUiLocale } from '#shared/language/locale.ts'
 import type { Segment, Session } from '#shared/records/session.ts'
 import { vesk } from '#tests/support/records.ts'
 import {
@@ -69,6 +70,9 @@ test('a group session suggests finished tasks of the group’s vesks and of the 
 })
 
 test('time is summed by task and by vesk, up to now', () => {
+  // Time without a vesk has the same name in every language.
+  setUiLocale('en-US')
+  onTestFinished(() => setUiLocale('ko'))
   const interval = (itemId: string, start: number, stop: number | null) => ({
     itemId,
     title: `${itemId} ${start}`,

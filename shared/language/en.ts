@@ -161,7 +161,6 @@ export const en = {
   'allocationReview.intervalStart2': 'Interval {index} start',
   'allocationReview.intervalVesk': 'Interval {index} Vesk',
   'allocationReview.mergeWithPreviousInterval': 'Merge with previous interval',
-  'allocationReview.noVesk': 'No Vesk',
   'allocationReview.only': '{workspaceName} only',
   'allocationReview.sessionTimeAllocation': 'Session time allocation',
   'allocationReview.split': 'Split',

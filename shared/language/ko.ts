@@ -148,7 +148,6 @@ export const ko = {
   'allocationReview.intervalStart2': '구간 {index} 시작',
   'allocationReview.intervalVesk': '구간 {index} 베스크',
   'allocationReview.mergeWithPreviousInterval': '앞 구간과 합치기',
-  'allocationReview.noVesk': '베스크 구분 없음',
   'allocationReview.only': '{workspaceName}만 기록',
   'allocationReview.sessionTimeAllocation': '세션 시간 배분',
   'allocationReview.split': '나누기',
