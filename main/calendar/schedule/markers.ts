@@ -7,52 +7,58 @@ import { checkEtag, checkIdentifier, checkText, requestId } from './checks.ts'
 import { type AccountCalendar, privateProperties } from './entry.ts'
 import { fingerprint } from './keys.ts'
 
+/** What a series change wrote, to tell later whether the event has changed since. */
+interface Written {
+  /** The event's fingerprint. One version wrote its `looseContent` here. */
+  content: unknown
+  /** `content` includes the guests. Always true now, but markers of earlier versions may lack it. */
+  guests: boolean
+  /** The event's `looseContent`; earlier versions didn't write it in a field of its own. */
+  loose?: unknown
+}
+
 /** On the new series of a split, until the previous one has been trimmed. */
-export interface SplitMarker {
+export interface SplitMarker extends Written {
   /** The previous master, and its etag when the split began. */
   id: string
   etag: string
   /** The start of the new series. */
   cut: string
   request: string
-  /** The new series as it was created, as `markedContent` or, from earlier versions, as its fingerprint. */
-  content: string
-  /** `content` includes the guests. Always true now, but markers of earlier versions may lack it. */
-  guests: boolean
   /** The previous master's `timesKey` when the split began; earlier versions didn't write one. */
   previous?: string
 }
 
 export function writeSplitMarker(marker: SplitMarker): string {
-  const { id, etag, cut, request, content, guests, previous } = marker
-  const text = JSON.stringify({ id, etag, cut, request, content, guests, previous })
+  const { id, etag, cut, request, content, guests, previous, loose } = marker
+  const text = JSON.stringify({ id, etag, cut, request, content, guests, previous, loose })
   // Google silently cuts off longer values.
   if (text.length > 1024) throw refusal('theRecurrenceChangeInformationIsTooLarge')
   return text
 }
 
 export function readSplitMarker(text: string): SplitMarker {
-  const { id, etag, cut, request, content, guests, previous } = fieldsOf(parseJson(text))
+  const fields = fieldsOf(parseJson(text))
+  const { id, etag, cut, request, previous } = fields
   return {
     id: checkIdentifier(id),
     etag: checkEtag(etag),
     request: requestId(request),
     cut: checkText(cut, 64),
-    content: String(content),
-    guests: guests === true,
+    ...readWritten(fields),
     ...(isText(previous) && { previous }),
   }
 }
 
 /**
- * The last change of a series, in the private property `orvanelCalendarChange`: the JSON of {request, content, guests},
- * or "split:", the request, ":" and the new series on a previous series that a split has trimmed.
+ * The last change of a series, in the private property `orvanelCalendarChange`: the JSON of its request and `Written`, or
+ * "split:", the request, ":" and the new series on a previous series that a split has trimmed.
  */
 export type ChangeMarker = string
 
-/** Stores that the request with this `stamp` gave an event this `markedContent`. */
-export const changeMarker = (stamp: string, content: string): ChangeMarker =>
-  JSON.stringify({ request: stamp, content, guests: true })
+/** Stores what the request with this `stamp` has written. */
+export const changeMarker = (stamp: string, written: Written): ChangeMarker =>
+  JSON.stringify({ request: stamp, ...written })
 
 /** The change marker of the previous series once a split has trimmed it. */
 export const trimMarker = (request: string, newSeriesId: string): ChangeMarker =>
@@ -60,17 +66,24 @@ export const trimMarker = (request: string, newSeriesId: string): ChangeMarker =
 
 /** Whether this request has been applied to the event, and the event hasn't changed since. */
 export function isApplied(stamp: string, event: GoogleEvent, calendar: AccountCalendar): boolean {
-  const { request, content, guests } = fieldsOf(
-    parseJson(privateProperties(event).orvanelCalendarChange ?? null),
-  )
-  return request === stamp && isAsMarked(event, calendar, { content, guests: guests === true })
+  const marker = fieldsOf(parseJson(privateProperties(event).orvanelCalendarChange ?? null))
+  return marker.request === stamp && isAsMarked(event, calendar, readWritten(marker))
 }
 
-/**
- * Identifies what a series change wrote. Google may store texts in another form than they were sent, so only
- * the title's letters and digits count.
- */
-export function markedContent(event: GoogleEvent, calendar: AccountCalendar): string {
+export const writtenIn = (event: GoogleEvent, calendar: AccountCalendar): Written => ({
+  content: fingerprint(event, calendar),
+  guests: true,
+  loose: looseContent(event, calendar),
+})
+
+const readWritten = ({ content, guests, loose }: Record<string, unknown>): Written => ({
+  content,
+  guests: guests === true,
+  loose,
+})
+
+/** Google may store texts in another form than they were sent, so of these only the title's letters and digits count. */
+function looseContent(event: GoogleEvent, calendar: AccountCalendar): string {
   const summary = event.summary?.normalize().replace(/[^\p{L}\p{N}]/gu, '')
   return fingerprint({ ...event, summary, description: '', location: '' }, calendar)
 }
@@ -79,5 +92,5 @@ export function markedContent(event: GoogleEvent, calendar: AccountCalendar): st
 export const isAsMarked = (
   event: GoogleEvent,
   calendar: AccountCalendar,
-  { content, guests }: { content: unknown; guests: boolean },
-): boolean => content === markedContent(event, calendar) || content === fingerprint(event, calendar, guests)
+  { content, guests, loose = content }: Written,
+): boolean => loose === looseContent(event, calendar) || content === fingerprint(event, calendar, guests)

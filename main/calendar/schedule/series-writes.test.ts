@@ -95,6 +95,34 @@ test.each<[SeriesChange['scope'], lost: number, finishes: boolean]>([
   },
 )
 
+test.each<[which: 'content' | 'loose', EventPatch, finishes: boolean]>([
+  ['content', {}, true],
+  ['content', { description: '다른 안건' }, false],
+  ['loose', { description: '다른 안건' }, true],
+])(
+  'a split whose markers have only the hash "%s", as in earlier versions, and whose new series got %j, is finished: %s',
+  async (which, fields, finishes) => {
+    const { me, seriesChange, loseWrite, starts } = await withSeries()
+    const { save } = await seriesChange(16, 'following', { ...later, description: '안건' })
+    loseWrite(1)
+    await expect(save()).rejects.toThrow()
+    const series = me.events(ME).find(event => event.extendedProperties?.private?.orvanelCalendarSplit)!
+    const markers = Object.entries(series.extendedProperties!.private!).filter(([, text]) =>
+      text.startsWith('{'),
+    )
+    expect(markers).toHaveLength(2)
+    const former = markers.map(([name, text]) => {
+      const { [which]: content, loose: _, ...marker } = JSON.parse(text)
+      return [name, JSON.stringify({ ...marker, content })]
+    })
+    me.patch(ME, series.id!, { ...fields, extendedProperties: { private: Object.fromEntries(former) } })
+
+    if (finishes) await save()
+    else await expect(save()).rejects.toThrow('이미 시작한 반복 변경의 내용이 다릅니다')
+    if (finishes) expect(starts()).toEqual(split)
+  },
+)
+
 test.each([
   ['previous', 1, googleHour(2, 10), '이전 반복이 다른 곳에서 변경되었습니다'],
   ['previous', 2, { recurrence: ['RRULE:FREQ=WEEKLY'] }, '이전 반복의 종료 조건이 변경되었습니다'],

@@ -18,11 +18,11 @@ import {
   changeMarker,
   isApplied,
   isAsMarked,
-  markedContent,
   readSplitMarker,
   type SplitMarker,
   trimMarker,
   writeSplitMarker,
+  writtenIn,
 } from './markers.ts'
 import { seriesBody } from './series-body.ts'
 import { trimmed } from './trimmed.ts'
@@ -160,7 +160,7 @@ interface SeriesWrite {
 
 /** Tells all guests, even if the series has none: the change may reset or cancel an occurrence that has its own. */
 function patchMaster({ calendar, master, stamp }: SeriesWrite, body: EventBody) {
-  const orvanelCalendarChange = changeMarker(stamp, markedContent({ ...master, ...body }, calendar.source))
+  const orvanelCalendarChange = changeMarker(stamp, writtenIn({ ...master, ...body }, calendar.source))
   const extendedProperties = { private: { orvanelCalendarChange } }
   return calendar.patch(master, { ...body, extendedProperties }, 'all')
 }
@@ -181,19 +181,19 @@ const INHERITED = [
 function createFollowing(
   { calendar, master, stamp }: SeriesWrite,
   body: EventBody,
-  split: Omit<SplitMarker, 'content' | 'guests'>,
+  split: Pick<SplitMarker, 'id' | 'etag' | 'cut' | 'request' | 'previous'>,
 ): Promise<GoogleEvent> {
   const inherited = Object.fromEntries(INHERITED.filter(key => key in master).map(key => [key, master[key]]))
   const series: GoogleEvent = { ...inherited, ...body, id: createdId(split.request) }
   // Google makes the new event's calendar its organizer.
-  const content = markedContent({ ...series, organizer: { email: calendar.source.id } }, calendar.source)
+  const written = writtenIn({ ...series, organizer: { email: calendar.source.id } }, calendar.source)
   const extendedProperties = {
     ...master.extendedProperties,
     private: {
       ...master.extendedProperties?.private,
       orvanelCalendarRequest: split.request,
-      orvanelCalendarSplit: writeSplitMarker({ ...split, content, guests: true }),
-      orvanelCalendarChange: changeMarker(stamp, content),
+      orvanelCalendarSplit: writeSplitMarker({ ...split, ...written }),
+      orvanelCalendarChange: changeMarker(stamp, written),
     },
   }
   const query = { sendUpdates: sendUpdatesFor(series), conferenceDataVersion: 1, supportsAttachments: true }
