@@ -26,7 +26,7 @@ async function post({ cloud }: TestServer, path: string, body: object, authoriza
 }
 
 test.each<[ConsentChoices, string]>([
-  [{ refuse: true }, '연결을 취소했습니다'],
+  [{ refuse: true }, 'Google 응답: access_denied'],
   [{ email: WORK }, '기존에 연결한 Google 계정으로 다시 연결하세요'],
   [{ untick: ['calendar.app.created'] }, '권한을 모두 허용하세요'],
   [{ withoutRefreshToken: true }, 'refresh_token'],

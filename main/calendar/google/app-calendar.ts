@@ -148,7 +148,8 @@ export class AppCalendar {
 
   /**
    * Two devices that connect at the same moment each find no calendar and create one. Before anything is
-   * written, both search again and keep the one with the lowest id.
+   * written, both search again and keep the one with the lowest id: Google's order may differ between them, and each
+   * would delete its own.
    */
   private async create(): Promise<string> {
     const { http, summary, timeZone, rivalMs = RIVAL_MS } = this.options
@@ -157,7 +158,8 @@ export class AppCalendar {
     })
     if (rivalMs === 0) return own.id
     await sleep(rivalMs, undefined, { ref: false })
-    const kept = (await findAccessibleCalendar(http, await listOwnCalendars(http), summary)) ?? own.id
+    const calendars = (await listOwnCalendars(http)).sort((a, b) => (a.id! < b.id! ? -1 : 1))
+    const kept = (await findAccessibleCalendar(http, calendars, summary)) ?? own.id
     // A third device may already have written to this one.
     if (kept !== own.id && !(await http.find(pathFor(own.id)))) {
       await http.request('DELETE', calendarPath(own.id))
@@ -175,17 +177,13 @@ export function listOwnCalendars(http: GoogleHttp): Promise<GoogleCalendarEntry[
   return http.list(CALENDAR_LIST_PATH, { query })
 }
 
-/**
- * The lowest id among the calendars of that name whose events the grant can read, so that all devices choose
- * the same. A calendar that the app didn't create answers 404.
- */
+/** The first calendar of that name whose events the grant can read. One that the app didn't create answers 404. */
 export async function findAccessibleCalendar(
   http: GoogleHttp,
   calendars: GoogleCalendarEntry[],
   summary: string,
 ): Promise<string | null> {
-  const named = calendars.filter(calendar => calendar.summary === summary)
-  for (const calendar of named.sort((a, b) => (a.id! < b.id! ? -1 : 1))) {
+  for (const calendar of calendars.filter(calendar => calendar.summary === summary)) {
     try {
       await checkCalendar(http, calendar.id!)
       return calendar.id!

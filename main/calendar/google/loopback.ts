@@ -73,9 +73,6 @@ export async function authorizeViaLoopback(
 function readCode(query: URLSearchParams, state: string): string {
   if (query.get('state') !== state) throw new OAuthError(refusalText('googleState'))
   const error = query.get('error')
-  // The user's own Cancel on Google's page.
-  if (error === 'access_denied')
-    throw new OAuthError(refusalText('googleCalendarConnectionWasCancelled'), error)
   if (error !== null) throw new OAuthError(refusalText('googleAnswered', { error }), error)
   const code = query.get('code')
   if (!code) throw new OAuthError(refusalText('googleNoCode'))

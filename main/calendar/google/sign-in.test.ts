@@ -46,7 +46,7 @@ describe('a consent', () => {
 
   test.each<[ConsentChoices, string]>([
     [{ state: 'forged' }, 'state가 일치하지 않습니다'],
-    [{ refuse: true }, 'Google Calendar 연결을 취소했습니다'],
+    [{ refuse: true }, 'Google 응답: access_denied'],
   ])('fails after %o without asking for tokens', async (choices, message) => {
     const { tokens, address } = begin()
     const page = await google.consent(await address, choices)

@@ -263,12 +263,19 @@ test('a device finds the calendar although the user has hidden it, and two that 
 
   here.me.deleteCalendar(hidden.id)
   await here.app.kv.del('google.calendarId')
-  const devices = [memoryKv(), memoryKv()].map(
-    kv =>
+  // Google may list the calendars in another order for each.
+  const reversed: typeof here.google.fetch = async (address, init) => {
+    const response = await here.google.fetch(address, init)
+    if (!String(address).includes('calendarList')) return response
+    const list = await response.json()
+    return Response.json({ ...list, items: list.items.reverse() })
+  }
+  const devices = [here.google.fetch, reversed].map(
+    fetch =>
       new GoogleCalendarClient({
         auth: { accessToken: async () => here.store.load()!.accessToken },
-        kv,
-        fetch: here.google.fetch,
+        kv: memoryKv(),
+        fetch,
         rivalMs: 300,
       }),
   )
@@ -294,12 +301,12 @@ test('a deleted calendar fails one attempt and is then created again', async () 
   expect(texts(here)).toEqual([['논문', '후']])
 })
 
-test('a calendar of the same name that the app did not create is ignored', async () => {
+test('of several calendars of the same name, the first in the list that the app created is used', async () => {
   const here = await openTestCalendar()
-  const byHand = here.me.addCalendar({ summary: '오르바넬' })
-  const ours = here.me.addCalendar({ summary: '오르바넬', madeByClient: true })
+  here.me.addCalendar({ id: 'c', summary: '오르바넬' })
+  for (const id of ['b', 'a']) here.me.addCalendar({ id, summary: '오르바넬', madeByClient: true })
   await here.sync.syncOne(await here.work())
-  expect([here.me.events(byHand.id).length, here.me.events(ours.id).length]).toEqual([0, 1])
+  expect(['c', 'b', 'a'].map(id => here.me.events(id).length)).toEqual([0, 1, 0])
 })
 
 test('while not connected or offline, sessions wait and their rows are not rewritten each time', async () => {

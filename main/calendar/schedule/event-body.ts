@@ -16,24 +16,22 @@ export type EventBody = Pick<
   'summary' | 'description' | 'location' | 'start' | 'end' | 'recurrence' | 'attendees'
 >
 
-interface FormerEvent {
-  /** The end's own zone, as a flight may have. */
-  endZone?: string | null
-  /** Also sends null for the other form of time, which Google needs to change between all-day and timed. */
-  patched: boolean
-}
-
+/**
+ * A `patch` also has null for the other form of time, which Google needs to change between all-day and timed. `endZone` is
+ * the end's own zone, as a flight may have.
+ */
 export function eventBody(
   input: EventInput,
   fallbackZone: string,
-  { endZone, patched }: FormerEvent = { patched: false },
+  patch = false,
+  endZone?: string | null,
 ): EventBody {
   checkTimes(input)
   const zone = knownZone(input.timeZone === undefined ? fallbackZone : checkText(input.timeZone, 128))
   const time = (value: string, timeZone = zone) =>
     input.allDay
-      ? { date: value, ...(patched && { dateTime: null, timeZone: null }) }
-      : { dateTime: instant(value, false), timeZone, ...(patched && { date: null }) }
+      ? { date: value, ...(patch && { dateTime: null, timeZone: null }) }
+      : { dateTime: instant(value, false), timeZone, ...(patch && { date: null }) }
   return {
     summary: checkText(input.title, 1000).trim(),
     description: checkText(input.description, 20_000, { allowEmpty: true }),

@@ -60,7 +60,7 @@ export async function writeEdit(
   { event, entry }: ReadEvent,
   input: EventInput,
 ): Promise<CalendarEntry> {
-  const fields = eventBody(input, entry.timeZone, { endZone: event.end?.timeZone, patched: true })
+  const fields = eventBody(input, entry.timeZone, true, event.end?.timeZone)
   const body = { ...keepStored(fields, event), ...guestBody(input, event) }
   const saved = await calendar.patch(event, body, sendUpdatesFor(event, input))
   return calendar.savedEntry(saved)

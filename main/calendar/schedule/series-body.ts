@@ -40,7 +40,7 @@ export function seriesBody(
   const changed = seriesInput(master.entry, spec, occurrence.entry, edit, entire)
   const earlier = !entire && spec ? startBeforeClockGap(master.entry, spec, occurrence.entry, changed) : null
   const input = { ...changed, ...earlier?.fields }
-  const fields = eventBody(input, zone, { endZone: master.event.end?.timeZone, patched: entire })
+  const fields = eventBody(input, zone, entire, master.event.end?.timeZone)
   const body = {
     ...keepStored(fields, (entire ? master : occurrence).event),
     ...guestBody(input, master.event),
