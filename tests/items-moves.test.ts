@@ -85,9 +85,10 @@ test('a task is moved to a section by mouse and menu, only within its vesk; a de
   await page.getByText('섹션 이름을 저장하거나 취소하세요').waitFor()
   await page.getByRole('textbox', { name: '섹션 이름' }).and(page.locator(':focus')).press('Enter')
   await button(page, '1장 섹션 관리').click()
-  await page.getByRole('menuitem', { name: '섹션 삭제 · 작업 유지' }).click()
-  await page.getByText("작업 1개는 '할 일'로 옮겨요. 섹션을 지울까요?").waitFor()
-  await button(page, '섹션 지우기').click()
+  // Between “아래로” and the entry that deletes at once, a click does nothing.
+  const remove = page.getByRole('menuitem', { name: '섹션 삭제 · 작업 유지' })
+  await remove.click({ position: { x: 40, y: -10 }, force: true })
+  await remove.click()
   await expect.poll(() => titles(page, '논문 · 미분류')).toEqual(['서론 쓰기'])
 })
 

@@ -365,12 +365,6 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await button(page, '현재 보기 저장…').click()
   await page.getByLabel('보기 이름').and(page.locator(':focus')).press('Escape')
   await button(page, '닫기').click()
-  // Deleting it asks first, since the button for saving is next to it.
-  await button(page, '보기').click()
-  await button(page, '보기 삭제 · 작업 유지').click()
-  await button(page, '정말 삭제').waitFor()
-  expect(await page.evaluate(async () => (await orvanel.taskViews.list()).length)).toBe(1)
-  await page.keyboard.press('Escape')
   await elsewhere.evaluate(async () => {
     const [view] = await orvanel.taskViews.list()
     await orvanel.taskViews.remove(view!.id, view!)
@@ -395,6 +389,17 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   for (const key of ['Shift+Tab', 'Enter']) await page.keyboard.press(key)
   await page.getByText('선택한 태그가 삭제되어 태그 조건을 풀었어요').waitFor()
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(3)
+
+  await button(page, '보기').click()
+  await button(page, '현재 보기 저장…').click()
+  await page.keyboard.insertText('모두')
+  await page.keyboard.press('Enter')
+  await expect.poll(heading).toBe('모두')
+  await button(page, '보기').click()
+  await button(page, '보기 삭제 · 작업 유지').click()
+  await expect.poll(heading).toBe('전체 작업')
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  expect(await page.evaluate(() => orvanel.taskViews.list())).toEqual([])
 })
 
 test('if a name changed elsewhere during its edit, saving is refused once and works the second time', async () => {

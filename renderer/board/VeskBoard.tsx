@@ -13,7 +13,6 @@ import { useCatalog } from '../catalog/catalog.ts'
 import { ItemDetail } from '../detail/ItemDetail.tsx'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readVeskItems } from '../item-lists/item-lists.ts'
-import { DeleteSectionDialog } from '../items/DeleteSectionDialog.tsx'
 import type { RowLook } from '../items/ItemRow.tsx'
 import type { Flush } from '../navigation/checks.ts'
 import { useNavigation } from '../navigation/navigation.ts'
@@ -30,6 +29,7 @@ import { BoardContext, BoardSceneContext, type BoardView, useBoardState } from '
 import { BoardModel, type KnownBoard } from './board-model.ts'
 import { byId } from './by-id.ts'
 import { CardGrid } from './CardGrid.tsx'
+import { DeleteSectionDialog } from './DeleteSectionDialog.tsx'
 import { PlacementChoice } from './PlacementChoice.tsx'
 import { BoardPictures } from './pictures/BoardPictures.tsx'
 import { useBodyScroll } from './use-body-scroll.ts'
@@ -279,7 +279,7 @@ export function VeskBoard(props: VeskBoardProps) {
               />
             </div>
           </BoardPictures>
-          <DeleteSectionDialog model={model} onDelete={model.deleteSection} />
+          <DeleteSectionDialog />
         </div>
       </BoardSceneContext>
     </BoardContext>

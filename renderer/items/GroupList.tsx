@@ -82,7 +82,8 @@ function SectionMenu({ section }: { section: Section }) {
           >
             {t('common.moveDown')}
           </MenuItem>
-          <MenuItem close={close} onSelect={() => form.askToRemove(section)}>
+          <hr className="menu-separator" />
+          <MenuItem close={close} onSelect={() => form.remove(section)}>
             {t('itemsView.deleteSectionKeepTasks')}
           </MenuItem>
         </>

@@ -8,7 +8,6 @@ import { noteShown, taskShown } from '../view/shown.ts'
 import { type ListGroup, listGroups } from '../view/task-groups.ts'
 import type { LinePlace } from './add-line.ts'
 import { DateBoard, SectionKanban, StatusKanban } from './boards.tsx'
-import { DeleteSectionDialog } from './DeleteSectionDialog.tsx'
 import { GroupList } from './GroupList.tsx'
 import { NoteCollection } from './NoteCollection.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
@@ -68,7 +67,6 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
           </Notice>
         )}
       </div>
-      <DeleteSectionDialog model={model} onDelete={section => model.section.remove(section)} />
     </>
   )
 }

@@ -55,8 +55,6 @@ export interface ItemsState {
   /** The same for the names of new sections. */
   waitingSections: string[]
   sectionDraft: SectionDraft | null
-  /** The section whose deletion the user must confirm. */
-  deleting: Section | null
   dragging: Dragging | null
   error: string | null
   /** The error of the last read. That of a write is in `error`. */
@@ -93,7 +91,6 @@ const EMPTY: ItemsState = {
   waiting: [],
   waitingSections: [],
   sectionDraft: null,
-  deleting: null,
   dragging: null,
   error: null,
   loadError: null,

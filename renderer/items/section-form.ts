@@ -120,12 +120,7 @@ export class SectionForm {
     await this.#unlessUnsaved(items => items.moveSection(section.id, direction, order))
   }
 
-  async askToRemove(section: Section): Promise<void> {
-    if (await this.#page.add.flush()) this.#page.set({ deleting: section })
-  }
-
   async remove(section: Section): Promise<void> {
-    this.#page.set({ deleting: null })
     await this.#unlessUnsaved(items => items.removeSection(section.id, section))
   }
 

@@ -92,7 +92,7 @@ interface MenuPanelProps {
   children: (close: () => void) => ReactNode
 }
 
-/** A button that opens a small panel of fields. It closes after a click marked `data-close-panel`, or a confirmed one. */
+/** A button that opens a small panel of fields. It closes after a click marked `data-close-panel`. */
 export function MenuPanel({ label, className, ariaLabel, panelLabel, disabled, children }: MenuPanelProps) {
   const { id, open, button, popup, close, popupProps } = usePopup('panel')
   return (
@@ -117,7 +117,7 @@ export function MenuPanel({ label, className, ariaLabel, panelLabel, disabled, c
         aria-label={panelLabel}
         onKeyDown={keepTabInside}
         onClick={click => {
-          if ((click.target as HTMLElement).closest('[data-close-panel], .is-armed')) close()
+          if ((click.target as HTMLElement).closest('[data-close-panel]')) close()
         }}
       >
         {open && children(close)}
