@@ -358,16 +358,19 @@ test('on a long board, the card in use stays in view', async () => {
       return top >= 0 && bottom <= innerHeight + 1
     })
 
-  for (const [last, key] of [
-    ['끝', 'Control+Enter'],
-    ['이만', 'Escape'],
-  ] as const) {
+  const typeNote = async (last: string) => {
     await page.getByRole('button', { name: '추가', exact: true }).click()
     await page.getByRole('menuitem', { name: '노트' }).click()
     await page.getByRole('textbox', { name: '새 노트 내용' }).fill(`${'봄\n'.repeat(10)}${last}`)
-    await page.keyboard.press(key)
-    await expect.poll(inSight(page.locator('.card.is-note', { hasText: last }))).toBe(true)
   }
+  await typeNote('이만')
+  await page.keyboard.press('Escape')
+  await typeNote('끝')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(inSight(page.locator('.card.is-note', { hasText: '끝' }))).toBe(true)
+  expect(await page.locator('.card.is-note', { hasText: '이만' }).count()).toBe(0)
+  const drafts = () => page.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => content))
+  await expect.poll(drafts).toEqual([expect.stringContaining('이만')])
 
   // After an item was open as a page, the board has the same scroll position.
   const body = page.locator('.vesk-body')

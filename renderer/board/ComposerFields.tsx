@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useId, useLayoutEffect, useRef } from 'react'
 import { t } from '#shared/language/translate.ts'
+import { logFailure } from '#shared/log.ts'
 import { outsideFilter } from '../items/slots.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
@@ -46,9 +47,8 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
     if (isCancel(press)) {
       press.preventDefault()
       press.stopPropagation()
-      // A note may have many lines.
-      if (kind === 'note' && text.trim()) composer.add()
-      else composer.close()
+      if (kind === 'note' && text.trim()) keepDiscarded(model.host.workspaceId, text)
+      composer.close()
       return
     }
     // In a note, Enter adds a line.
@@ -101,4 +101,11 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
       </div>
     </div>
   )
+}
+
+/** A note may have many lines, so a discarded one stays among the drafts. The board's own draft belongs to its next input. */
+function keepDiscarded(workspaceId: string, text: string) {
+  orvanel.drafts
+    .save(crypto.randomUUID(), t('drafts.board'), JSON.stringify({ workspaceId, text }), true)
+    .catch(logFailure('keeping a discarded note'))
 }
