@@ -10,10 +10,10 @@ import { SessionStrip } from '../session/SessionStrip.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { failureText } from '../ui/ipc-error.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
+import { Menu, MenuItem } from '../ui/Menu.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { rendered } from '../ui/rendered.ts'
 import { useLatest } from '../ui/use-latest.ts'
-import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
 
@@ -53,14 +53,10 @@ export function GroupDetail({
   const { busy, error, write, fail, clearError } = useWrite()
   const name = useGroupName({ group, removed, onChanged, fail, clearError })
   const body = useRef<HTMLDivElement>(null)
-  const choice = useRef<HTMLSelectElement>(null)
-  const refocus = useRefocus()
   useVisitScroll(body, `group:${group.id}`)
 
   const members = workspaces.filter(({ groupId }) => groupId === group.id)
   const others = workspaces.filter(({ groupId }) => groupId !== group.id)
-  const [chosen, setJoining] = useState('')
-  const joining = others.some(({ id }) => id === chosen) ? chosen : ''
   const recorded = session?.segments?.at(-1)?.workspaceId
   const act = (action: () => Promise<unknown>) =>
     write(async () => {
@@ -146,36 +142,34 @@ export function GroupDetail({
           <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
         )}
         {!removed && (
-          <form
-            className="join"
-            onSubmit={async event => {
-              event.preventDefault()
-              await act(() => orvanel.groups.assign(joining, group.id))
-              refocus(() => choice.current)
-            }}
-          >
+          <div className="join">
             {t('groupDetail.addVesk')}
-            {/* Adding needs a separate button, since an arrow key already changes the value of a closed list. */}
-            <select
-              ref={choice}
+            {/* Not a native list: keys would choose in it while it is closed. */}
+            <Menu
               className="pick"
-              aria-label={t('groupDetail.addVeskToGroup')}
+              ariaLabel={t('groupDetail.addVeskToGroup')}
+              label={t('groupDetail.chooseAVesk')}
               disabled={busy}
-              value={joining}
-              onChange={({ target }) => setJoining(target.value)}
             >
-              <option value="">{t('groupDetail.chooseAVesk')}</option>
-              {others.map(({ id, name, groupId }) => (
-                <option key={id} value={id}>
-                  {name}
-                  {groupId && t('groupDetail.moveFrom', { name: groupName(groupId) })}
-                </option>
-              ))}
-            </select>
-            <button type="submit" className="btn" disabled={busy || !joining}>
-              {t('common.add')}
-            </button>
-          </form>
+              {close => (
+                <>
+                  {/* The first item does nothing, since a second press of Enter chooses it. */}
+                  <MenuItem close={close} onSelect={() => {}}>
+                    {t('groupDetail.chooseAVesk')}
+                  </MenuItem>
+                  {others.map(({ id, name, groupId }) => (
+                    <MenuItem
+                      key={id}
+                      close={close}
+                      onSelect={() => act(() => orvanel.groups.assign(id, group.id))}
+                    >
+                      {name + (groupId ? t('groupDetail.moveFrom', { name: groupName(groupId) }) : '')}
+                    </MenuItem>
+                  ))}
+                </>
+              )}
+            </Menu>
+          </div>
         )}
         {error && <Notice wrong>{error}</Notice>}
         {!removed && (
