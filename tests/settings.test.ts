@@ -68,7 +68,7 @@ test('neither a key nor another section closes a rhythm with unsaved changes', a
   await settings.waitFor({ state: 'hidden' })
 })
 
-test('typed exclusions are saved or cancelled before the settings close, and a refused address is named', async () => {
+test('typed exclusions are saved or cancelled before the settings close, and a refused address says why', async () => {
   await using app = await startSignedIn({ userData })
   const page = await app.window()
   const panel = await openActivityPanel(page)
@@ -80,7 +80,7 @@ test('typed exclusions are saved or cancelled before the settings close, and a r
   await panel.getByText('입력을 저장하거나 취소하세요').waitFor()
   await press('연결')
   await press('제외 목록 저장')
-  await panel.getByText('(예: example.com): https://clinic.example').waitFor()
+  await panel.getByText('제외 사이트에는 주소의 호스트만 입력하세요 (예: example.com)').waitFor()
 
   await sites.fill('bank.example')
   await press('제외 목록 저장')
