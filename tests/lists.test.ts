@@ -68,7 +68,7 @@ test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is a
 
   await button(page, '베스크').click()
   await button(page, '잡지 일').click()
-  const list = button(page, '그룹에 베스크 추가')
+  const list = button(page, '그룹에 베스크 추가: 베스크 선택…')
   const members = () =>
     page.evaluate(async () => (await orvanel.workspaces.list()).filter(({ groupId }) => groupId).length)
   const focused = (name: string) => page.getByRole('menuitem', { name }).and(page.locator(':focus')).waitFor()

@@ -147,7 +147,7 @@ export function GroupDetail({
             {/* Not a native list: keys would choose in it while it is closed. */}
             <Menu
               className="pick"
-              ariaLabel={t('groupDetail.addVeskToGroup')}
+              ariaLabel={`${t('groupDetail.addVeskToGroup')}: ${t('groupDetail.chooseAVesk')}`}
               label={t('groupDetail.chooseAVesk')}
               disabled={busy}
             >
