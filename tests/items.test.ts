@@ -487,6 +487,39 @@ test('in a view on a vesk’s board, tasks can be opened and checked off, but no
   await expect.poll(() => card.getByRole('button', { name: '삭제' }).count()).toBe(0)
 })
 
+test('after a click on a checkbox, Space scrolls, and neither reopens the task nor opens or ticks the next one', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.setViewportSize({ width: 900, height: 400 })
+  await page.evaluate(async () => {
+    const { id } = await orvanel.workspaces.create('논문')
+    for (let n = 1; n <= 15; n++) await orvanel.items.create({ title: `${n}장 교정`, workspaceId: id })
+    const view = { version: 1, layout: 'list', where: 'all', group: 'none', range: 'all' } as const
+    await orvanel.taskViews.save(null, '남은 일', { ...view, sort: 'title', status: 'open' }, null)
+  })
+  const tickAndScroll = async (rows: Locator, done: number) => {
+    const title = await rows.nth(2).locator('.title').innerText()
+    await rows.nth(2).getByRole('checkbox').click()
+    await expect.poll(() => rows.nth(2).locator('.title').innerText()).not.toBe(title)
+    await page.keyboard.press('Space')
+    const scrolled = () =>
+      page.evaluate(() => [...document.querySelectorAll('main *')].some(({ scrollTop }) => scrollTop > 0))
+    await expect.poll(scrolled).toBe(true)
+    const items = await page.evaluate(() => orvanel.items.list())
+    expect(items.filter(item => item.done)).toHaveLength(done)
+    expect(await page.locator('.item-detail').count()).toBe(0)
+  }
+  // In the list, the finished task moves to the end.
+  await button(page, '작업').click()
+  await tickAndScroll(page.locator('.row'), 1)
+  await button(page, '베스크').click()
+  await button(page, '논문').click()
+  await button(page, '추가').click()
+  await page.getByRole('menuitem', { name: '보기 붙이기' }).click()
+  await page.getByRole('menuitem', { name: '남은 일' }).click()
+  await tickAndScroll(page.locator('.card', { hasText: '남은 일' }).locator('.row'), 2)
+})
+
 test('the text field stays in view while new tasks push it down', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

@@ -59,9 +59,12 @@ export function useNextFocus(grid: Grid): void {
   useEffect(() => {
     // Recorded on each focus event, since a menu that is disabled during a slow write loses the focus before.
     let place: Element | null = null
-    const note = ({ type, target }: Event) => {
-      const isHere = type === 'focusin' && grid.current!.contains(target as Element)
-      place = isHere ? (target as Element).closest('[data-item], [data-card]') : null
+    const note = (event: Event) => {
+      const target = event.target as Element
+      // After a tick by mouse, Space scrolls the board.
+      const isTick = target.matches('.check:not(:focus-visible)')
+      const isHere = event.type === 'focusin' && !isTick && grid.current!.contains(target)
+      place = isHere ? target.closest('[data-item], [data-card]') : null
     }
     const listening = new AbortController()
     for (const type of ['focusin', 'pointerdown'])

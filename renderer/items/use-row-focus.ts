@@ -22,7 +22,9 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
     const listening = new AbortController()
     const note = (event: Event) => {
       const focused = event.target as HTMLElement
-      const row = page.current?.contains(focused) ? focused.closest<HTMLElement>('li.row') : null
+      // After a click, Space scrolls the list.
+      const isByKey = page.current?.contains(focused) && focused.matches(':focus-visible')
+      const row = isByKey ? focused.closest<HTMLElement>('li.row') : null
       last.current = row && {
         item: row.dataset.item,
         control: controlsOf(row).indexOf(focused),

@@ -33,6 +33,8 @@ export function Check({ label, description, checked, disabled, onToggle }: Check
       onMouseLeave={() => setHovered(false)}
       onClick={click => {
         setHovered(false)
+        // In a list, Space then scrolls on. The row may move, and would take the focus along.
+        if (click.detail > 0 && click.currentTarget.matches('.row > *')) click.currentTarget.blur()
         onToggle(click)
       }}
     >
