@@ -56,6 +56,8 @@ export interface ItemsState {
   waitingSections: string[]
   sectionDraft: SectionDraft | null
   dragging: Dragging | null
+  /** The items beside the one whose × was just clicked, until the mouse leaves that place. */
+  besideRemoved: readonly (string | undefined)[]
   error: string | null
   /** The error of the last read. That of a write is in `error`. */
   loadError: string | null
@@ -92,6 +94,7 @@ const EMPTY: ItemsState = {
   waitingSections: [],
   sectionDraft: null,
   dragging: null,
+  besideRemoved: [],
   error: null,
   loadError: null,
   notice: null,
