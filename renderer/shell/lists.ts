@@ -6,7 +6,7 @@ import { refreshCatalog } from '../catalog/catalog.ts'
 import { currentVisit } from '../navigation/history.ts'
 import { handRests } from '../ui/pointer.ts'
 import { NewestRead, repeatsLater } from '../ui/reading.ts'
-import { firstPage, noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
+import { noSession, patchRoute, type WindowState, type WindowStore } from './window-state.ts'
 
 /** Reads the main window's lists. Does nothing until the account's data may be read. */
 export class Lists {
@@ -129,9 +129,9 @@ export class Lists {
 }
 
 function defaultSelection(state: WindowState): Partial<WindowState> {
-  const { userPicked, history } = state
+  const { userPicked, workspaces, groups, history } = state
   if (userPicked || currentVisit(history).route.selectedId) return {}
-  return patchRoute(state, { selectedId: firstPage(state) })
+  return patchRoute(state, { selectedId: (workspaces[0] ?? groups[0])?.id ?? null })
 }
 
 /**

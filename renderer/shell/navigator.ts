@@ -17,7 +17,7 @@ import { takeTyped } from '../ui/typed-fields.ts'
 import { readNoteView } from '../view/note-view.ts'
 import { readTaskView, saveTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import { leaveSidebar, sidebarShown } from './sidebar-state.ts'
-import { busy, firstPage, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
+import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
 
 /**
  * Navigates the main window: to a new visit with `navigate`, through its history with `moveHistory`. Both first run the
@@ -231,7 +231,7 @@ async function present(
   if (route.mainView !== 'vesk' || !route.selectedId) return { route, notice }
   if (!selected && !groups.some(({ id }) => id === route.selectedId)) {
     return {
-      route: { ...route, selectedId: firstPage({ workspaces, groups }), openItemId: null, imageId: null },
+      route: { ...route, selectedId: null, openItemId: null, imageId: null },
       notice: t('navigation.veskMissing'),
     }
   }

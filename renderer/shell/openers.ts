@@ -10,7 +10,7 @@ import { type ReleasedFilter, revealTask } from '../view/shown.ts'
 import { readTaskView, type TaskViewConfig } from '../view/task-view.ts'
 import type { Lists } from './lists.ts'
 import type { Navigator } from './navigator.ts'
-import { busy, firstPage, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
+import { busy, patchRoute, type WindowStore, withoutOverlay } from './window-state.ts'
 
 interface OpenersDeps {
   store: WindowStore
@@ -26,10 +26,9 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
 
   const openVesk = (id: string) => navigate({ mainView: 'vesk', selectedId: id, openItemId: null })
 
-  /** Shows another vesk or group, as at a start, unless the user has already opened one. */
+  /** Selects no vesk or group any more, unless the user has already opened another. */
   function leaveDeleted(id: string): void {
-    if (visit().route.selectedId !== id) return
-    replace({ openItemId: null, selectedId: firstPage(store.get(), id) })
+    if (visit().route.selectedId === id) replace({ openItemId: null, selectedId: null })
   }
 
   const create = (make: (name: string) => Promise<{ id: string }>) => async (name: string) => {
@@ -82,12 +81,7 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
 
     openVesk,
     leaveDeleted,
-    openPage: (mainView: Route['mainView']) =>
-      navigate({
-        mainView,
-        selectedId: visit().route.selectedId ?? firstPage(store.get()),
-        openItemId: null,
-      }),
+    openPage: (mainView: Route['mainView']) => navigate({ mainView, openItemId: null }),
     openItems: (itemKind: Route['itemKind'], openItemId: string | null = null) =>
       navigate({ mainView: 'items', itemKind, openItemId }),
     createVesk: create(name => orvanel.workspaces.create(name)),

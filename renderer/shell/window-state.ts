@@ -181,12 +181,6 @@ export const patchRoute = (
   history: replaceRoute(history, patch),
 })
 
-/** The vesk or group to show when none is selected. */
-export const firstPage = (
-  { workspaces, groups }: Pick<WindowState, 'workspaces' | 'groups'>,
-  deletedId?: string,
-): string | null => [...workspaces, ...groups].find(({ id }) => id !== deletedId)?.id ?? null
-
 /** Whether a vesk's session is running, which hides the sidebar. */
 export const isFolding = ({ session }: Pick<WindowState, 'session'>): boolean =>
   session !== null && !session.groupId
