@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { ClipboardEvent, ReactNode } from 'react'
 import { decodeBody } from '#shared/body/decode.ts'
 import { type Block, isList, type List, type Mark, type TextNode } from '#shared/body/document.ts'
 import './body.css'
@@ -13,7 +13,35 @@ interface BodyViewProps {
 export function BodyView({ body, bodyDoc, className }: BodyViewProps) {
   const { doc } = decodeBody({ body, bodyDoc })
   if (!doc.content.length) return null
-  return <div className={className ? `body-view ${className}` : 'body-view'}>{doc.content.map(block)}</div>
+  return (
+    <div className={className ? `body-view ${className}` : 'body-view'} onCopy={copyLines}>
+      {doc.content.map(block)}
+    </div>
+  )
+}
+
+/** Copies one line for each block, as the editor does. By default, an empty line would stand between two. */
+function copyLines(copy: ClipboardEvent<HTMLElement>): void {
+  const selection = getSelection()!
+  const range = selection.getRangeAt(0).cloneRange()
+  // A hand that marks the last line often ends below it.
+  if (!copy.currentTarget.contains(range.endContainer)) range.setEndAfter(copy.currentTarget.lastChild!)
+  const around = range.commonAncestorContainer
+  const part = range.cloneContents()
+  const blocks = [...part.querySelectorAll('p, h3, h4, h5')]
+  // A triple click selects up to the start of the next block.
+  if (!blocks.at(-1)?.textContent) blocks.pop()?.remove()
+  const text = blocks.map(({ textContent }) => textContent).join('\n')
+  const isWhole = text.replace(/\s/g, '') === selection.toString().replace(/\s/g, '')
+  if (!blocks.length || !isWhole) return
+
+  const html = around instanceof HTMLElement && around.matches('ul, ol') ? around : copy.currentTarget
+  const copied = html.cloneNode() as HTMLElement
+  copied.style.whiteSpace = 'pre-wrap'
+  copied.append(part)
+  copy.clipboardData.setData('text/plain', text)
+  copy.clipboardData.setData('text/html', copied.outerHTML)
+  copy.preventDefault()
 }
 
 function block(node: Block): ReactNode {

@@ -634,6 +634,45 @@ describe('copied text', () => {
   })
 })
 
+describe('text copied from a read-only body', () => {
+  /** Selects from one word to another as the mouse does, and copies. */
+  async function copy(body: string, from: string, to: string): Promise<string> {
+    await page.evaluate(body => window.editorPage.showCard(body), body)
+    const [first, last] = await Promise.all(
+      [from, to].map(async word => (await page.getByText(word, { exact: true }).boundingBox())!),
+    )
+    await page.mouse.move(first!.x, first!.y + 5)
+    await page.mouse.down()
+    await page.mouse.move(last!.x + last!.width + 2, last!.y + 8, { steps: 5 })
+    await page.mouse.up()
+    await page.evaluate(() =>
+      window.addEventListener(
+        'copy',
+        ({ clipboardData }) => Object.assign(window, { copied: clipboardData!.getData('text/plain') }),
+        { once: true },
+      ),
+    )
+    await press('ControlOrMeta+c')
+    return page.evaluate(() => (window as never as { copied: string }).copied)
+  }
+
+  it('has a line for each block, and its formatting', async () => {
+    const body = '# 제목\n하나\n\n**둘**  셋\n- 넷\n  - 다섯'
+    expect(await copy(body, '제목', '다섯')).toBe('제목\n하나\n\n둘  셋\n넷\n다섯')
+    await open()
+    await press('ControlOrMeta+v')
+    expect(await written()).toBe(body.replace('#', '###'))
+    expect(await copy('1. 하나\n2. 둘\n3. 셋', '하나', '둘')).toBe('하나\n둘')
+    await open()
+    await press('ControlOrMeta+v')
+    expect(await written()).toBe('1. 하나\n2. 둘')
+  })
+
+  it('is left to the browser where it goes on in another text', async () => {
+    expect(await copy('하나\n둘', '하나', 'below')).toBe('')
+  })
+})
+
 it('highlights in the colour used last, by the toolbar and by key', async () => {
   await open('one two')
   await press(`${BY_WORD}+Shift+ArrowLeft`, 'ControlOrMeta+Shift+h')

@@ -2,9 +2,12 @@
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { BodyEditor, type BodyEditorHandle } from '#renderer/body/BodyEditor.tsx'
+import { BodyView } from '#renderer/body/BodyView.tsx'
 
 export interface EditorPage {
   show: (value: string, editable?: boolean) => void
+  /** Shows a read-only body, given as markdown, above another text. */
+  showCard: (body: string) => void
   /** The values passed to `onChange`. */
   changes: string[]
   opened: string[]
@@ -18,6 +21,13 @@ const editorPage: EditorPage = {
   opened: [],
   handle: null,
   setValue: () => {},
+  showCard: body =>
+    root.render(
+      <>
+        <BodyView body={body} />
+        <p>below</p>
+      </>,
+    ),
   show(value, editable = true) {
     Object.assign(editorPage, { changes: [], opened: [] })
     shown += 1
