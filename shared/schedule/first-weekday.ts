@@ -4,14 +4,10 @@ import type { EventInput } from '#shared/records/calendar.ts'
 import { repeatDay } from './days.ts'
 
 /**
- * An event that begins on none of its rule's weekdays, moved to the next one: a series has to begin on its first day. An
- * `entire` series stays in its week, so that it keeps its first event, and the weeks that it skips.
+ * A series that begins on none of its new rule's weekdays, moved to one of them: it has to begin on its first day. It stays
+ * in its week, so that it keeps its first event, and the weeks that it skips.
  */
-export function onFirstWeekday<Event extends Pick<EventInput, 'allDay' | 'start' | 'end' | 'repeat'>>(
-  event: Event,
-  zone: string,
-  entire = false,
-): Event {
+export function onFirstWeekday(event: EventInput, zone: string): EventInput {
   const { repeat, allDay, start, end } = event
   if (repeat?.frequency !== 'WEEKLY' || !repeat.weekdays?.length) return event
   const day = repeatDay(event, zone)
@@ -20,7 +16,7 @@ export function onFirstWeekday<Event extends Pick<EventInput, 'allDay' | 'start'
   // Weekdays that don't exist are refused later.
   if (!(next > 0)) return event
   const isNextWeek = next > (7 - weekdayOf(day)) % 7
-  const first = addDays(day, entire && isNextWeek ? Math.max(...choices) - 7 : next)
+  const first = addDays(day, isNextWeek ? Math.max(...choices) - 7 : next)
   if (allDay) return { ...event, start: first, end: addDays(first, spanDays(start, end)) }
   const moved = inputInstant(first + localInput(start, zone).slice(10), zone, true)
   const length = Date.parse(end) - Date.parse(start)

@@ -23,12 +23,11 @@ export function seriesInput(
   if (entire) {
     const move = seriesMove(master, spec, occurrence, edit)
     const input = seriesEdit(master, occurrence, edit, move)
-    if (edit.repeat) return onFirstWeekday(input, timeZone, true)
+    if (edit.repeat) return onFirstWeekday(input, timeZone)
     return edit.repeat === undefined && move?.repeat ? { ...input, repeat: move.repeat } : input
   }
   const repeat = spec && edit.repeat === undefined && followingRepeat(master, spec, occurrence, edit)
-  const guests = followingGuests(master, occurrence, edit)
-  return { ...onFirstWeekday(edit, timeZone), timeZone, guests, ...(repeat && { repeat }) }
+  return { ...edit, timeZone, guests: followingGuests(master, occurrence, edit), ...(repeat && { repeat }) }
 }
 
 /**

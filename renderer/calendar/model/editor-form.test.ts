@@ -164,7 +164,6 @@ test.each([
   ['all', 3, 18, '2026-03-04'],
   ['all', 5, 17, '2026-03-05'],
   ['all', 5, 18, '2026-03-05'],
-  ['following', 3, 17, '2026-03-18'],
   ['following', 3, 18, '2026-03-18'],
 ] as const)(
   'Wednesday and Thursday, chosen for "%s" in a series on Tuesdays and Thursdays from the %i, with the 17th set to the %i, begin on %s',
@@ -189,11 +188,6 @@ test('a series on every other Tuesday that is set to Mondays keeps its weeks', (
     { scope: 'all', series, repeatSetFor: '2026-03-17' },
   )
   expect(repeatAnchor(editor, 'UTC')).toBe('2026-03-02')
-})
-
-test('a new event begins on the first weekday that was chosen for it', () => {
-  const on = (day: number) => ({ start: march(day, '09:00'), end: march(day, '10:00') })
-  expect(formInput(editing(event('a', on(12)), { repeat: weekly(1, 3) }), 'UTC')).toMatchObject(on(16))
 })
 
 test.each([

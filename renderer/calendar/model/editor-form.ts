@@ -10,7 +10,6 @@ import type {
 } from '#shared/records/calendar.ts'
 import type { CalendarTask } from '#shared/records/item-list.ts'
 import { repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
-import { onFirstWeekday } from '#shared/schedule/first-weekday.ts'
 import { guestEmails, normalizeGuests } from '#shared/schedule/guests.ts'
 import { isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
@@ -167,7 +166,8 @@ function chosenForm({ form, entry, series, repeatSetFor: from }: EditorState): E
   const to = form.start.slice(0, 10)
   if (!repeat || !from || from === to || !validCalendarDay(from) || !validCalendarDay(to)) return form
   const { weekdays, monthly } = repeat
-  const former = series?.repeat?.weekdays
+  // A rule without weekdays, or another one made weekly, begins with that of its day.
+  const former = series && (series.repeat?.weekdays ?? [weekdayOf(from)])
   const areChosen = former && former.toSorted().join() !== weekdays?.toSorted().join()
   const follow = (weekday: number) => {
     // The weekdays of a series move with it, unless the user chose others. In a new event, only that of the start moves.
@@ -203,20 +203,14 @@ function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
 
 function formTimes(editor: EditorState, pageZone: string) {
   const { form, entry } = editor
-  const { allDay } = form
   const timeZone = zoneOfEditor(editor, pageZone)
+  if (form.allDay) return { timeZone, start: form.start, end: addDays(form.end, 1) }
   // An unedited time keeps its seconds, and stays the same instant when clocks go back.
   const asInstant = (edge: 'start' | 'end') =>
     entry && !entry.allDay && localInput(entry[edge], timeZone) === form[edge]
       ? entry[edge]
       : inputInstant(form[edge], timeZone)
-  const times = allDay
-    ? { start: form.start, end: addDays(form.end, 1) }
-    : { start: asInstant('start'), end: asInstant('end') }
-  // The days of a series are those of its first event, not of this one.
-  if (entry?.recurring) return { timeZone, ...times }
-  const { start, end } = onFirstWeekday({ allDay, ...times, repeat: chosenForm(editor).repeat }, timeZone)
-  return { timeZone, start, end }
+  return { timeZone, start: asInstant('start'), end: asInstant('end') }
 }
 
 /** The form's times; null if a field is incomplete or a clock change skips its time. */

@@ -25,7 +25,7 @@ import {
   sourceOf,
   zoneOf,
 } from './state.ts'
-import { PENDING } from './write-preview.ts'
+import { changesSeries, PENDING } from './write-preview.ts'
 
 const DEFAULT_START = 9 * 60
 
@@ -218,7 +218,9 @@ export class Editor {
     const { state } = this.#model
     const editor = shownEditor(state)
     try {
-      if (editor) changedInput(editor, zoneOf(state))
+      const input = editor && changedInput(editor, zoneOf(state))
+      if (input && changesSeries({ ...editor, input }))
+        this.#model.series.preview({ ...editor, input }, editor)
       return null
     } catch (failure) {
       return failureText(failure)

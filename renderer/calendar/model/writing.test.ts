@@ -1107,13 +1107,37 @@ test('if the read after a series write fails, the preview stays, read-only', asy
   expect(model.state.readError).toBe('저장은 완료됐습니다. 최신 회차를 다시 불러오세요. offline')
 })
 
-test('a new rule is validated before anything is sent, and its preview shows all occurrences of the month', async () => {
-  const { model, edit, hold, asked } = await opened({ events: [event('a')] })
-  await edit('a')
-  model.editor.edit({ repeat: { frequency: 'WEEKLY', interval: 1, weekdays: [] } })
-  await model.writer.save()
-  expect([model.state.error, asked('update')]).toEqual(['시작 날짜의 요일을 반복 요일에 포함하세요', []])
+test.each([
+  ['a new event', 'create'],
+  ['a', 'update'],
+  ['on 12', 'changeSeries'],
+] as const)(
+  'a rule that leaves out the start day of "%s" is refused, until that day is one of the chosen weekdays',
+  async (title, operation) => {
+    const { model, edit, asked } = await opened({ events: [event('a'), ...weekly()] })
+    if (operation === 'create') await model.editor.openNew(TODAY, 540)
+    else await edit(title)
+    if (operation === 'changeSeries') model.editor.setScope('following')
+    const repeat = { frequency: 'WEEKLY' as const, interval: 1, weekdays: [1, 3] }
+    const typed = { title: 'mine', repeat }
+    model.editor.edit(typed)
+    await model.writer.save()
+    expect([model.state.error, asked(operation)]).toEqual(['시작 날짜의 요일을 반복 요일에 포함하세요', []])
+    expect(model.state.editor?.form).toMatchObject({ ...typed, start: `${TODAY}T09:00` })
 
+    model.editor.edit({ start: '2026-03-16T09:00', end: '2026-03-16T10:00' })
+    expect(model.state.error).toBeNull()
+    await model.writer.save()
+    const sent = asked(operation)[0]!.at(-1)
+    expect(operation === 'changeSeries' ? sent : { input: sent }).toMatchObject({
+      input: { ...typed, start: march(16, '09:00') },
+    })
+  },
+)
+
+test('the preview of a new rule shows all occurrences of the month', async () => {
+  const { model, edit, hold } = await opened({ events: [event('a')] })
+  await edit('a')
   model.editor.edit({ repeat: { frequency: 'WEEKLY', interval: 1 } })
   hold('update')
   model.writer.save()
