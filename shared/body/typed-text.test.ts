@@ -78,6 +78,11 @@ it('makes a list of what was typed as one', () => {
   expect(list?.type).toBe('orderedList')
 })
 
+it('formats no more of a long text than can be stored', () => {
+  const lines = Array.from({ length: 400 }, (_, n) => `${n}${' **가** *나* `다`'.repeat(12)}`)
+  expect(shown(lines.join('\n'))).toEqual(lines)
+})
+
 it('links the addresses', () => {
   const text = 'https://a.com/b를 보기\n- www.b.com\n- me@c.com\n[D](https://d.com/e_(f))'
   expect(bodyLinks(typedDoc(text))).toEqual([

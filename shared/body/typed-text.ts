@@ -2,21 +2,30 @@ import { type BodyDocument, canonicalDoc, type Mark, type TextNode } from './doc
 import { findAddresses } from './find-addresses.ts'
 import { InlineReader } from './inline-reader.ts'
 import { safeHref } from './link-address.ts'
-import { HEADING_LINE, LIST_LINE, markdownToDoc } from './markdown-reader.ts'
+import { HEADING_LINE, inlineSource, LIST_LINE, markdownToDoc } from './markdown-reader.ts'
 
 /**
  * The body for text from a plain field. Markdown is read where its signs can't mean anything else; any other line
  * shows what was typed. Addresses become links.
  */
 export function typedDoc(text: string): BodyDocument {
+  const lines = text.split(/\r\n|\r|\n/)
+  const inline = new TypedLines()
+  inline.readAhead(lines.map(line => inlineSource(line).text))
+  const textBlock = (line: string) => {
+    const [, signs, heading] = HEADING_LINE.exec(line) ?? []
+    return signs && heading?.trim()
+      ? { type: 'heading', attrs: { level: signs.length }, content: inline.read(heading) }
+      : { type: 'paragraph', content: inline.read(line) }
+  }
   const content: unknown[] = []
   let items: string[] = []
-  for (const line of [...text.split(/\r\n|\r|\n/), null]) {
+  for (const line of [...lines, null]) {
     if (line !== null && LIST_LINE.test(line)) {
       items.push(line)
       continue
     }
-    if (isList(items)) content.push(...markdownToDoc(items.join('\n'), `l${content.length}-`, typed).content)
+    if (isList(items)) content.push(...markdownToDoc(items.join('\n'), `l${content.length}-`, inline).content)
     else content.push(...items.map(textBlock))
     if (line !== null) content.push(textBlock(line))
     items = []
@@ -38,13 +47,6 @@ function isList(lines: readonly string[]): boolean {
       return isNext && /^\*{0,2}[^\s\d\p{Sc}*+-]/u.test(text)
     })
   )
-}
-
-function textBlock(line: string) {
-  const [, signs, text] = HEADING_LINE.exec(line) ?? []
-  return signs && text?.trim()
-    ? { type: 'heading', attrs: { level: signs.length }, content: readLine(text) }
-    : { type: 'paragraph', content: readLine(line) }
 }
 
 const LINK = /(?<![!\\])\[(?<label>[^[\]`]*[^[\]`\s][^[\]`]*)\]\((?<href>(?:[^\s()]|\([^\s()]*\))+)\)/
@@ -82,8 +84,10 @@ function withLinks(line: string, marks: readonly Mark[]): TextNode[] {
   return [...run, { type: 'text', text: line.slice(end), marks }]
 }
 
+/** A line that is plain text in the stored copy, because of a budget, must be plain here: the body might not be stored. */
 class TypedLines extends InlineReader {
-  override readonly read = (line: string) => readLine(line)
-  override readAhead(): void {}
+  override read(line: string): readonly TextNode[] {
+    const copied = super.read(line)
+    return this.skipped(line) ? copied : readLine(line)
+  }
 }
-const typed = new TypedLines()
