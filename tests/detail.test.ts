@@ -573,6 +573,16 @@ test('lines pasted into a task’s title can be undone; Enter leads to the text,
   expect(await title().inputValue()).not.toBe('')
 })
 
+test('Tab leads to the end of a title and of a text', async () => {
+  const id = await open({ title: '주문', body: '종이\n잉크' })
+  await page.getByRole('button', { name: '닫기', exact: true }).focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.type(' A4')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type(' 둘')
+  await expect.poll(() => stored(id)).toMatchObject({ title: '주문 A4', body: '종이\n잉크 둘' })
+})
+
 test('Enter in a note’s title goes to the text', async () => {
   await page.getByRole('button', { name: '노트', exact: true }).click()
   const id = await open({ title: '회의', kind: 'note', body: '둘' })

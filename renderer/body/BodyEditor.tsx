@@ -136,6 +136,10 @@ export function BodyEditor({
     lastKey.current = value
     showContent(editor, value)
   }, [editor, value])
+  // Where Tab puts it. By default, it is in front of the text.
+  useLayoutEffect(() => {
+    editor.commands.setTextSelection(editor.state.doc.content.size)
+  }, [editor])
   useLayoutEffect(() => {
     if (editor.isEditable !== editable) editor.setEditable(editable, false)
   }, [editor, editable])

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { bodyEditable, decodeBody } from '#shared/body/decode.ts'
 import { parseDocKey } from '#shared/body/document.ts'
 import { docToPlain } from '#shared/body/plain-text.ts'
@@ -43,6 +43,12 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
 
   const navigating = useNavigation()?.navigating ?? false
   const shown = draft !== null
+  // Where Tab puts the caret. By default, it is in front of the text.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `restored` is the field's key
+  useLayoutEffect(() => {
+    const end = title.current?.value.length ?? 0
+    title.current?.setSelectionRange(end, end)
+  }, [shown, restored])
   useEffect(() => {
     // During a navigation, nothing can take the focus.
     if (navigating || !shown || !clicked?.current) return
