@@ -348,7 +348,7 @@ test('a date, an hour or a repetition that can’t be read stays, and keeps the 
   expect(await stored(id)).toMatchObject({ dueDate: '2026-03-12', startTime: null, recur: null })
 })
 
-test('Escape takes back what was typed in a field, or leaves the text, and then closes the item', async () => {
+test('Escape takes back what was typed in a field, leaves it or the text, and then closes the item', async () => {
   const id = await open({ title: '판권 확인', dueDate: '2026-03-12' })
   await page.evaluate(id => orvanel.items.setRecur(id, '매일'), id)
   await page.getByRole('textbox', { name: '반복' }).waitFor()
@@ -361,7 +361,10 @@ test('Escape takes back what was typed in a field, or leaves the text, and then 
     const field = page.locator('.item-detail').getByLabel(name, { exact: true })
     await field.click()
     await page.keyboard.type(typed)
+    if (name !== '본문') await page.keyboard.press('Escape')
+    expect(await field.and(page.locator(':focus')).count(), name).toBe(1)
     await page.keyboard.press('Escape')
+    expect(await field.and(page.locator(':focus')).count(), name).toBe(0)
     expect(await body().count(), name).toBe(1)
     await page.keyboard.press('Escape')
     await body().waitFor({ state: 'detached' })
@@ -374,6 +377,10 @@ test('Escape takes back what was typed in a field, or leaves the text, and then 
   await page.keyboard.type('교정')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: '교정 태그 떼기' }).waitFor()
+  await page.keyboard.press('Escape')
+  // Tab leads on from the field that Escape has left.
+  await page.keyboard.press('Shift+Tab')
+  await page.getByRole('button', { name: '교정 태그 떼기' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Escape')
   await body().waitFor({ state: 'detached' })
 })
