@@ -332,9 +332,10 @@ test('a date, an hour or a repetition that can’t be read stays, and keeps the 
       await page.mouse.click(x + 9, y + 9, { delay: 60 })
       await page.getByRole('alert').getByText(reason).first().waitFor()
       expect(await field.inputValue()).toBe(typed)
+      // It has the focus again. A folded repetition stays in view.
+      if (name !== '반복' || button !== '속성 접기') await page.locator(':focus').and(field).waitFor()
       if (name === '반복') continue
-      // It has the focus again, and the next text replaces it.
-      await page.locator(':focus').and(field).waitFor()
+      // The next text replaces it.
       await page.keyboard.type(typed)
       expect(await field.inputValue()).toBe(typed)
     }

@@ -3,6 +3,7 @@ import type { TableName } from '#shared/records/tables.ts'
 import type { BodyEditorHandle } from '../body/BodyEditor.tsx'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import type { EditorGuard } from '../ui/editor-guard.ts'
+import { focusOnceActive } from '../ui/focus.ts'
 import { followChanges } from '../ui/reading.ts'
 import { rendered } from '../ui/rendered.ts'
 import type { ExtractionGuard } from './ExtractTasks.tsx'
@@ -31,7 +32,10 @@ export function useOpenItem(
     async onRefused() {
       // The displayed reason changes the layout.
       await rendered()
-      root.current?.querySelector('.held, [aria-invalid="true"]')?.scrollIntoView({ block: 'nearest' })
+      const reason = root.current?.querySelector<HTMLElement>('.held, [aria-invalid="true"]')
+      reason?.scrollIntoView({ block: 'nearest' })
+      // Only a field takes it: what is typed next puts it right.
+      focusOnceActive(reason)
     },
     canLeaveLink: () => editor.current?.canLeaveLink() ?? true,
     canLeaveTimeboxes: () => timeboxes.current(),

@@ -13,7 +13,7 @@ import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { readItems, readVeskItems } from '../item-lists/item-lists.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
-import { canBeSeen } from '../ui/focus.ts'
+import { canBeSeen, focusOnceActive } from '../ui/focus.ts'
 import { handRests, pointerReleased, rowsMayMove } from '../ui/pointer.ts'
 import { followChanges } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
@@ -92,7 +92,7 @@ function Page(props: ItemsViewProps) {
         released: pointerReleased,
         rowsMayMove,
         handRests,
-        focus: field => focusOnceActive(fieldOf(field)),
+        focus: field => focusField(fieldOf(field)),
         hasFocus: field => fieldOf(field) === document.activeElement,
         reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),
       },
@@ -236,18 +236,11 @@ function Page(props: ItemsViewProps) {
   )
 }
 
-/** Focuses a field, and closes a menu over it. While the leave checks run, the page is inert, so this waits until it isn't. */
-function focusOnceActive(field: HTMLElement | null | undefined): void {
+/** Focuses a field, and closes a menu over it. */
+function focusField(field: HTMLElement | null | undefined): void {
   // Or Escape, meant for the menu, would also discard what the field holds.
   document.querySelector<HTMLElement>('[popover=auto]:popover-open')?.hidePopover()
-  const inertPart = field?.closest('[inert]')
-  field?.focus()
-  if (!inertPart) return
-  const observer = new MutationObserver(() => {
-    observer.disconnect()
-    focusOnceActive(field)
-  })
-  observer.observe(inertPart, { attributeFilter: ['inert'] })
+  focusOnceActive(field)
 }
 
 /** Returns the previous object while all its fields are the same, so that memoised components don't render again. */

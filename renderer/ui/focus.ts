@@ -19,3 +19,15 @@ export function focusHeading(): void {
   heading.tabIndex = -1
   heading.focus({ preventScroll: true })
 }
+
+/** Focuses a field. While the leave checks run, the page is inert, so this waits until it isn't. */
+export function focusOnceActive(field: HTMLElement | null | undefined): void {
+  const inertPart = field?.closest('[inert]')
+  field?.focus()
+  if (!inertPart) return
+  const observer = new MutationObserver(() => {
+    observer.disconnect()
+    focusOnceActive(field)
+  })
+  observer.observe(inertPart, { attributeFilter: ['inert'] })
+}

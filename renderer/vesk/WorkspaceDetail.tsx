@@ -8,6 +8,7 @@ import type { OpenResult, WorkspaceView } from '#shared/records/workspace.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { SessionStrip } from '../session/SessionStrip.tsx'
+import { focusOnceActive } from '../ui/focus.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
 import { rendered } from '../ui/rendered.ts'
@@ -133,7 +134,10 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     if (!reason) return null
     // The settings open at their top.
     await rendered()
-    settings.current?.querySelector('.cols :is(form, .field)')?.scrollIntoView({ block: 'nearest' })
+    const unsaved = settings.current?.querySelector<HTMLElement>('.cols :is(form, .field)')
+    unsaved?.scrollIntoView({ block: 'nearest' })
+    // Only a field takes it, such as that of a refused address.
+    focusOnceActive(unsaved)
     // If a save has just failed, its error is the reason.
     return failure || reason
   }
