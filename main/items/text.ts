@@ -48,8 +48,9 @@ export async function linkTarget(core: ItemCore, id: string, href: string): Prom
 async function writeText(core: ItemCore, item: Item, title: string, pair: BodyPair): Promise<Item> {
   const clean = storableText(title).trim()
   if (!clean) {
-    if (item.kind !== 'note') throw refusal('enterSomeContent')
-    if (!holdsText(pair)) return removeEmptied(core, item)
+    // After edits on two devices, a task may have no title. Its text can still be changed.
+    if (item.kind !== 'note' && item.title) throw refusal('enterSomeContent')
+    if (item.kind === 'note' && !holdsText(pair)) return removeEmptied(core, item)
   }
   return core.write(item, { title: clean, ...fields(pair) })
 }

@@ -10,11 +10,10 @@ import { type ClickedPlace, linesOf, scrollBack } from '../body/clicked-place.ts
 import { useNavigation, useVisitScroll } from '../navigation/navigation.ts'
 import { isCancel, isSubmit, TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
-import { pointerReleased } from '../ui/pointer.ts'
 import { useSlice } from '../ui/use-slice.ts'
 import { HeldText } from './HeldText.tsx'
 import type { Field } from './item-text.ts'
-import { markdownOf, type OpenItem } from './open-item.ts'
+import { isTitleMissing, markdownOf, type OpenItem } from './open-item.ts'
 
 interface ItemTextProps {
   detail: OpenItem
@@ -33,8 +32,6 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
   const scroller = useRef<HTMLElement>(null)
   /** The title during IME composition, which would be aborted if a change from elsewhere replaced the text. */
   const [composed, setComposed] = useState<string | null>(null)
-  /** The title's `key`: a new field has no undo steps, which would garble the restored words. */
-  const [restored, setRestored] = useState(0)
   useVisitScroll(scroller, `detail-body:${item.id}`)
   const { body, bodyDoc } = item
   const state = useMemo(() => decodeBody({ body, bodyDoc }).state, [body, bodyDoc])
@@ -44,11 +41,11 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
   const navigating = useNavigation()?.navigating ?? false
   const shown = draft !== null
   // Where Tab puts the caret. By default, it is in front of the text.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `restored` is the field's key
   useLayoutEffect(() => {
-    const end = title.current?.value.length ?? 0
-    title.current?.setSelectionRange(end, end)
-  }, [shown, restored])
+    if (!shown) return
+    const end = title.current!.value.length
+    title.current!.setSelectionRange(end, end)
+  }, [shown])
   useEffect(() => {
     // During a navigation, nothing can take the focus.
     if (navigating || !shown || !clicked?.current) return
@@ -85,23 +82,14 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
   return (
     <>
       <textarea
-        key={restored}
         ref={title}
         className="item-title"
         rows={1}
         aria-label={t('common.title')}
         placeholder={t(isTask ? 'itemDetail.task' : 'itemDetail.titleOptional')}
         disabled={sourceMissing}
+        aria-invalid={isTitleMissing(draft, item)}
         value={composed ?? draft.title}
-        onBlur={async ({ target }) => {
-          if (!isTask || target.value.trim()) return
-          // A long title moves what is below it, which may have been clicked.
-          await pointerReleased()
-          // Not when the whole window loses the focus.
-          if (document.activeElement === target) return
-          detail.restoreTitle()
-          setRestored(count => count + 1)
-        }}
         onCompositionStart={() => setComposed(draft.title)}
         onCompositionEnd={() => setComposed(null)}
         onChange={({ target }) => {

@@ -171,26 +171,29 @@ describe('typed text', () => {
     expect(window.heard).toEqual(['changed', 'closed'])
   })
 
-  it('is saved without the title of a task that was emptied, which returns when the task is left', async () => {
+  it('is saved without the title of a task that was emptied, which has to be put right before the task is left', async () => {
     const { id } = await task()
-    const window = await show(id)
+    const onRefused = vi.fn()
+    const window = await show(id, { onRefused })
     window.detail.edit('title', ' ')
     window.write('three')
-    expect([await window.detail.flush(), window.title]).toEqual(['saved', ' '])
-    expect(await stored(id)).toEqual({ title: '초고', body: 'three' })
-    await app.items.rename(id, '교정')
-    await window.detail.reload()
-    window.write('four')
-    window.detail.restoreTitle()
-    expect([await window.detail.flush(), window.title, window.state.held]).toEqual(['saved', '교정', {}])
-    expect(await stored(id)).toEqual({ title: '교정', body: 'four' })
-    window.detail.edit('title', '')
     await window.detail.close()
-    expect([window.title, unsavedInput(window.state), window.heard]).toEqual([
-      '교정',
-      null,
-      ['changed', 'changed', 'closed'],
-    ])
+    expect([window.title, window.state.error, window.heard]).toEqual([' ', '내용을 입력하세요', ['changed']])
+    expect(onRefused).toHaveBeenCalled()
+    expect(await stored(id)).toEqual({ title: '초고', body: 'three' })
+    window.detail.edit('title', '교정')
+    await window.detail.close()
+    expect([window.state.error, window.heard.at(-1)]).toEqual(['', 'closed'])
+    expect(await stored(id)).toEqual({ title: '교정', body: 'three' })
+  })
+
+  it('of a task that never had a title is saved, and holds nobody', async () => {
+    const { id } = await task()
+    await app.db.execute("UPDATE items SET title = '' WHERE id = ?", [id])
+    const window = await show(id)
+    window.write('three')
+    await window.detail.close()
+    expect([window.heard.at(-1), await stored(id)]).toEqual(['closed', { title: '', body: 'three' }])
   })
 
   it('is saved when the detail unmounts, even after a change from elsewhere', async () => {

@@ -1,5 +1,6 @@
 import { parseDocKey } from '#shared/body/document.ts'
 import { docToMarkdown } from '#shared/body/markdown-writer.ts'
+import { refusal } from '#shared/language/refusal.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
 import type { Section } from '#shared/records/section.ts'
@@ -196,16 +197,6 @@ export class OpenItem {
     })
   }
 
-  /** A task can't be without a title: one that was emptied and left gets its words back. */
-  restoreTitle(): void {
-    const { item, draft } = this.state.get()
-    const text = item && draft && withTitle(draft, item)
-    if (text === draft) return
-    this.#set({ draft: text })
-    // Nothing is left to choose from.
-    this.resolveHeld('title', false)
-  }
-
   async #settleInput(): Promise<Settled> {
     const { canLeaveLink, canLeaveTimeboxes, canLeaveTags, extraction } = this.host
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
@@ -215,7 +206,6 @@ export class OpenItem {
   }
 
   async #settleText(): Promise<Settled> {
-    this.restoreTitle()
     // The panel offers passages of the text as it is.
     const reason = this.host.extraction?.()
     if (reason) return this.#refuse('held', reason)
@@ -223,7 +213,8 @@ export class OpenItem {
     const result = await this.flush()
     if (result === 'held')
       return this.#refuse('held', t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst'))
-    if (result !== 'failed' || !(await this.#isDeleted())) return result
+    if (result !== 'failed') return result
+    if (!(await this.#isDeleted())) return this.#refuse('failed', this.state.get().error)
     this.#closeDeleted(true)
     return 'closed'
   }
@@ -336,7 +327,8 @@ export class OpenItem {
       if (!item || !draft) return this.#saved()
       if (this.#timer.running && isEmptied(draft)) return 'saved'
       const text = withTitle(draft, item)
-      if (sameText(text, itemText(item))) return this.#saved()
+      const ended = () => (text === draft ? this.#saved() : this.#untitled())
+      if (sameText(text, itemText(item))) return ended()
       if (Object.keys(held).length) return 'held'
 
       this.#sending = { title: asStored('title', text.title), body: asStored('body', text.body) }
@@ -351,11 +343,9 @@ export class OpenItem {
         this.host.onChanged()
         if (result.item.deletedAt !== null) return this.#emptied()
         // Saved, even if the service has stored the text in another form.
-        if (whileTyping || this.state.get().draft === draft) return this.#saved()
+        if (whileTyping || this.state.get().draft === draft) return ended()
       } catch (failure) {
-        this.fail(failure)
-        this.#refusal = this.state.get().error
-        return 'failed'
+        return this.#failed(failure)
       } finally {
         this.#sending = null
       }
@@ -367,6 +357,17 @@ export class OpenItem {
     if (this.#refusal && this.state.get().error === this.#refusal) this.#say('')
     this.#refusal = ''
     return 'saved'
+  }
+
+  #failed(failure: unknown): Settled {
+    this.fail(failure)
+    this.#refusal = this.state.get().error
+    return 'failed'
+  }
+
+  /** All but the title is saved. */
+  #untitled(): Settled {
+    return this.#failed(refusal('enterSomeContent'))
   }
 
   /** Runs `leave`, and shows meanwhile that it waits for a save, if that takes long. */
@@ -467,7 +468,8 @@ export class OpenItem {
 
   #closeDeleted(elsewhere: boolean): void {
     const state = this.state.get()
-    if (state.item && state.draft && !sameText(state.draft, itemText(state.item))) {
+    const { item, draft } = state
+    if (item && draft && !sameText(withTitle(draft, item), itemText(item))) {
       this.#set({ orphaned: unsavedInput(state) })
     }
     this.forget()
@@ -509,8 +511,12 @@ export function unsavedInput({ item, draft, orphaned, held, inputs, derived }: O
   }
 }
 
-const withTitle = (draft: ItemText, { kind, title }: Item): ItemText =>
-  kind === 'task' && !draft.title.trim() ? { ...draft, title } : draft
+/** Whether a task's title was emptied. One that never had a title, as after edits on two devices, needs none. */
+export const isTitleMissing = (draft: ItemText, { kind, title }: Item): boolean =>
+  kind === 'task' && title !== '' && !draft.title.trim()
+
+const withTitle = (draft: ItemText, item: Item): ItemText =>
+  isTitleMissing(draft, item) ? { ...draft, title: item.title } : draft
 
 const notApplied = (input: keyof ScheduleTexts): string =>
   t(input === 'days' ? 'itemDetail.applyOrRevertTheDateInput' : 'itemDetail.applyOrRevertTheRepeatInput')
