@@ -73,7 +73,8 @@ export class GooglePlanClient implements PlanClient {
     const timeZone = this.timeZone()
     const staysInTime =
       timeOf(start, timeZone) === spec.startTime && weekdays.every(day => spec.weekdays.includes(day))
-    if (end && staysInTime) {
+    // Before a series has begun, an added weekday may be earlier than its first.
+    if (staysInTime && (end || spec.weekdays.length === weekdays.length)) {
       // Its start is left as it is, in its own zone: there, it may be on another weekday.
       const { date, time } = itemSpan({ ...spec, date: dateInZone(start, timeZone) }).end
       const dateTime = inputInstant(`${date}T${time}`, timeZone, true)

@@ -58,6 +58,13 @@ test('a new rule, and one changed before its first day, begins today in the devi
   me.patch(planId(), id, { start, end })
   await plans.updateRule(id, input)
   expect(planEvents()).toMatchObject([{ start: { dateTime: '2026-04-01T09:00:00-04:00' } }])
+
+  // In a zone in which it is on another day, only its end is changed.
+  vi.stubEnv('TZ', 'Pacific/Auckland')
+  await plans.updateRule(id, { ...input, startTime: '02:00', endTime: '03:30' })
+  expect(planEvents()).toMatchObject([
+    { start: { dateTime: '2026-04-01T09:00:00-04:00' }, end: { dateTime: '2026-04-01T10:30:00-04:00' } },
+  ])
 })
 
 test.each([
