@@ -21,17 +21,15 @@ export class Accounts {
   connect(id?: string): Promise<void> {
     const model = this.#model
     const { schedule, calendar } = model.api
-    const connect = async () => {
-      if (id === 'primary') {
-        await calendar.connectEvents()
-        await model.host.onCalendarChanged()
-        return
-      }
-      await schedule.connectAccount(id)
+    return this.#accountAction('connect', async () => {
+      await model.host.whileConnecting(async () => {
+        await (id === 'primary' ? calendar.connectEvents() : schedule.connectAccount(id))
+      })
+      // No longer a connection that can be cancelled: a server that doesn't answer must not keep the app from being quit.
+      if (id === 'primary') await model.host.onCalendarChanged()
       // While another account can't be read, an earlier version's list still counts, and would hide the new calendars.
       if (!id) model.set({ selected: withoutUnlisted(model.state.selected, model.state.sources) })
-    }
-    return this.#accountAction('connect', () => model.host.whileConnecting(connect))
+    })
   }
 
   remove(id: string): Promise<void> {

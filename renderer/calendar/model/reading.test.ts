@@ -541,6 +541,17 @@ test.each([
   expect(model.state).toMatchObject({ error, accountAction: null })
 })
 
+test('a connection has ended once Google is connected, also if the status isn’t answered after it', async () => {
+  const { model } = await calendarWorld().open()
+  const ended = vi.fn()
+  model.host.whileConnecting = connect => connect().then(ended)
+  model.host.onCalendarChanged = () => new Promise(() => {})
+  void model.accounts.connect('primary')
+  await settle()
+  expect(ended).toHaveBeenCalled()
+  expect(await model.checkLeave(true)).toBeNull()
+})
+
 /** The page in May. `withEvent` is the visit before, in which an event was open. */
 async function leftEvent() {
   const calendar = calendarWorld({ events: [event('a'), inMay] })
