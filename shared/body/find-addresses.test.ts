@@ -40,7 +40,7 @@ it.each([
   '김철수‹kim@naver.com›',
   'README.md와 자료.zip, main.py, 로고.ai, run.sh, Safari.app, 메모.app',
   'I finished it.So we left.Then it.is over, join.us',
-  'ASP.NET, Node.js, socket.io, java.io.File, com.example.app, v1.2.3, 3.5km/h',
+  'ASP.NET, Node.js, socket.io, java.io.File, com.example.app, org.example.dev, kr.co.example.shop, v1.2.3, 3.5km/h',
   '2026.3.9 10.30 a.m./p.m. etc.and so on',
   'ftp://b.com ftp://www.b.com me@c http:// https://',
 ])('%s', line => expect(marked(line.replace(/[‹›]/g, ''))).toBe(line))

@@ -26,15 +26,17 @@ const ENDINGS =
   'com|net|org|edu|gov|info|biz|dev|shop|site|kr|jp|cn|tw|hk|sg|vn|uk|au|nz|ca|mx|de|fr|eu|es|nl|ch|se|dk|cz|ru'
 const PLAIN_HOST = [
   String.raw`(?:[A-Za-z\d-]+\.)+(?:(?:${ENDINGS})(?![\w@-]|\.\w)|(?:io|me|so|ly|be|gl|gle|to|co|do)(?=/\w))`,
-  // But `Safari.app` is a file, and `com.example.app` a program's id.
-  String.raw`(?!(?:com|org|net|io)\.)(?:[a-z\d-]+\.)+app(?![\w@-]|\.\w)`,
+  // But `Safari.app` is a file.
+  String.raw`(?:[a-z\d-]+\.)+app(?![\w@-]|\.\w)`,
 ].join('|')
+/** The beginning of a program's id, such as `com.example.app`. */
+const PROGRAM_ID = String.raw`(?:com|org|net|io|kr\.co)\.[\w-]+\.`
 const ADDRESS = new RegExp(
   [
     String.raw`(?<scheme>[Hh][Tt][Tt][Pp][Ss]?://)(?:[\w.%:~-]+@)?${HOST}${REST}`,
     String.raw`(?<mail>(?<![\w.+%-])[\w.+%-]+@(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}(?![\w-]))`,
     String.raw`(?<![\w.@/-])[Ww]{3}\.${HOST}${REST}`,
-    String.raw`(?<![\p{L}\p{N}_.@/-])(?:${PLAIN_HOST})${REST}`,
+    String.raw`(?<![\p{L}\p{N}_.@/-])(?!${PROGRAM_ID})(?:${PLAIN_HOST})${REST}`,
   ].join('|'),
   'gu',
 )
