@@ -88,7 +88,7 @@ test('a group session keeps its corrected times while it goes on, and when it is
   await page.setViewportSize({ width, height: 440 })
   await page.evaluate(async () => orvanel.sessions.allocate((await orvanel.sessions.active())!.id, null))
   await page.getByText('다른 창에서 배분이 바뀌었습니다').waitFor()
-  await button('삭제').click()
+  await button('기록').click()
   const refusal = page.getByText('다른 창에서 시간 배분이 바뀌었습니다')
   await refusal.waitFor()
   await expect.poll(async () => (await refusal.boundingBox())!.y).toBeLessThan(420)
@@ -99,6 +99,8 @@ test('a group session keeps its corrected times while it goes on, and when it is
   const id = await page.evaluate(async () => (await orvanel.sessions.active())!.id)
   await button('작업').click()
   await button('종료').click()
+  // A session can be deleted whatever is in its fields.
+  await start.fill('아침쯤')
   await button('삭제').click()
   await button('되돌리기').click()
   const names = () =>
