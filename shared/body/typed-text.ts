@@ -14,7 +14,8 @@ export function typedDoc(text: string): BodyDocument {
   inline.readAhead(lines.map(line => inlineSource(line).text))
   const textBlock = (line: string) => {
     const [, signs, heading] = HEADING_LINE.exec(line) ?? []
-    return signs && heading?.trim()
+    // “# of guests” is a number.
+    return signs && heading?.trim() && !heading.startsWith('of ')
       ? { type: 'heading', attrs: { level: signs.length }, content: inline.read(heading) }
       : { type: 'paragraph', content: inline.read(line) }
   }
@@ -49,19 +50,30 @@ function isList(lines: readonly string[]): boolean {
   )
 }
 
-const LINK = /(?<![!\\])\[(?<label>[^[\]`]*[^[\]`\s][^[\]`]*)\]\((?<href>(?:[^\s()]|\([^\s()]*\))+)\)/
+const LINK = /(?<![!\\])\[(?!\s*\])(?<label>[^[\]`]+)\]\((?<href>(?:[^\s()]|\([^\s()]*\))+)\)/
 const CODE = /`(?!\s)(?<code>[^`]+)(?<!\s)`/
 const BOLD = /\*\*(?=["'“‘([]*[\p{L}\p{N}])(?<bold>[^*]+(?:\*(?!\*)[^*]+\*(?!\*)[^*]*)*)(?<![\s\\,])\*\*/u
-/** Numbers may be factors, or a part of a password. */
-const ITALIC = /\*(?=["'“‘([]*[A-Za-z가-힣])(?<italic>[^*\d]+)(?<![\s\\,])\*/
-/** Signs count only around whole words: `p*ss*w0rd` and 가격* keep theirs. Korean particles may follow directly. */
-const AROUND_WORDS = `(?<![^\\s([“‘"'])(?:${CODE.source}|${BOLD.source}|${ITALIC.source})(?!(?![가-힣])[\\p{L}\\p{N}*])`
-const MARKUP = new RegExp(`${LINK.source}|${AROUND_WORDS}`, 'gu')
+/** Numbers may be factors, or a part of a password. In `(*필수) 이름 (선택*)`, the asterisks are footnotes. */
+const ITALIC = /\*(?=["'“‘([]*[A-Za-z가-힣])(?![^*(]*\))(?<italic>[^*\d]+)(?<![\s\\,])\*/
+
+/**
+ * Signs count only around whole words: `p*ss*w0rd`, `*최종*.hwp` and 가격* keep theirs. Korean particles may follow
+ * directly.
+ */
+const markup = (...signs: RegExp[]) =>
+  new RegExp(
+    `${LINK.source}|(?<![^\\s([“‘"'])(?:${signs.map(({ source }) => source).join('|')})(?!(?![가-힣])[\\p{L}\\p{N}*]|\\.\\p{L})`,
+    'gu',
+  )
+const MARKUP = markup(CODE, BOLD, ITALIC)
+const WITHOUT_ITALIC = markup(CODE, BOLD)
 
 function readLine(line: string, marks: readonly Mark[] = []): TextNode[] {
   const read: TextNode[][] = []
   let end = 0
-  for (const { 0: source, index, groups } of line.matchAll(MARKUP)) {
+  // If an asterisk is left over, the others are no markup, either: `*는 필수: 이름*, 전화*`.
+  const signs = line.replace(MARKUP, '').includes('*') ? WITHOUT_ITALIC : MARKUP
+  for (const { 0: source, index, groups } of line.matchAll(signs)) {
     const { code, label, href = '', bold, italic } = groups!
     if (label && safeHref(href) === null) continue
     read.push(withLinks(line.slice(end, index), marks))
