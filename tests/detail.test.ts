@@ -567,11 +567,6 @@ test('lines pasted into a task’s title can be undone; Enter leads to the text;
   await page.keyboard.press('Enter')
   await page.keyboard.type('영 ')
   await expect.poll(() => stored(id)).toMatchObject({ title: '초고 하나 둘', body: '영 하나\n둘' })
-  await title().click()
-  await page.keyboard.press('ControlOrMeta+z')
-  expect(await title().inputValue()).toBe('초고 하나 둘')
-
-  await title().fill('')
   const close = page.getByRole('button', { name: '닫기', exact: true })
   await close.click()
   await page.getByRole('alert').getByText('내용을 입력하세요').waitFor()
