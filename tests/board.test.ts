@@ -459,6 +459,11 @@ test('a long note opens at the clicked line, scrolls by keys, closes in its plac
   await placement.selectOption({ label: '전체 페이지로 열기' })
   await card(page, '꽃').waitFor({ state: 'hidden' })
   await read.scrollIntoViewIfNeeded()
+  const seenAt = (await read.boundingBox())!.y
+  await page.getByRole('button', { name: '뒤로 가기' }).first().click()
+  await placement.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: '앞으로 가기' }).first().click()
+  await expect.poll(async () => Math.abs((await read.boundingBox())!.y - seenAt)).toBeLessThan(2)
   await placement.selectOption({ label: '옆에서 열기' })
   await card(page, '꽃').waitFor()
   // The board beside it hasn't moved.

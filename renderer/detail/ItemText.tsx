@@ -10,6 +10,7 @@ import { type ClickedPlace, linesOf, scrollBack } from '../body/clicked-place.ts
 import { useNavigation, useVisitScroll } from '../navigation/navigation.ts'
 import { isCancel, isSubmit, TYPING } from '../ui/keys.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { scrollersAround } from '../ui/scrolling.ts'
 import { useSlice } from '../ui/use-slice.ts'
 import { HeldText } from './HeldText.tsx'
 import type { Field } from './item-text.ts'
@@ -55,8 +56,7 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
     if (line >= 0) {
       const target = linesOf(scroller.current!)[line]
       // A line that is out of view comes back under the mouse.
-      if (target && (offset === null || target.getBoundingClientRect().top > innerHeight))
-        scrollBack(target, top)
+      if (target && (offset === null || !isInView(target))) scrollBack(target, top)
       if (offset !== null) editor.current?.focus(line, offset)
       return
     }
@@ -166,4 +166,9 @@ function plainText(key: string): string {
   } catch {
     return ''
   }
+}
+
+function isInView(line: Element): boolean {
+  const { top } = line.getBoundingClientRect()
+  return top < innerHeight && scrollersAround(line).every(part => top >= part.getBoundingClientRect().top)
 }

@@ -63,7 +63,7 @@ test('a visit starts with a copy of the previous one’s memory', () => {
   expect(currentVisit(replaceRoute(second, { openItemId: null })).memory).toBe(currentVisit(second).memory)
 })
 
-test('after thousands of visits, the last hundred remain, each with the scroll position of its own item only', () => {
+test('after thousands of visits, the last hundred remain, with the scroll positions of the last fifty items', () => {
   let history = createHistory()
   for (let at = 0; at < 300; at++) {
     history = pushVisit(history, { mainView: 'items', openItemId: `item-${at}` })
@@ -72,9 +72,16 @@ test('after thousands of visits, the last hundred remain, each with the scroll p
       memory.set(`scroll:${key}${key === 'items:all' ? '' : `:item-${at}`}`, { top: at, left: 0 })
   }
   expect([history.entries.length, history.index]).toEqual([100, 99])
-  expect(history.entries.map(({ memory }) => memory.size)).toEqual(Array(100).fill(3))
-  const next = currentVisit(pushVisit(history, { openItemId: null })).memory
-  expect([...next]).toEqual([['scroll:items:all', { top: 299, left: 0 }]])
+  // The open item's place is written into the visit itself.
+  expect(Math.max(...history.entries.map(({ memory }) => memory.size))).toBe(1 + 2 * 51)
+  // An item that was opened again stays longer.
+  history = pushVisit(history, { openItemId: 'item-250' })
+  history = pushVisit(history, { openItemId: 'item-300' })
+  currentVisit(history).memory.set('scroll:detail:item-300', { top: 300, left: 0 })
+  const { memory } = currentVisit(pushVisit(history, { openItemId: null }))
+  const kept = ['items:all', 'detail:item-250', 'detail-body:item-250', 'detail:item-251', 'detail:item-300']
+  expect(kept.map(key => memory.has(`scroll:${key}`))).toEqual([true, true, true, false, true])
+  expect(memory.size).toBe(1 + 2 * 49 + 1)
 })
 
 test('two visits are on the same page if its view is the same in both', () => {

@@ -70,20 +70,25 @@ const MAX_VISITS = 100
 
 /** Adds a visit with a copy of the current one's memory, and drops the forward entries. */
 export function pushVisit(history: History, patch: Partial<Route>): History {
-  const { route: from, memory } = currentVisit(history)
-  const route = { ...from, ...patch }
-  if (routeDestination(from) === routeDestination(route)) return replaceRoute(history, patch)
+  const current = currentVisit(history)
+  const route = { ...current.route, ...patch }
+  if (routeDestination(current.route) === routeDestination(route)) return replaceRoute(history, patch)
   const behind = history.entries.slice(0, history.index + 1).slice(1 - MAX_VISITS)
-  return { entries: [...behind, visit(route, memoryFor(route, memory))], index: behind.length }
+  return { entries: [...behind, visit(route, copyOf(current))], index: behind.length }
 }
 
-/** A copy without the scroll positions of closed items, which would otherwise accumulate. */
-function memoryFor({ openItemId }: Route, memory: VisitMemory): VisitMemory {
-  const kept = [...memory].filter(([key]) => {
-    const item = /^scroll:detail(?:-body)?:(.+)$/.exec(key)?.[1]
-    return item === undefined || item === openItemId
-  })
-  return structuredClone(new Map(kept))
+/** The scroll positions of this many items are kept, for when they are opened again. */
+const MAX_ITEMS = 50
+
+/** A copy of a visit's memory, with the scroll positions of its item and of those that were open before it. */
+function copyOf({ route, memory }: Visit): VisitMemory {
+  const itemOf = (key: string) => /^scroll:detail(?:-body)?:(.+)$/.exec(key)?.[1]
+  // Its item comes last, also if it was open before.
+  const isLast = (key: string) => Number(itemOf(key) === route.openItemId)
+  const entries = [...memory].sort(([a], [b]) => isLast(a) - isLast(b))
+  const items = [...new Set(entries.flatMap(([key]) => itemOf(key) ?? []))]
+  const forgotten = items.slice(0, -MAX_ITEMS)
+  return structuredClone(new Map(entries.filter(([key]) => !forgotten.includes(itemOf(key)!))))
 }
 
 /** One step back or forward; the same history when there is none. */
