@@ -42,6 +42,7 @@ it.each([
   'I finished it.So we left.Then it.is over, join.us',
   'ASP.NET, Node.js, socket.io, java.io.File, com.example.app, org.example.dev, kr.co.example.shop, v1.2.3, 3.5km/h',
   '2026.3.9 10.30 a.m./p.m. etc.and so on',
+  '1.app 수정 2.site visit 10.info',
   'ftp://b.com ftp://www.b.com me@c http:// https://',
 ])('%s', line => expect(marked(line.replace(/[‹›]/g, ''))).toBe(line))
 

@@ -29,14 +29,14 @@ const PLAIN_HOST = [
   // But `Safari.app` is a file.
   String.raw`(?:[a-z\d-]+\.)+app(?![\w@-]|\.\w)`,
 ].join('|')
-/** The beginning of a program's id, such as `com.example.app`. */
-const PROGRAM_ID = String.raw`(?:com|org|net|io|kr\.co)\.[\w-]+\.`
+/** The beginning of a numbered line, such as `2.site visit`, or of a program's id, such as `com.example.app`. */
+const NO_HOST = String.raw`\d{1,2}\.|(?:com|org|net|io|kr\.co)\.[\w-]+\.`
 const ADDRESS = new RegExp(
   [
     String.raw`(?<scheme>[Hh][Tt][Tt][Pp][Ss]?://)(?:[\w.%:~-]+@)?${HOST}${REST}`,
     String.raw`(?<mail>(?<![\w.+%-])[\w.+%-]+@(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}(?![\w-]))`,
     String.raw`(?<![\w.@/-])[Ww]{3}\.${HOST}${REST}`,
-    String.raw`(?<![\p{L}\p{N}_.@/-])(?!${PROGRAM_ID})(?:${PLAIN_HOST})${REST}`,
+    String.raw`(?<![\p{L}\p{N}_.@/-])(?!${NO_HOST})(?:${PLAIN_HOST})${REST}`,
   ].join('|'),
   'gu',
 )
