@@ -1,7 +1,7 @@
 import type { Item, TaskPriority } from '#shared/records/item.ts'
 import type { StateRef } from '#shared/records/task-state.ts'
 import { dateKeyIn, daysUntil } from '../view/days.ts'
-import { endTimeFrom } from '../view/length.ts'
+import { endTimeFrom, isInOrder } from '../view/length.ts'
 import { statusSeen } from '../view/vocabulary.ts'
 import type { OpenItem, ScheduleTexts } from './open-item.ts'
 import { SeenValue } from './seen-value.ts'
@@ -35,8 +35,8 @@ export class PropertyWrites {
   readonly #section = new SeenValue<Pick<Item, 'workspaceId' | 'sectionId'>>()
   readonly #deadline = new SeenValue<string | null>()
   #toggling = false
-  /** The times whose end has followed a new start, and those before. */
-  #moved: (Times & { before: Times; at: number }) | null = null
+  /** The times after the last new start, and those before the first one that it corrects. */
+  #started: { now: Times; before: Times; at: number } | null = null
 
   constructor(detail: OpenItem, items: Calls) {
     this.#detail = detail
@@ -101,19 +101,20 @@ export class PropertyWrites {
     return this.#write(id => this.#items.setDue(id, date))
   }
 
-  /** Sets the start time, and the end if it would be over by then. A start corrected at once brings the end back. */
+  /** Sets the start time, and the end if it would be over by then. A start corrected at once counts as the first one. */
   setStartTime(startTime: string | null): Promise<boolean> {
     return this.#write(async (id, item) => {
-      const moved = this.#moved
+      const last = this.#started
       const isCorrection =
-        moved?.startTime === item.startTime &&
-        moved.endTime === item.endTime &&
-        Date.now() - moved.at < CORRECTION_MS
-      const before = isCorrection ? moved.before : item
+        last?.now.startTime === item.startTime &&
+        last.now.endTime === item.endTime &&
+        Date.now() - last.at < CORRECTION_MS
+      const before = isCorrection ? last.before : item
       const { startTime: start, endTime: end } = before
-      const endTime = start && end && startTime ? endTimeFrom({ start, end }, startTime) : item.endTime
-      await this.#items.setTime(id, startTime, endTime)
-      this.#moved = endTime === end ? null : { startTime, endTime, before, at: Date.now() }
+      const times = start && end ? { start, end } : null
+      const endTime = times && startTime ? endTimeFrom(times, startTime) : item.endTime
+      const now = await this.#items.setTime(id, startTime, endTime)
+      this.#started = times && isInOrder(times) ? { now, before, at: Date.now() } : null
     })
   }
 
