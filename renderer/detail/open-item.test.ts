@@ -181,6 +181,15 @@ describe('typed text', () => {
     expect([window.title, window.state.error, window.heard]).toEqual([' ', '내용을 입력하세요', ['changed']])
     expect(onRefused).toHaveBeenCalled()
     expect(await stored(id)).toEqual({ title: '초고', body: 'three' })
+    onRefused.mockClear()
+    // Its date can still be set, and the focus stays where the next one is typed.
+    expect(await window.detail.write(() => app.items.setDue(id, '2026-03-12'))).toBe(true)
+    expect([window.state.item?.dueDate, window.title, window.state.error]).toEqual([
+      '2026-03-12',
+      ' ',
+      '내용을 입력하세요',
+    ])
+    expect(onRefused).not.toHaveBeenCalled()
     window.detail.edit('title', '교정')
     await window.detail.close()
     expect([window.state.error, window.heard.at(-1)]).toEqual(['', 'closed'])

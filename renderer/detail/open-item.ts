@@ -76,8 +76,11 @@ export interface OpenItemHost {
 
 type ItemCalls = Pick<typeof orvanel.items, 'get' | 'save' | 'remove' | 'listSections' | 'listTimeboxes'>
 
-/** `held`: a text waits for the user's choice. `closed`: the item was deleted. */
-export type Settled = 'saved' | 'held' | 'failed' | 'closed'
+/**
+ * `held`: a text waits for the user's choice. `untitled`: all but a task's emptied title is saved. `closed`: the item was
+ * deleted.
+ */
+export type Settled = 'saved' | 'held' | 'untitled' | 'failed' | 'closed'
 
 /**
  * The model of an open item. It saves typed text, merges changes from elsewhere, and decides whether the item may be
@@ -202,7 +205,8 @@ export class OpenItem {
     if ((await canLeaveTimeboxes?.()) === false || (await canLeaveTags?.()) === false) return 'failed'
     // While the panel refuses, a new link would only make its passages outdated.
     if (!extraction?.() && (await canLeaveLink?.()) === false) return 'failed'
-    return this.#settleText()
+    const result = await this.#settleText()
+    return result === 'untitled' ? this.#refuse('failed', this.state.get().error) : result
   }
 
   async #settleText(): Promise<Settled> {
@@ -213,10 +217,12 @@ export class OpenItem {
     const result = await this.flush()
     if (result === 'held')
       return this.#refuse('held', t('itemDetail.resolveEditsFromAnotherWindowOrDeviceFirst'))
-    if (result !== 'failed') return result
-    if (!(await this.#isDeleted())) return this.#refuse('failed', this.state.get().error)
-    this.#closeDeleted(true)
-    return 'closed'
+    if (result !== 'failed' && result !== 'untitled') return result
+    if (await this.#isDeleted()) {
+      this.#closeDeleted(true)
+      return 'closed'
+    }
+    return result === 'failed' ? this.#refuse(result, this.state.get().error) : result
   }
 
   async close(): Promise<void> {
@@ -365,9 +371,9 @@ export class OpenItem {
     return 'failed'
   }
 
-  /** All but the title is saved. */
   #untitled(): Settled {
-    return this.#failed(refusal('enterSomeContent'))
+    this.#failed(refusal('enterSomeContent'))
+    return 'untitled'
   }
 
   /** Runs `leave`, and shows meanwhile that it waits for a save, if that takes long. */
@@ -447,7 +453,9 @@ export class OpenItem {
     this.#set({ error: '' })
     if (!ready && !(await this.reload())) return false
     if (hidesTimeboxes && (await this.host.canLeaveTimeboxes?.()) === false) return false
-    if ((await this.#settleText()) !== 'saved') return false
+    const text = await this.#settleText()
+    // While a title is missing, the other fields can still be filled in.
+    if (text !== 'saved' && text !== 'untitled') return false
     try {
       await work()
     } catch (failure) {
