@@ -32,6 +32,11 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   await pause(PAUSE_MS)
   await keyboard.press('Enter')
   await at('+ 새 베스크')
+  const newGroup = page.getByRole('button', { name: '새 그룹' })
+  await newGroup.press('Enter')
+  await newGroup.waitFor({ state: 'hidden' })
+  await keyboard.press('Escape')
+  await newGroup.and(page.locator(':focus')).waitFor()
 
   await page.getByRole('button', { name: '+ 할 일 추가' }).focus()
   await keyboard.press('Enter')

@@ -62,7 +62,7 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
 
   return (
     <div className="side-add">
-      {text !== null ? (
+      {text !== null && (
         <LineEditor
           autoFocus
           label={adding === 'group' ? t('workspaceList.newGroup') : t('workspaceList.newVesk2')}
@@ -73,23 +73,23 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
           onCancel={cancel}
           onLeave={finish}
         />
-      ) : (
-        <>
-          <button
-            type="button"
-            className="side-row is-quiet"
-            aria-label={t('workspaceList.newVesk')}
-            onClick={() => add('vesk')}
-          >
-            <Icon name="plus" />
-            {t('workspaceList.newVesk2')}
-          </button>
-          <button type="button" className="side-row is-quiet" onClick={() => add('group')}>
-            <Icon name="plus" />
-            {t('workspaceList.newGroup')}
-          </button>
-        </>
       )}
+      {/* The one that was clicked gets the focus back. */}
+      <div hidden={text !== null}>
+        <button
+          type="button"
+          className="side-row is-quiet"
+          aria-label={t('workspaceList.newVesk')}
+          onClick={() => add('vesk')}
+        >
+          <Icon name="plus" />
+          {t('workspaceList.newVesk2')}
+        </button>
+        <button type="button" className="side-row is-quiet" onClick={() => add('group')}>
+          <Icon name="plus" />
+          {t('workspaceList.newGroup')}
+        </button>
+      </div>
       {error && <Notice wrong>{error}</Notice>}
     </div>
   )
