@@ -40,7 +40,9 @@ function copyLines(copy: ClipboardEvent<HTMLElement>): void {
   copied.style.whiteSpace = 'pre-wrap'
   copied.append(part)
   copy.clipboardData.setData('text/plain', text)
-  copy.clipboardData.setData('text/html', copied.outerHTML)
+  // The editor's headings are h1 to h3.
+  const raised = copied.outerHTML.replace(/(?<=<\/?h)[345]/g, level => String(Number(level) - 2))
+  copy.clipboardData.setData('text/html', raised)
   copy.preventDefault()
 }
 

@@ -657,11 +657,11 @@ describe('text copied from a read-only body', () => {
   }
 
   it('has a line for each block, and its formatting', async () => {
-    const body = '# 제목\n하나\n\n**둘**  셋\n- 넷\n  - 다섯'
+    const body = '## 제목\n하나\n\n**둘**  셋\n- 넷\n  - 다섯'
     expect(await copy(body, '제목', '다섯')).toBe('제목\n하나\n\n둘  셋\n넷\n다섯')
     await open()
     await press('ControlOrMeta+v')
-    expect(await written()).toBe(body.replace('#', '###'))
+    expect(await written()).toBe(body)
     expect(await copy('1. 하나\n2. 둘\n3. 셋', '하나', '둘')).toBe('하나\n둘')
     await open()
     await press('ControlOrMeta+v')
