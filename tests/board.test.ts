@@ -363,14 +363,19 @@ test('on a long board, the card in use stays in view', async () => {
     await page.getByRole('menuitem', { name: '노트' }).click()
     await page.getByRole('textbox', { name: '새 노트 내용' }).fill(`${'봄\n'.repeat(10)}${last}`)
   }
-  await typeNote('이만')
-  await page.keyboard.press('Escape')
+  for (const discard of [
+    () => page.keyboard.press('Escape'),
+    () => page.locator('.composer').getByRole('button', { name: '취소' }).click(),
+  ]) {
+    await typeNote('이만')
+    await discard()
+  }
   await typeNote('끝')
   await page.keyboard.press('Control+Enter')
   await expect.poll(inSight(page.locator('.card.is-note', { hasText: '끝' }))).toBe(true)
   expect(await page.locator('.card.is-note', { hasText: '이만' }).count()).toBe(0)
   const drafts = () => page.evaluate(async () => (await orvanel.drafts.list()).map(({ content }) => content))
-  await expect.poll(drafts).toEqual([expect.stringContaining('이만')])
+  await expect.poll(drafts).toEqual([expect.stringContaining('이만'), expect.stringContaining('이만')])
 
   // After an item was open as a page, the board has the same scroll position.
   const body = page.locator('.vesk-body')

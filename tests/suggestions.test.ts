@@ -209,7 +209,9 @@ test('only the selected passage is offered, and its edited title is kept when th
   await expect.poll(drafts).toContain('견본 비교')
   await button(panel, /초안 버리고 닫기/).click()
   await page.getByRole('textbox', { name: '본문' }).waitFor({ state: 'detached' })
-  await expect.poll(drafts).toBe('[]')
+  await expect
+    .poll(() => page.evaluate(() => orvanel.drafts.list()))
+    .toMatchObject([{ content: expect.stringContaining('견본 비교'), known: true }])
 })
 
 test('a background is generated despite a refusal and a lost answer, is charged once and can be applied', async () => {

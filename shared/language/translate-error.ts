@@ -46,6 +46,7 @@ function patternOf(text: string): RegExp {
   return new RegExp(`^${parts.join('')}$`, 's')
 }
 
+/** All under `errors.`, but for the reason why uploads are paused. */
 function isRefusalKey(
   key: string,
 ): key is Extract<keyof typeof ko, `errors.${string}`> | 'images.rateLimited' {

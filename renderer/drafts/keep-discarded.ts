@@ -1,0 +1,8 @@
+import { logFailure } from '#shared/log.ts'
+
+/** Keeps what the user has discarded among this device's drafts. Unlike unsaved input, it causes no notice at the next start. */
+export function keepDiscarded(label: string, value: object): void {
+  orvanel.drafts
+    .save(crypto.randomUUID(), label, JSON.stringify(value), true)
+    .catch(logFailure('keeping discarded words'))
+}
