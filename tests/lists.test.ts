@@ -86,4 +86,13 @@ test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is a
   await page.keyboard.press('Enter')
   await expect.poll(members).toBe(1)
   await list.and(page.locator(':focus')).waitFor()
+
+  // The open list covers the button that removes the group, which a second click at the same place must not press.
+  await list.click()
+  const remove = (await button(page, '그룹 해제 · 베스크 유지').boundingBox())!
+  const place = [remove.x + remove.width - 10, remove.y + remove.height / 2] as const
+  await page.mouse.click(...place)
+  await page.mouse.click(...place)
+  // It is disabled while the group is being removed.
+  await list.click({ timeout: 20_000 })
 })

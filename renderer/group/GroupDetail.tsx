@@ -17,6 +17,9 @@ import { useLatest } from '../ui/use-latest.ts'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
 
+/** A second click at the same place may follow the first within this time. */
+const SECOND_CLICK_MS = 1500
+
 export interface GroupDetailProps {
   group: Group
   groups: Group[]
@@ -53,6 +56,8 @@ export function GroupDetail({
   const { busy, error, write, fail, clearError } = useWrite()
   const name = useGroupName({ group, removed, onChanged, fail, clearError })
   const body = useRef<HTMLDivElement>(null)
+  /** When the list of vesks was last clicked. It covers the button that removes the group. */
+  const listClickedAt = useRef(-Infinity)
   useVisitScroll(body, `group:${group.id}`)
 
   const members = workspaces.filter(({ groupId }) => groupId === group.id)
@@ -142,7 +147,12 @@ export function GroupDetail({
           <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
         )}
         {!removed && (
-          <div className="join">
+          <div
+            className="join"
+            onPointerUp={() => {
+              listClickedAt.current = performance.now()
+            }}
+          >
             {t('groupDetail.addVesk')}
             {/* Not a native list: keys would choose in it while it is closed. */}
             <Menu
@@ -177,12 +187,13 @@ export function GroupDetail({
             type="button"
             className="btn bare leave"
             disabled={busy}
-            onClick={() =>
+            onClick={({ detail }) => {
+              if (detail > 0 && performance.now() - listClickedAt.current < SECOND_CLICK_MS) return
               act(async () => {
                 await orvanel.groups.delete(group.id)
                 onDeleted()
               })
-            }
+            }}
           >
             {t('groupDetail.removeGroupKeepVesk')}
           </button>
