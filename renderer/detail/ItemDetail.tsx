@@ -4,6 +4,7 @@ import type { ConflictView } from '#shared/records/conflict.ts'
 import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { BodyEditorHandle } from '../body/BodyEditor.tsx'
 import type { ClickedPlace } from '../body/clicked-place.ts'
+import { within } from '../body/mouse-selection.ts'
 import { useCatalog } from '../catalog/catalog.ts'
 import { announceBinnedItem } from '../navigation/binned-items.ts'
 import { type ScrollKeeper, useVisitFocus, useVisitScroll } from '../navigation/navigation.ts'
@@ -159,7 +160,7 @@ export function ItemDetail(props: ItemDetailProps) {
     if (!isBlank || !title || hasMovedOn(click, SLIP_PX)) return
     const { left, right, bottom } = title.getBoundingClientRect()
     if (click.clientY >= bottom) return editor.current!.focusNear(click)
-    const x = Math.max(left, Math.min(click.clientX, right - 1))
+    const x = within(click.clientX, left, right)
     const offset = document.caretPositionFromPoint(x, click.clientY)?.offset ?? null
     title.focus({ preventScroll: true })
     title.setSelectionRange(offset, offset)

@@ -1,6 +1,6 @@
 import { logFailure } from '#shared/log.ts'
 
-/** Keeps what the user has discarded among this device's drafts. Unlike unsaved input, it causes no notice at the next start. */
+/** Keeps what the user has discarded among this device's drafts. Unlike lost input, it causes no notice at a start. */
 export function keepDiscarded(label: string, value: object): void {
   orvanel.drafts
     .save(crypto.randomUUID(), label, JSON.stringify(value), true)
