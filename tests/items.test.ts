@@ -263,16 +263,35 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
 
   // Whoever clicks on at the same place deletes the next task, whose × has just moved there.
   await page.evaluate(async () => {
-    for (const title of ['아홉', '열', '열하나']) await orvanel.items.create({ title })
+    for (const title of ['아홉', '열', '열하나', '열둘', '열셋']) await orvanel.items.create({ title })
   })
-  await button(page, '열하나').waitFor()
+  await button(page, '열셋').waitFor()
   const last = (await button(page, '삭제').nth(8).boundingBox())!
-  await button(page, '삭제').nth(8).hover()
-  await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.01 })
-  for (const left of [10, 9, 8]) {
-    await page.mouse.click(last.x + 14, last.y + 15)
-    await expect.poll(() => page.locator('.row').count()).toBe(left)
+  const clickOn = () => page.mouse.click(last.x + 14, last.y + 15)
+  const clear = async (...counts: number[]) => {
+    await button(page, '삭제').nth(8).hover()
+    await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.01 })
+    for (const left of counts) {
+      await clickOn()
+      await expect.poll(() => page.locator('.row').count()).toBe(left)
+    }
   }
+  await clear(12, 11, 10)
+  // But not after the mouse has left the ×, or if another task moves there.
+  const urgent = await page.evaluate(() => orvanel.items.create({ title: '급한 일', dueDate: '2020-01-01' }))
+  await button(page, '급한 일').waitFor()
+  await clickOn()
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
+  await button(page, '닫기').click()
+  await page.evaluate(id => orvanel.items.remove(id), urgent.id)
+  await expect.poll(() => page.locator('.row').count()).toBe(10)
+  await clear(9)
+  await page.mouse.move(last.x - 30, last.y + 15)
+  await clickOn()
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
+  await button(page, '닫기').click()
+  await page.locator('.detail').waitFor({ state: 'detached' })
+  await clear(8)
   await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
 
   // The rows don't move up, either, when the first click leaves the text field above them.

@@ -57,7 +57,7 @@ export interface ItemsState {
   sectionDraft: SectionDraft | null
   dragging: Dragging | null
   /** The items beside the one whose × was just clicked, until the mouse leaves that place. */
-  besideRemoved: readonly (string | undefined)[]
+  besideRemoved: readonly string[]
   error: string | null
   /** The error of the last read. That of a write is in `error`. */
   loadError: string | null
