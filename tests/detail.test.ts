@@ -388,7 +388,7 @@ test('Escape takes back what was typed in a field, leaves it or the text, and th
 
 test('a press in the white beside or below a text puts the caret in the nearest line', async () => {
   const id = await open({ title: '전화', body: '지붕\n문' })
-  /** Presses in the white near a line, slips as a hand does, and types. */
+  /** Clicks twice in the white near a line, slips as a hand does, and types. */
   async function write(where: 'left' | 'right' | 'below', line: string, typed: string) {
     const white = (await page.locator('.item-detail > .in').boundingBox())!
     const beside = (await page.locator('.item-detail').getByText(line, { exact: true }).boundingBox())!
@@ -396,8 +396,10 @@ test('a press in the white beside or below a text puts the caret in the nearest 
     const y = where === 'below' ? white.y + white.height - 20 : beside.y + beside.height / 2
     await page.mouse.move(x, y)
     await page.mouse.down()
-    await page.mouse.move(x + 5, y + 3)
+    await page.mouse.move(x + 12, y + 3)
     await page.mouse.up()
+    await page.mouse.down({ clickCount: 2 })
+    await page.mouse.up({ clickCount: 2 })
     await page.keyboard.type(typed)
   }
   await write('below', '문', '과 창')
@@ -408,6 +410,16 @@ test('a press in the white beside or below a text puts the caret in the nearest 
   await write('left', '문과 창', '새 ')
   await write('right', '전화', '하기')
   await expect.poll(() => stored(id)).toMatchObject({ title: '전화하기', body: '지붕!\n새 문과 창' })
+  // A press that slips out of a field is meant for that field.
+  const tag = page
+    .getByRole('textbox', { name: '태그 추가' })
+    .or(page.getByRole('combobox', { name: '태그 추가' }))
+  const { x, y, height } = (await tag.boundingBox())!
+  await page.mouse.move(x + 20, y + height - 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 20, y + height + 4)
+  await page.mouse.up()
+  await tag.and(page.locator(':focus')).waitFor()
   await page.getByRole('button', { name: '닫기', exact: true }).click()
   await page.locator('.is-item-page').waitFor({ state: 'detached' })
 })

@@ -152,12 +152,22 @@ export function ItemDetail(props: ItemDetailProps) {
     if (fullPage && (press.target as HTMLElement).closest('.body-text')) onKeyDown(press)
   }
 
+  const pressedBeside = useRef(false)
+  const isBeside = ({ target }: MouseEvent) => (target as Element).matches('.in, .extract, .props')
+
+  function onMouseDown(press: MouseEvent) {
+    pressedBeside.current = isBeside(press)
+    // The caret stays where the first press of a double click has put it.
+    if (pressedBeside.current && press.detail > 1) press.preventDefault()
+  }
+
   /** In the white around the text, a click puts the caret in the nearest line. */
   function onClick(click: MouseEvent) {
-    const isBlank = (click.target as Element).matches('.in, .extract, .props')
     const title = content.current!.querySelector<HTMLTextAreaElement>('.item-title')
-    // A longer way marks the text.
-    if (!isBlank || !title || hasMovedOn(click, SLIP_PX)) return
+    // A press that slips out of a field is meant for that field.
+    if (!pressedBeside.current || !isBeside(click) || !title) return
+    // A longer way may mark text.
+    if (hasMovedOn(click, SLIP_PX) && String(getSelection()).trim()) return
     const { left, right, bottom } = title.getBoundingClientRect()
     if (click.clientY >= bottom) return editor.current!.focusNear(click)
     const x = within(click.clientX, left, right)
@@ -206,7 +216,7 @@ export function ItemDetail(props: ItemDetailProps) {
       {head}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the text in it takes the focus by Tab */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the text in it takes the focus */}
-      <div className="in" ref={content} onClick={onClick}>
+      <div className="in" ref={content} onMouseDown={onMouseDown} onClick={onClick}>
         {conflict && onOpenConflicts && (
           <Notice>
             {t('common.conflictingEditsFromAnotherDevice')}
