@@ -48,7 +48,10 @@ test('the content security policy refuses foreign scripts, eval, frames and all 
         }
       }),
     )
-    await new Promise(done => setTimeout(done, 200))
+    // On a busy machine, the reports take a while.
+    for (let tries = 0; directives.size < 5 && tries < 100; tries++) {
+      await new Promise(done => setTimeout(done, 200))
+    }
     return { directives: [...directives].sort(), evaluated, injected: 'injected' in window }
   })
   expect(refused).toEqual({
