@@ -236,6 +236,8 @@ test('unsaved arguments of an app that is removed elsewhere do not block leaving
   await page.keyboard.press('s')
   await refused.waitFor({ state: 'detached' })
   await url.press('Escape')
+  // Not the button whose press was refused: the next Enter would leave the page.
+  await button(page, '+ URL').and(page.locator(':focus')).waitFor()
 
   await app.run(({ desktop }) => desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }))
   await button(page, '+ 앱').click()

@@ -10,7 +10,8 @@ type Control = HTMLInputElement | HTMLButtonElement
  */
 export function useHeldFocus(control: RefObject<Control | null>) {
   const held = useRef(false)
-  const from = useRef<Element | null>(null)
+  /** Set by the first focus only: a refused leave focuses the control again, from whatever was pressed. */
+  const from = useRef<Element | null>(undefined)
 
   useLayoutEffect(() => {
     if (held.current && isFocusLost() && !control.current?.disabled)
@@ -28,7 +29,7 @@ export function useHeldFocus(control: RefObject<Control | null>) {
   return {
     onFocus({ relatedTarget }: FocusEvent) {
       held.current = true
-      from.current ??= relatedTarget
+      if (from.current === undefined) from.current = relatedTarget
     },
     onBlur() {
       // A blur caused by disabling the control doesn't count.
