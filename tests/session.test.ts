@@ -56,6 +56,36 @@ test('a session that ends elsewhere is closed in the window, and its unsaved log
   await button('시작').waitFor()
 })
 
+test('a session goes on while the main window is closed, and is asked about only if an earlier launch left it open', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  await (await app.window('capture')).evaluate(() => orvanel.workspaces.create('교정'))
+  const button = async (name: string) => (await app.window()).getByRole('button', { name, exact: true })
+  const reopen = async () => {
+    const closed = (await app.window()).waitForEvent('close')
+    await app.run(({ BrowserWindow }) =>
+      BrowserWindow.getAllWindows()
+        .find(({ webContents }) => !webContents.getURL().includes('#'))!
+        .close(),
+    )
+    await closed
+    await app.run(({ desktop }) => [...desktop.trays][0]!.press())
+  }
+  await (await button('교정')).click()
+  await (await button('시작')).click()
+  await (await button('종료')).waitFor()
+  await reopen()
+  await (await button('종료')).waitFor()
+
+  await app.kill()
+  await app.start()
+  await (await button('계속')).waitFor()
+  await reopen()
+  await (await button('계속')).click()
+  await (await button('종료')).waitFor()
+  await reopen()
+  await (await button('종료')).waitFor()
+})
+
 test('a group session keeps its corrected times while it goes on, and when it is deleted on another page and restored', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()

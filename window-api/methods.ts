@@ -126,7 +126,7 @@ export const methods: Methods = {
   },
   rhythm: { ...unawaited('list', 'current'), ...awaited('start', 'next', 'stop', 'save', 'remove') },
   activity: {
-    ...unawaited('state', 'list', 'content'),
+    ...unawaited('state', 'list', 'content', 'isRecovering'),
     ...awaited(
       'configure',
       'remove',

@@ -79,7 +79,11 @@ test('failures after the first lists are read do not stop the start', async () =
 
 test('a session left open by the last launch opens the recovery prompt, unless an update interrupted it', async () => {
   const running = session({ groupId: 'outside', workspaceId: null, segments: [] })
-  const { boot, state, route, answers } = openMainWindow({ 'sessions:active': () => running })
+  const { boot, state, route, answers } = openMainWindow({
+    'sessions:active': () => running,
+    // A failed read must not hide the prompt.
+    'activity:isRecovering': () => Promise.reject(new Error('unreadable')),
+  })
   await boot()
   expect([state().mode, route().selectedId]).toEqual(['recover', 'outside'])
 

@@ -33,9 +33,11 @@ async function open(store: WindowStore, lists: Lists): Promise<void> {
     orvanel.updates.status().catch(() => null),
   ])
   if (session) {
+    // The window may also have been opened again while the session ran. If this can't be read, it asks.
+    const isLeftOpen = await orvanel.activity.isRecovering(session.id).catch(() => true)
     store.set({
       session,
-      mode: update?.resumedSessionId === session.id ? 'running' : 'recover',
+      mode: isLeftOpen && update?.resumedSessionId !== session.id ? 'recover' : 'running',
       ...patchRoute(store.get(), { selectedId: session.groupId ?? session.workspaceId }),
     })
     // Read again, since it may have ended before `refreshActive` could notice.

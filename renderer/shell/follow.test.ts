@@ -137,7 +137,10 @@ test('a connection made on the calendar page is shown by the window, also while 
 })
 
 test('activity recording learns of a session left open only once the user resumes it', async () => {
-  const { store, sessions, count } = await opened({ 'sessions:active': session })
+  const { store, sessions, count } = await opened({
+    'sessions:active': session,
+    'activity:isRecovering': () => true,
+  })
   await sessions.beginStop()
   expect(count('activity:resumeSession')).toBe(0)
   store.set({ mode: 'running' })
