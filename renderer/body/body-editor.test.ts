@@ -583,6 +583,44 @@ describe('links', () => {
     expect(await written()).toBe(after)
   })
 
+  const times = (count: number, key: string) => Array<string>(count).fill(key)
+  it.each<[how: string, address: string, place: string[], change: () => Promise<unknown>, after: string]>([
+    ['corrected', 'https://a.co/b', times(2, 'ArrowLeft'), () => type('m'), 'https://a.com/b'],
+    ['continued', 'https://a.com/b', [], () => type('?c=d'), 'https://a.com/b?c=d'],
+    [
+      'continued in Hangul',
+      'https://a.com/나',
+      ['ArrowLeft'],
+      () => compose('ㄱ', '가'),
+      'https://a.com/가나',
+    ],
+    ['followed by Hangul', 'https://a.com/b', [], () => compose('ㄹ', '르', '를'), 'https://a.com/b'],
+    [
+      'split for a moment',
+      'https://a.com/b',
+      ['ArrowLeft'],
+      () => press('Enter', 'Backspace'),
+      'https://a.com/b',
+    ],
+    [
+      'replaced, with the space in front of it',
+      'https://a.com/b',
+      times(16, 'Shift+ArrowLeft'),
+      () => paste('https://b.com/b', 'text/plain'),
+      'https://b.com/b',
+    ],
+  ])('of an address lead to what it says after it was %s', async (_, address, place, change, after) => {
+    await open(`see [${address}](${address}) x`)
+    await press('ArrowLeft', 'ArrowLeft', ...place)
+    await change()
+    const link = surface().getByRole('link')
+    await expect.poll(() => link.getAttribute('href')).toBe(after)
+    expect([await link.innerText(), await surface().innerText()]).toEqual([
+      after,
+      expect.stringMatching(/^see h.* x$/),
+    ])
+  })
+
   it('open with the command key, or by a click in a read-only body', async () => {
     const opened = () => page.evaluate(() => window.editorPage.opened)
     await open('[there](https://a.com)')
