@@ -64,6 +64,7 @@ it.each([
   ['## 회의 `npm test`', '회의 npm test'],
   ['**중요**한 것, *아주* 큰 것', '중요한 것, 아주 큰 것'],
   ['**모두 *다 같이* (10시)** 보기', '모두 다 같이 (10시) 보기'],
+  ['**✅ 완료**, **■ 다음**', '✅ 완료, ■ 다음'],
   ['참고:[공지](https://a.kr/b)를 [**여기**](mailto:a@b.kr)로', '참고:공지를 여기로'],
 ])('reads markdown: %s', (text, plain) => {
   expect(shown(text)).toEqual([text])
