@@ -79,9 +79,10 @@ test.each<[unknown, string | null]>([
   expect(activityUrl(raw)).toBe(kept)
 })
 
-test('an excluded site includes its subdomains', () => {
-  const hosts = ['example.com', 'mail.example.com', 'notexample.com']
-  expect(hosts.map(host => excludedSite(host, ['example.com']))).toEqual([true, true, false])
+test('an excluded site includes its subdomains, and a single name every host with that part', () => {
+  const hosts = ['example.com', 'mail.example.com', 'notexample.com', 'example']
+  expect(hosts.map(host => excludedSite(host, ['example.com']))).toEqual([true, true, false, false])
+  expect(hosts.map(host => excludedSite(host, ['example']))).toEqual([true, true, false, true])
 })
 
 test('a range needs a start and a later end', () => {
