@@ -62,7 +62,7 @@ export interface OpenItemHost {
   /** Called when the item was deleted, with what the user should know if that wasn't done in this detail. */
   onUnavailable: (notice: string | null) => void
   onClose: () => void
-  /** Called when leaving is refused, to scroll to the reason. */
+  /** Called when leaving is refused, to scroll to the reason and put the caret there. */
   onRefused?: () => void
   /** False if the address being typed for a link is none. Its field then says so. */
   canLeaveLink?: () => boolean | Promise<boolean>

@@ -101,7 +101,10 @@ export class PropertyWrites {
     return this.#write(id => this.#items.setDue(id, date))
   }
 
-  /** Sets the start time, and the end if it would be over by then. A start corrected at once counts as the first one. */
+  /**
+   * Sets the start time. The end stays, unless it would no longer be later: then the task keeps its length. If the start
+   * is corrected within a minute, this is decided by the times before the wrong one.
+   */
   setStartTime(startTime: string | null): Promise<boolean> {
     return this.#write(async (id, item) => {
       const last = this.#started

@@ -11,7 +11,7 @@ const CANCELLED = refusalText('googleCalendarConnectionWasCancelled')
 /** How long after connecting the first events are written. */
 const FIRST_EVENTS_MS = 2000
 
-/** Connects Google Calendar for the settings and the sidebar. */
+/** Connects Google Calendar for the settings, which the sidebar's button opens. */
 export function createCalendarConnection({ store, lists }: { store: WindowStore; lists: Lists }) {
   return {
     async connect(): Promise<void> {
@@ -28,7 +28,7 @@ export function createCalendarConnection({ store, lists }: { store: WindowStore;
       quietly(lists.refreshCalendar)
     },
 
-    /** Shows a connection that the calendar page makes, so that it can be cancelled everywhere. */
+    /** Shows a connection that the calendar page makes, so that it can be cancelled in the settings, too. */
     async whileConnecting(connect: () => Promise<void>): Promise<void> {
       // If one is already running, this one is refused, and the other is still shown.
       const { connecting } = store.get()

@@ -39,7 +39,7 @@ export interface Item {
   horizon: string | null
   startTime: string | null
   endTime: string | null
-  /** The repeat rule as the user typed it. */
+  /** The repeat rule as the user typed it, but with 매월 for 매달. */
   recur: string | null
   /** A task's state as older versions stored it; null on every new row. */
   progress: 'in_progress' | 'waiting' | null

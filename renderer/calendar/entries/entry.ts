@@ -11,7 +11,7 @@ export type Timing = Pick<EventInput, 'allDay' | 'start' | 'end'>
 export const key = ({ calendarId, id }: Pick<CalendarEntry, 'calendarId' | 'id'>): string =>
   `${calendarId}:${id}`
 
-/** Puts `added` in the place of the matching entries, or at the end: all-day entries are shown in this order. */
+/** Puts `added` in the place of the matching entries, or at the end: the all-day row shows them in this order. */
 export function replaceEntries(
   entries: readonly CalendarEntry[],
   isReplaced: (entry: CalendarEntry) => boolean,

@@ -206,9 +206,9 @@ export class CalendarModel {
   }
 
   /**
-   * The same for the whole window, once what is being written has been saved or refused. A user who closes the window has
-   * given up on Google's consent page. A draft that couldn't be saved refuses once, so that the user learns of it, and
-   * then stays on this device.
+   * The same for the whole window, once what is being written has been saved or refused. While Google's consent page is
+   * open, the window refuses to close before it asks here, so a connection only has to end. A draft that couldn't be saved
+   * refuses once, so that the user learns of it, and then stays on this device.
    */
   readonly checkLeave = async (closing = false): Promise<string | null> => {
     const isKnown = shownEditor(this.state)?.failed
