@@ -200,6 +200,60 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   expect([await refused, await left]).toEqual([false, 0])
 })
 
+test('a refused leave closes the dialogs over the unsaved input, but none with unsaved input of its own', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  const page = await app.window()
+  await button(page, '설정').waitFor()
+  const itemId = await page.evaluate(async () => {
+    const { id: workspaceId } = await orvanel.workspaces.create('봄호')
+    return (await orvanel.items.create({ title: '초고', workspaceId })).id
+  })
+  await button(page, '봄호').click()
+  await button(page, '베스크 설정').click()
+  await button(page, '+ URL').click()
+  const url = page.getByLabel('추가할 URL')
+  await url.fill('velo.kr')
+  const closeSettings = async () => {
+    await page.locator('.plate h1').click()
+    await url.waitFor({ state: 'hidden' })
+  }
+  await closeSettings()
+
+  const dialog = page.locator('dialog:modal')
+  const title = page.getByLabel('제목', { exact: true })
+  const quit = () => app.run(({ app }) => app.quit())
+  const refused = async () => {
+    await url.and(page.locator(':focus')).waitFor()
+    expect(await dialog.count()).toBe(0)
+    await page.locator('.vset').getByText('URL은 https:// 로 시작해야 합니다').waitFor()
+    await closeSettings()
+  }
+  // The text typed last is saved.
+  await button(page, '초고').click()
+  await title.fill('재고')
+  await quit()
+  await refused()
+  expect(await page.evaluate(id => orvanel.items.get(id), itemId)).toMatchObject({ title: '재고' })
+
+  await button(page, '설정').click()
+  await button(page, '로그아웃').click()
+  await refused()
+
+  // The same for a navigation, here from a floating window.
+  await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
+  const note = await app.window('floating')
+  await button(page, '재고').click()
+  await title.waitFor()
+  await button(note, '앱에서 보기').click()
+  await refused()
+
+  await button(page, '재고').click()
+  await page.getByLabel('태그 추가').fill('원')
+  await quit()
+  await dialog.getByText('이름을 저장하거나 취소해 주세요').waitFor()
+  expect([await dialog.count(), await url.isVisible()]).toEqual([1, false])
+})
+
 test('a date that is still being typed is stored on quitting, unless it can’t be read', async () => {
   const userData = folderForTest()
   await using app = await startSignedIn({ userData })
