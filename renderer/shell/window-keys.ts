@@ -52,6 +52,8 @@ function scrollPage(press: KeyboardEvent): void {
   const focused = document.activeElement
   if (!focused?.matches('.side-part *, .column h1') || focused.matches(TYPING) || somethingLiesOver()) return
   if (press.key === ' ' && focused.matches('button')) return
+  // The arrows scroll the sidebar.
+  if (press.key.startsWith('Arrow')) return
   // At its left edge, no card or panel scrolls by itself.
   const { left, top, height } = document.querySelector('.stage')!.getBoundingClientRect()
   const page = scrollersAround(document.elementFromPoint(left + 8, top + height / 2))

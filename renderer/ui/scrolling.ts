@@ -16,7 +16,9 @@ interface KeyPress {
  * around the focus. Returns whether the key is one that scrolls.
  */
 export function scrollByKey(press: KeyPress, parts: Element[]): boolean {
-  const pages = { PageDown: 1, PageUp: -1, End: 1e4, Home: -1e4, ' ': press.shiftKey ? -1 : 1 }[press.key]
+  const space = press.shiftKey ? -1 : 1
+  const keys = { PageDown: 1, PageUp: -1, End: 1e4, Home: -1e4, ArrowDown: 0.1, ArrowUp: -0.1, ' ': space }
+  const pages = keys[press.key as keyof typeof keys]
   if (!pages) return false
   const moved = parts.some(part => {
     const { scrollTop, clientHeight } = part
