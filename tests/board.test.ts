@@ -174,7 +174,11 @@ test('on a board, the user types one task after another and then clicks another 
   const notes = ['가', '나', '다', '라', '마', '바', '사']
   await furnish(page, notes)
   await enter(page)
-  await card(page, '할 일').getByRole('button', { name: '+ 할 일 추가' }).click()
+  // The button and the title of a note react beside their words, too.
+  const besideWords = 90
+  await card(page, '할 일')
+    .getByRole('button', { name: '+ 할 일 추가' })
+    .click({ position: { x: besideWords, y: 14 } })
   for (const text of ['Choose tiles', 'Measure the sink']) {
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
@@ -188,7 +192,7 @@ test('on a board, the user types one task after another and then clicks another 
   const boxes = await Promise.all(notes.map(name => card(page, name).boundingBox()))
   const below = notes[boxes.findIndex(box => box!.x === x)]!
   const name = (await page.getByRole('button', { name: below, exact: true }).boundingBox())!
-  await page.mouse.click(name.x + 5, name.y + name.height / 2, { delay: 150 })
+  await page.mouse.click(name.x + besideWords, name.y + name.height / 2, { delay: 150 })
   await expect.poll(() => page.getByRole('textbox', { name: '제목' }).inputValue()).toBe(below)
   await field.waitFor({ state: 'detached' })
 })
