@@ -13,6 +13,7 @@ import { LineQueue } from '../ui/line-queue.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { quickHint } from '../view/schedule.ts'
 import { CaptureClassificationPanel, destinationName } from './CaptureClassificationPanel.tsx'
+import { keepDiscardedLine } from './discarded-lines.ts'
 
 interface Entry {
   title: string
@@ -85,6 +86,8 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   }
 
   function cancel() {
+    // Escape may have been meant for the suggestion only.
+    if (filled) keepDiscardedLine(title)
     change('')
     setDestination(null)
     queue.offer()
