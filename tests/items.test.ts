@@ -558,7 +558,8 @@ test('the text field stays in view while new tasks push it down', async () => {
   const page = await app.window()
   await page.setViewportSize({ width: 900, height: 400 })
   await button(page, '작업').click()
-  await button(page, '+ 작업').click()
+  // Beside its words.
+  await button(page, '+ 작업').click({ position: { x: 200, y: 14 } })
   const field = (await page.getByRole('textbox', { name: '작업 추가' }).elementHandle())!
   for (let n = 1; n <= 12; n++) {
     await page.keyboard.insertText(`${n}장 교정`)
