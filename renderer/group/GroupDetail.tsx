@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
@@ -17,8 +17,8 @@ import { useLatest } from '../ui/use-latest.ts'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
 
-/** A second click at the same place may follow the first within this time. */
-const SECOND_CLICK_MS = 1500
+/** A click that was meant for what has just closed or moved away may come within this time. */
+const LATE_CLICK_MS = 1500
 
 export interface GroupDetailProps {
   group: Group
@@ -56,12 +56,19 @@ export function GroupDetail({
   const { busy, error, write, fail, clearError } = useWrite()
   const name = useGroupName({ group, removed, onChanged, fail, clearError })
   const body = useRef<HTMLDivElement>(null)
-  /** When the list of vesks was last clicked. It covers the button that removes the group. */
-  const listClickedAt = useRef(-Infinity)
   useVisitScroll(body, `group:${group.id}`)
 
   const members = workspaces.filter(({ groupId }) => groupId === group.id)
   const others = workspaces.filter(({ groupId }) => groupId !== group.id)
+  /** When something else was last at the place of the button that removes the group. */
+  const uncoveredAt = useRef(-Infinity)
+  const noteUncovered = () => {
+    uncoveredAt.current = performance.now()
+  }
+  // A cleanup doesn't run at first, when nothing has moved.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each vesk added or taken out moves the button
+  useLayoutEffect(() => noteUncovered, [members.length])
+
   const recorded = session?.segments?.at(-1)?.workspaceId
   const act = (action: () => Promise<unknown>) =>
     write(async () => {
@@ -147,12 +154,8 @@ export function GroupDetail({
           <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
         )}
         {!removed && (
-          <div
-            className="join"
-            onPointerUp={() => {
-              listClickedAt.current = performance.now()
-            }}
-          >
+          // The open list covers the button below.
+          <div className="join" onPointerUp={noteUncovered}>
             {t('groupDetail.addVesk')}
             {/* Not a native list: keys would choose in it while it is closed. */}
             <Menu
@@ -188,7 +191,7 @@ export function GroupDetail({
             className="btn bare leave"
             disabled={busy}
             onClick={({ detail }) => {
-              if (detail > 0 && performance.now() - listClickedAt.current < SECOND_CLICK_MS) return
+              if (detail > 0 && performance.now() - uncoveredAt.current < LATE_CLICK_MS) return
               act(async () => {
                 await orvanel.groups.delete(group.id)
                 onDeleted()
