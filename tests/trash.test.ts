@@ -123,4 +123,8 @@ test('a long trash can be read by keyboard, and keeps its place, its open texts 
   })
   await row(page, title).waitFor({ state: 'detached' })
   expect(await page.locator('.bin li').count()).toBe(68)
+  // After the last entry, the focus is on the one above, where one press too many deletes nothing.
+  await row(page, '일 0').getByRole('button', { name: '복구' }).focus()
+  await page.keyboard.press('Enter')
+  await row(page, '일 1').getByRole('button', { name: '복구' }).and(page.locator(':focus')).waitFor()
 })

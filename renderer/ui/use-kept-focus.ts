@@ -36,8 +36,11 @@ function controlsAfter(element: Element | null): HTMLElement[] {
   const controls = [...(around?.querySelectorAll<HTMLElement>('button, input, select, textarea') ?? [])]
   const at = controls.indexOf(element as HTMLElement)
   if (at < 0) return []
-  const following = [...controls.slice(at + 1), ...controls.slice(0, at).reverse()]
+  // One press too many must not delete anything.
+  const following = [...controls.slice(at + 1), ...controls.slice(0, at).reverse()].filter(
+    control => !control.matches('.late'),
+  )
   if (!element!.matches('[data-repeatable]')) return following
-  // From “down” to “up”: one press too many must not delete anything.
+  // From “down” to “up”.
   return [...element!.parentElement!.querySelectorAll<HTMLElement>('[data-repeatable]'), ...following]
 }
