@@ -124,7 +124,12 @@ test('a long trash can be read by keyboard, and keeps its place, its open texts 
   await row(page, title).waitFor({ state: 'detached' })
   expect(await page.locator('.bin li').count()).toBe(68)
   // After the last entry, the focus is on the one above, where one press too many deletes nothing.
+  const above = row(page, '일 1').getByRole('button', { name: '복구' })
   await row(page, '일 0').getByRole('button', { name: '복구' }).focus()
-  await page.keyboard.press('Enter')
-  await row(page, '일 1').getByRole('button', { name: '복구' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.down('Enter')
+  await above.and(page.locator(':focus')).waitFor()
+  // Nor does a key that is still held restore that one.
+  await page.keyboard.down('Enter')
+  expect(await above.isEnabled()).toBe(true)
+  await page.keyboard.up('Enter')
 })
