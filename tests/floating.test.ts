@@ -39,7 +39,7 @@ test('the floating timer folds to its header, continues to count and leads to th
   await main.keyboard.press('Enter')
   await timer.getByText('세션을 마쳤습니다.').waitFor()
   await timer.getByRole('heading', { name: '세션 종료' }).waitFor()
-  await timer.getByRole('button', { name: '플로팅 닫기' }).press('Enter')
+  await clickToClose(timer.getByRole('button', { name: '플로팅 닫기' }))
   await expect.poll(() => app.windows('floating')).toEqual([])
 })
 

@@ -146,6 +146,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   await quit()
   await refusal('작성 중인 세션 기록이 있습니다').waitFor()
   await leaveOver(other)
+  await page.locator('main:not([inert])').waitFor()
   await log.fill('')
   await expect.poll(() => page.getByText('작성 중인 세션 기록이 있습니다').count()).toBe(0)
   await button(page, '기록').click()

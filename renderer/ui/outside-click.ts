@@ -11,9 +11,10 @@ export function ignoreOutsideClicks(): void {
   let closesOnly = false
   addEventListener(
     'pointerdown',
-    ({ target }) => {
+    ({ target, clientX }) => {
       const reacts = (target as Element).closest(REACTS)
-      closesOnly = !reacts && document.querySelector('[popover=auto]:popover-open') !== null
+      const isMeant = reacts && !(reacts.matches('.add') && clientX > endOfWords(reacts))
+      closesOnly = !isMeant && document.querySelector('[popover=auto]:popover-open') !== null
     },
     true,
   )
@@ -28,4 +29,11 @@ export function ignoreOutsideClicks(): void {
     },
     true,
   )
+}
+
+/** An add button is as wide as its list. */
+function endOfWords(button: Element): number {
+  const words = document.createRange()
+  words.selectNodeContents(button)
+  return words.getBoundingClientRect().right + 8
 }
