@@ -585,14 +585,26 @@ describe('links', () => {
 
   const times = (count: number, key: string) => Array<string>(count).fill(key)
   it.each<[how: string, address: string, place: string[], change: () => Promise<unknown>, after: string]>([
-    ['corrected', 'https://a.co/b', times(2, 'ArrowLeft'), () => type('m'), 'https://a.com/b'],
+    [
+      'corrected',
+      'https://exam.org/b',
+      [...times(6, 'ArrowLeft'), ...times(4, 'Backspace')],
+      () => type('a'),
+      'https://a.org/b',
+    ],
     ['continued', 'https://a.com/b', [], () => type('?c=d'), 'https://a.com/b?c=d'],
     [
-      'continued in Hangul',
-      'https://a.com/나',
+      'changed in Hangul',
+      'https://a.com/b',
       ['ArrowLeft'],
-      () => compose('ㄱ', '가'),
-      'https://a.com/가나',
+      async () => {
+        // The last consonant moves on to the next syllable.
+        await cdp.send('Input.imeSetComposition', { text: '남', selectionStart: 1, selectionEnd: 1 })
+        await press('Shift')
+        await cdp.send('Input.insertText', { text: '나' })
+        await compose('무')
+      },
+      'https://a.com/나무b',
     ],
     ['followed by Hangul', 'https://a.com/b', [], () => compose('ㄹ', '르', '를'), 'https://a.com/b'],
     [
@@ -613,6 +625,7 @@ describe('links', () => {
     await open(`see [${address}](${address}) x`)
     await press('ArrowLeft', 'ArrowLeft', ...place)
     await change()
+    await surface().blur()
     const link = surface().getByRole('link')
     await expect.poll(() => link.getAttribute('href')).toBe(after)
     expect([await link.innerText(), await surface().innerText()]).toEqual([
