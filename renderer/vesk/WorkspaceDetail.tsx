@@ -11,6 +11,7 @@ import { SessionStrip } from '../session/SessionStrip.tsx'
 import { closeDialogs, focusOnceActive, topmostDialog } from '../ui/focus.ts'
 import { LineEditor } from '../ui/LineEditor.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { handRests } from '../ui/pointer.ts'
 import { afterLeave } from '../ui/reading.ts'
 import { rendered } from '../ui/rendered.ts'
 import { SLOW_GOOGLE_SAVE_MS, sayIfSlow } from '../ui/say-if-slow.ts'
@@ -144,7 +145,10 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     else {
       // A refused sign-out gives its reason in the app's settings, which close, too.
       refuse(reason)
-      const uncover = () => closeDialogs(() => latest.current.showUnsaved())
+      const uncover = async () => {
+        // Who goes on in the dialog isn't interrupted. The next words, or Escape, would change the unsaved input.
+        if (await handRests()) await closeDialogs(() => latest.current.showUnsaved())
+      }
       if (leaving) afterLeave(uncover)
       else void uncover()
     }
