@@ -46,7 +46,7 @@ test('a long list returns to the same row: after another page, another view, and
   await expect.poll(top).toEqual(seen)
   // The focus is on the heading, outside the list.
   await page.keyboard.press('Home')
-  expect((await top())?.[0]).toBe('셋')
+  await expect.poll(top).toEqual(['셋', 0])
 })
 
 test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is added to a group', async () => {
@@ -107,7 +107,10 @@ test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is a
   const takeOut = button(page, '여름호 그룹에서 빼기')
   await takeOut.waitFor()
   await pause(1500)
-  await removal.click({ position: { x: 10, y: 10 } })
+  const besideList = { position: { x: 10, y: 10 } }
+  await removal.click(besideList)
+  await pause(600)
+  await removal.click(besideList)
   const { y: top } = (await list.boundingBox())!
   await takeOut.click()
   await takeOut.waitFor({ state: 'detached' })

@@ -190,6 +190,10 @@ export function GroupDetail({
             type="button"
             className="btn bare leave"
             disabled={busy}
+            onPointerDown={() => {
+              // This press closes the list.
+              if (body.current!.querySelector(':popover-open')) noteUncovered()
+            }}
             onClick={({ detail }) => {
               if (detail > 0 && performance.now() - uncoveredAt.current < LATE_CLICK_MS) return
               act(async () => {
