@@ -74,7 +74,7 @@ export const excludedSite = (host: string, sites: readonly string[]): boolean =>
 export const appNames = (apps: readonly string[]): string[] =>
   apps.flatMap(line => [line, ...line.split(',').map(name => name.trim())]).filter(Boolean)
 
-/** False for the name of a bank or a shop in Hangul, which would exclude nothing. A network's own host is Latin. */
+/** False for the name of a bank or a shop in Hangul, since its host is probably Latin. */
 export const isHost = (site: string): boolean => site.includes('.') || !site.startsWith('xn--')
 
 export const isWeb = ({ protocol }: URL): boolean => protocol === 'https:' || protocol === 'http:'

@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { logFailure } from '#shared/log.ts'
 import type { CaptureDestination, CaptureDraft } from '#shared/records/ai.ts'
+import { keepDiscardedLine } from '../drafts/keep-discarded.ts'
 import { LostDraftNotice, useLostDrafts } from '../drafts/LostDraftNotice.tsx'
 import { lostDrafts } from '../drafts/leave.ts'
 import { useLocalDraft } from '../drafts/use-local-draft.ts'
@@ -13,7 +14,6 @@ import { LineQueue } from '../ui/line-queue.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { quickHint } from '../view/schedule.ts'
 import { CaptureClassificationPanel, destinationName } from './CaptureClassificationPanel.tsx'
-import { keepDiscardedLine } from './discarded-lines.ts'
 
 interface Entry {
   title: string
@@ -87,7 +87,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
 
   function cancel() {
     // Escape may have been meant for the suggestion only.
-    if (filled) keepDiscardedLine(title)
+    if (filled) keepDiscardedLine(t('drafts.capture'), title)
     change('')
     setDestination(null)
     queue.offer()
