@@ -211,7 +211,9 @@ export function BodyEditor({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the editor in it takes the focus */}
       <div
         onClick={click => {
-          const anchor = (click.target as Element).closest('a')
+          // The press may have let the link follow its changed text, in a new element.
+          const clicked = editable ? document.elementFromPoint(click.clientX, click.clientY) : click.target
+          const anchor = (clicked as Element | null)?.closest('a')
           if (!anchor || (editable && !click.metaKey && !click.ctrlKey)) return
           click.preventDefault()
           const address = linkAt(editor.view, editor.view.posAtDOM(anchor, 0))

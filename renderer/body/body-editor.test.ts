@@ -642,6 +642,11 @@ describe('links', () => {
     expect(await opened()).toEqual([])
     await link.click({ modifiers: ['Control'] })
     expect(await opened()).toEqual(['https://a.com'])
+    // Even if the press lets the link follow its changed text.
+    await open('[https://a.com/bc](https://a.com/bc)')
+    await press('Backspace')
+    await link.click({ modifiers: ['Control'] })
+    expect(await opened()).toEqual(['https://a.com/b'])
     await open('[there](https://a.com)', false)
     await link.click()
     expect(await opened()).toEqual(['https://a.com'])

@@ -8,6 +8,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { colorOf } from '#shared/body/document.ts'
 import { findAddresses } from '#shared/body/find-addresses.ts'
 import { safeHref } from '#shared/body/link-address.ts'
+import { addressLinks } from './address-links.ts'
 import { BlockIds } from './block-ids.ts'
 import { type BodyKeysOptions, bodyKeys } from './body-keys.ts'
 import { linkTyped } from './link-typed.ts'
@@ -60,7 +61,7 @@ const BodyLink = Link.extend({
     return [markPasteRule({ find, type: this.type, getAttributes: ({ data }) => data })]
   },
   addProseMirrorPlugins() {
-    return [linkTyped(this.type), ...(this.parent?.() ?? [])]
+    return [linkTyped(this.type), addressLinks(this.type), ...(this.parent?.() ?? [])]
   },
 }).configure({
   HTMLAttributes: { rel: 'noopener noreferrer', target: null },
