@@ -12,6 +12,7 @@ import type { HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
 import { useEditorGuard } from '../ui/editor-guard.ts'
 import { hasMovedOn } from '../ui/pointer.ts'
+import { renewLinks } from './address-links.ts'
 import { BodyToolbar } from './BodyToolbar.tsx'
 import {
   editorKey,
@@ -168,6 +169,7 @@ export function BodyEditor({
   )
 
   function openLinkField() {
+    renewLinks(editor)
     setLink(editor.getAttributes('link').href ?? linkBefore(editor) ?? '')
     setLinkOpenings(linkOpenings + 1)
   }
@@ -211,12 +213,12 @@ export function BodyEditor({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the editor in it takes the focus */}
       <div
         onClick={click => {
-          // The press may have let the link follow its changed text, in a new element.
-          const clicked = editable ? document.elementFromPoint(click.clientX, click.clientY) : click.target
-          const anchor = (clicked as Element | null)?.closest('a')
+          const anchor = (click.target as Element).closest('a')
           if (!anchor || (editable && !click.metaKey && !click.ctrlKey)) return
           click.preventDefault()
-          const address = linkAt(editor.view, editor.view.posAtDOM(anchor, 0))
+          const at = editor.view.posAtDOM(anchor, 0)
+          renewLinks(editor)
+          const address = linkAt(editor.view, at)
           if (address) rest.onOpenLink(address)
         }}
         // An address pasted over words links them, and leaves them selected: the next letter would replace them.

@@ -1,4 +1,10 @@
-import { combineTransactionSteps, getChangedRanges, getMarkRange, type Range } from '@tiptap/core'
+import {
+  combineTransactionSteps,
+  type Editor,
+  getChangedRanges,
+  getMarkRange,
+  type Range,
+} from '@tiptap/core'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { MarkType, Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state'
@@ -12,6 +18,11 @@ interface ChangedAddress extends Range {
 }
 
 const CHANGED = new PluginKey<ChangedAddress[]>('changedAddresses')
+
+const RENEW = 'renewLinks'
+
+/** Lets the links of changed addresses follow at once, before one is opened or edited. */
+export const renewLinks = ({ view }: Editor): void => view.dispatch(view.state.tr.setMeta(RENEW, true))
 
 /** Lets the link of an address lead to what it says when the address is changed, or another one is pasted over it. */
 export const addressLinks = (link: MarkType): Plugin =>
@@ -100,12 +111,12 @@ function addressesChangedBy(
 
 /**
  * Whether the links may follow. Changing one would disturb a composition, which goes on between two syllables until the
- * user types something else, clicks, or leaves the text. What is left of a deleted name may be the address of another site.
+ * user types something else or leaves the text. What is left of a deleted name may be the address of another site.
  */
 function isSettled(transactions: readonly Transaction[], before: Node): boolean {
   if (transactions.some(tr => tr.getMeta('preventAutolink'))) return false
   if (transactions.some(tr => (tr.getMeta('appendedTransaction') ?? tr).getMeta('composition'))) return false
-  if (transactions.some(tr => tr.getMeta('pointer') || tr.getMeta('blur') || isHistoryTransaction(tr)))
+  if (transactions.some(tr => tr.getMeta('blur') || tr.getMeta(RENEW) || isHistoryTransaction(tr)))
     return true
   const ranges = getChangedRanges(combineTransactionSteps(before, [...transactions]))
   return ranges.some(({ newRange }) => newRange.from < newRange.to)
