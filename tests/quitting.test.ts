@@ -214,20 +214,19 @@ test('a refused leave closes the dialogs over the unsaved input, but none with u
   await button(page, '+ URL').click()
   const url = page.getByLabel('추가할 URL')
   await url.fill('velo.kr')
-  const closeSettings = async () => {
-    await page.locator('.plate h1').click()
-    await url.waitFor({ state: 'hidden' })
-  }
-  await closeSettings()
+  await page.locator('.plate h1').click()
+  await url.waitFor({ state: 'hidden' })
 
   const dialog = page.locator('dialog:modal')
   const title = page.getByLabel('제목', { exact: true })
   const quit = () => app.run(({ app }) => app.quit())
   const refused = async () => {
-    await url.and(page.locator(':focus')).waitFor()
-    expect(await dialog.count()).toBe(0)
     await page.locator('.vset').getByText('URL은 https:// 로 시작해야 합니다').waitFor()
-    await closeSettings()
+    expect(await dialog.count()).toBe(0)
+    // An Escape that was meant for the dialog discards nothing.
+    await page.locator('.vset :focus').press('Escape')
+    await url.waitFor({ state: 'hidden' })
+    expect(await url.inputValue()).toBe('velo.kr')
   }
   // The text typed last is saved.
   await button(page, '초고').click()

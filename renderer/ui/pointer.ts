@@ -104,7 +104,7 @@ export async function pointerReleased(): Promise<void> {
   if (press === waited) press = null
 }
 
-/** To be called when a page appears, since the mouse soon sets out to something on it. */
+/** To be called when a page or a message appears, since the hand soon sets out to something. */
 export function expectMove(): void {
   busyAt = performance.now()
 }
