@@ -1,13 +1,8 @@
-import {
-  combineTransactionSteps,
-  type Editor,
-  getChangedRanges,
-  getMarkRange,
-  type Range,
-} from '@tiptap/core'
+import { combineTransactionSteps, getChangedRanges, getMarkRange, type Range } from '@tiptap/core'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { MarkType, Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { type FoundAddress, findAddresses } from '#shared/body/find-addresses.ts'
 import { mayLink } from './link-typed.ts'
 
@@ -22,7 +17,11 @@ const CHANGED = new PluginKey<ChangedAddress[]>('changedAddresses')
 const RENEW = 'renewLinks'
 
 /** Lets the links of changed addresses follow at once, before one is opened or edited. */
-export const renewLinks = ({ view }: Editor): void => view.dispatch(view.state.tr.setMeta(RENEW, true))
+export const renewLinks = ({ view }: { view: EditorView }): void =>
+  view.dispatch(view.state.tr.setMeta(RENEW, true))
+
+/** After a pause this long, links follow although the user is still in the text, which may be closed without a blur. */
+const PAUSE_MS = 1000
 
 /** Lets the link of an address lead to what it says when the address is changed, or another one is pasted over it. */
 export const addressLinks = (link: MarkType): Plugin =>
@@ -51,6 +50,22 @@ export const addressLinks = (link: MarkType): Plugin =>
       const renewed = changed.map(address => renewLink(address, link, tr))
       // Undo restores the text, from which the link then follows.
       return tr.docChanged ? tr.setMeta(CHANGED, renewed).setMeta('addToHistory', false) : null
+    },
+    view(view) {
+      let timer: ReturnType<typeof setTimeout>
+      const renewLater = () => {
+        clearTimeout(timer)
+        if (!CHANGED.getState(view.state)!.length) return
+        timer = setTimeout(() => view.composing || renewLinks({ view }), PAUSE_MS)
+      }
+      view.dom.addEventListener('compositionend', renewLater)
+      return {
+        update: (_, { doc }) => void (doc === view.state.doc || renewLater()),
+        destroy() {
+          clearTimeout(timer)
+          view.dom.removeEventListener('compositionend', renewLater)
+        },
+      }
     },
     props: {
       handlePaste({ state, dispatch }, _, { content }) {
