@@ -1,4 +1,5 @@
 // Checks that the user can always leave, or is told what prevents it.
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startAccount } from './support/account.ts'
@@ -201,7 +202,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   expect([await refused, await left]).toEqual([false, 0])
 })
 
-test('a refused leave closes the dialogs over the unsaved input, but none with unsaved input of its own', async () => {
+test('a refused leave closes the dialogs over the unsaved input, but none in which the user writes', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await button(page, '설정').waitFor()
@@ -228,12 +229,10 @@ test('a refused leave closes the dialogs over the unsaved input, but none with u
     await url.waitFor({ state: 'hidden' })
     expect(await url.inputValue()).toBe('velo.kr')
   }
-  // The text typed last is saved.
   await button(page, '초고').click()
-  await title.fill('재고')
+  await title.waitFor()
   await quit()
   await refused()
-  expect(await page.evaluate(id => orvanel.items.get(id), itemId)).toMatchObject({ title: '재고' })
 
   await button(page, '설정').click()
   await button(page, '로그아웃').click()
@@ -242,16 +241,20 @@ test('a refused leave closes the dialogs over the unsaved input, but none with u
   // The same for a navigation, here from a floating window.
   await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
   const note = await app.window('floating')
-  await button(page, '재고').click()
+  await button(page, '초고').click()
   await title.waitFor()
   await button(note, '앱에서 보기').click()
   await refused()
 
-  await button(page, '재고').click()
-  await page.getByLabel('태그 추가').fill('원')
+  // After a pause, the next words still belong to the title.
+  await button(page, '초고').click()
+  await title.press('End')
+  await page.keyboard.type(' 1')
   await quit()
-  await dialog.getByText('이름을 저장하거나 취소해 주세요').waitFor()
-  expect([await dialog.count(), await url.isVisible()]).toEqual([1, false])
+  await page.locator('.leave-notice').getByText('URL은 https:// 로 시작해야 합니다').waitFor()
+  await pause(1000)
+  await page.keyboard.type('장')
+  expect([await title.inputValue(), await url.isVisible()]).toEqual(['초고 1장', false])
 })
 
 test('a date that is still being typed is stored on quitting, unless it can’t be read', async () => {
