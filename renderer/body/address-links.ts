@@ -164,17 +164,16 @@ function replacedAddress(
     const [before, after] = [doc.textBetween(around.from, from), doc.textBetween(to, around.to)]
     return { ...(addressOf(before + pasted + after) ? { from, to } : around), isLinked: true }
   }
-  const words: string[] = []
+  if (/\s/.test(doc.textBetween(from, to, ' ').trim())) return null
   const addresses: Range[] = []
   doc.nodesBetween(from, to, (node, at) => {
     if (!node.isTextblock) return
     const start = Math.max(from, at + 1)
     const selected = doc.textBetween(start, Math.min(to, at + 1 + node.content.size))
-    words.push(...(selected.match(/\S+/g) ?? []))
     for (const address of findAddresses(selected)) {
       addresses.push({ from: start + address.start, to: start + address.start + address.text.length })
     }
   })
   const [address] = addresses
-  return address && words.length === 1 ? { ...address, isLinked: false } : null
+  return address ? { ...address, isLinked: false } : null
 }
