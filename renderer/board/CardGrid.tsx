@@ -12,6 +12,7 @@ import { byId } from './by-id.ts'
 import { ComposerFields } from './ComposerFields.tsx'
 import { CARD_KINDS } from './card-kinds.tsx'
 import { ADDING } from './composer.ts'
+import { GAP } from './masonry.ts'
 import { isUploadCard, uploadCardKey, usePictureActions, useUploads } from './pictures/picture-context.ts'
 import { useInPlaceFocus, useMovedFocus, useNextFocus, useReveal } from './use-card-focus.ts'
 import { useMasonry } from './use-masonry.ts'
@@ -56,16 +57,15 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     const last = [...(adding ? [ADDING] : []), ...uploads.map(uploadCardKey)]
     return [...drawn, ...last.map(key => ({ key, wide: false }))]
   }, [shown, count, taskViews, adding, uploads])
-  const { grid, height, placement, indexAt } = useMasonry(entries)
+  const { grid, height, placement } = useMasonry(entries)
 
   useReveal(grid, revealImage, count)
   useMovedFocus(grid)
   useNextFocus(grid)
   useInPlaceFocus(grid)
 
-  const cardAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-card]')
   const over = ({ target }: Pick<Event, 'target'>) => {
-    const card = cardAt(target)
+    const card = (target as Element).closest<HTMLElement>('[data-card]')
     const { dragged } = model.state
     const key = card?.dataset.card
     const takesDrop = key && key !== dragged && key !== ADDING && !isUploadCard(key)
@@ -85,14 +85,10 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
     if (target) {
       const { top, height } = target.card.getBoundingClientRect()
       model.drop(target.key, drop.clientY < top + height / 2)
-    } else if (dragged && cardAt(drop.target)?.dataset.card !== dragged) {
-      // Between the cards or below them, the nearest place counts.
-      const keys = shown.slice(0, count).map(card => card.key)
-      const others = keys.filter(key => key !== dragged)
-      const index = indexAt(dragged, drop)
-      if (index === keys.indexOf(dragged)) return
-      const next = others[index]
-      model.drop(next ?? others.at(-1)!, next !== undefined)
+    } else if (dragged) {
+      // Dropped between the cards or below them, it goes after the one above.
+      const above = shown.slice(0, count).findLast((_, at) => isAbove(grid.current!.children[at]!, drop))
+      if (above) model.drop(above.key, false)
     }
   })
   useEffect(() => {
@@ -146,6 +142,11 @@ export function CardGrid({ hidden, openItemId, revealImage, onComplete }: CardGr
       ))}
     </div>
   )
+}
+
+function isAbove(card: Element, { clientX, clientY }: MouseEvent): boolean {
+  const { left, right, top } = card.getBoundingClientRect()
+  return top < clientY && left - GAP / 2 < clientX && clientX < right + GAP / 2
 }
 
 /** The number of cards to render. It grows step by step, so that the top of a long board appears at once. */

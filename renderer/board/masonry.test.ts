@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { columnCount, dropIndex, masonry } from './masonry.ts'
+import { columnCount, masonry } from './masonry.ts'
 
 const cards = (heights: Record<string, number>) =>
   Object.entries(heights).map(([key, height]) => ({ key, height, wide: key.startsWith('wide') }))
@@ -34,30 +34,4 @@ test('a card that grows or shrinks moves only the cards below it', () => {
   expect(layout({ a: 10, b: 50, c: 80, d: 30 })).toMatchObject({ d: [0, 8, 12] })
   // With fewer columns, cards of a removed column are placed anew.
   expect(layout({ a: 10, b: 50, c: 80 }, 2, held)).toMatchObject({ c: [0, 8, 24] })
-})
-
-test('a card dropped between others comes as close to that point as it can, and stays beside its own place', () => {
-  const heights = { a: 100, b: 50, c: 80, d: 30, e: 60, f: 40 }
-  const board = cards(heights)
-  const drop = (columns: number, key: string, column: number, row: number) => {
-    const own = board.findIndex(card => card.key === key)
-    const index = dropIndex(board, masonry(board, columns), columns, key, { column, row })
-    return board
-      .toSpliced(own, 1)
-      .toSpliced(index, 0, board[own]!)
-      .map(card => card.key)
-      .join('')
-  }
-  // The columns are a and f, b and d, c and e.
-  expect(layout(heights)).toMatchObject({ d: [1, 18, 12], e: [2, 25, 19], f: [0, 30, 14] })
-  expect([drop(3, 'f', 1, 17), drop(3, 'a', 2, 24), drop(3, 'b', 0, 0)]).toEqual([
-    'abcfde',
-    'bcdaef',
-    'bacdef',
-  ])
-  expect([drop(3, 'f', 0, 29), drop(3, 'b', 1, 17), drop(3, 'e', 2, 99)]).toEqual(Array(3).fill('abcdef'))
-  // Deleted on another device during the drag.
-  expect(dropIndex(board, masonry(board, 3), 3, 'gone', { column: 0, row: 1 })).toBe(-1)
-  // In a single column, where the gap is below c.
-  expect(drop(1, 'a', 0, 70)).toBe('bcadef')
 })

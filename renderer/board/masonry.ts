@@ -39,31 +39,3 @@ export function masonry(
   }
   return places
 }
-
-/** How far apart two columns are, in rows: about the width of a column. */
-const COLUMN_STEP = 80
-
-/**
- * The index among the other cards that brings a card closest to the point where it was dropped. Since the order decides
- * the column of each card, this tries every index. -1 if the card was deleted elsewhere during the drag.
- */
-export function dropIndex(
-  cards: readonly (MasonryCard & { height: number })[],
-  places: ReadonlyMap<string, Placement>,
-  columns: number,
-  dropped: string,
-  at: { column: number; row: number },
-): number {
-  const own = cards.findIndex(({ key }) => key === dropped)
-  if (own < 0) return own
-  const others = cards.toSpliced(own, 1)
-  const { column, wide, rowStart, rowSpan } = places.get(dropped)!
-  // Without the card, those below it move up.
-  const isBelow = (wide || column === at.column) && rowStart < at.row
-  const row = isBelow ? at.row - rowSpan : at.row
-  const distances = cards.map((_, index) => {
-    const place = masonry([...others.slice(0, index), cards[own]!], columns).get(dropped)!
-    return Math.hypot(wide ? 0 : (place.column - at.column) * COLUMN_STEP, place.rowStart - row)
-  })
-  return distances.indexOf(Math.min(...distances))
-}

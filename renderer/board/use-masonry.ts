@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { columnCount, dropIndex, GAP, type MasonryCard, masonry, ROW } from './masonry.ts'
+import { columnCount, GAP, type MasonryCard, masonry, ROW } from './masonry.ts'
 
 /** How much taller a card is than its content. */
 const FRAME = 2
@@ -18,8 +18,6 @@ interface Masonry {
   /** The height of the grid; undefined with a single column, where normal layout is enough. */
   height: number | undefined
   placement: (key: string) => CSSProperties | undefined
-  /** The index among the other cards for one that is dropped between them, at a point of the window. */
-  indexAt: (key: string, point: { clientX: number; clientY: number }) => number
 }
 
 /** The next board usually has the same width. Starting with its number of columns saves a second layout. */
@@ -40,14 +38,10 @@ export function useMasonry(cards: readonly MasonryCard[]): Masonry {
   const held = useRef<{ layout: string; columns: Map<string, number> } | null>(null)
   const current = `${columns} ${cards.map(({ key, wide }) => `${key}${wide ? '!' : ''}`).join(' ')}`
 
-  const sized = useMemo(
-    () => cards.map(card => ({ ...card, height: heights.get(card.key) ?? 0 })),
-    [cards, heights],
-  )
-  const places = useMemo(
-    () => masonry(sized, columns, held.current?.layout === current ? held.current.columns : null),
-    [sized, columns, current],
-  )
+  const places = useMemo(() => {
+    const sized = cards.map(card => ({ ...card, height: heights.get(card.key) ?? 0 }))
+    return masonry(sized, columns, held.current?.layout === current ? held.current.columns : null)
+  }, [cards, columns, heights, current])
 
   useLayoutEffect(() => {
     if (layout !== current) return
@@ -99,14 +93,6 @@ export function useMasonry(cards: readonly MasonryCard[]): Masonry {
         width: wide ? '100%' : `calc(${share} - ${GAP}px)`,
         height: rowSpan * ROW - GAP,
       }
-    },
-    indexAt: (key, { clientX, clientY }) => {
-      const { left, top, width } = grid.current!.getBoundingClientRect()
-      const column = Math.floor(((clientX - left + GAP / 2) / (width + GAP)) * columns)
-      return dropIndex(sized, places, columns, key, {
-        column: Math.min(columns - 1, Math.max(0, column)),
-        row: (clientY - top) / ROW + 1,
-      })
     },
   }
 }
