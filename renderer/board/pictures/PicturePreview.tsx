@@ -72,7 +72,7 @@ function CloudPreview({ image }: { image: Image }) {
   const catalog = useCatalog()
   const { saveImage, binImage } = usePictureActions()
   // Shown here too, since this dialog covers the board's error line.
-  const error = useBoardState(model, () => model.errorFor(image.id))
+  const error = useBoardState(model, state => state.error)
   const { id, width, height } = image
   return (
     <>
