@@ -29,7 +29,6 @@ export function TaskList({ card: { key, refId }, openItemId, editing }: TaskList
   const section = useBoardState(model, state => byId(state.sections, refId))
   const folded = useBoardState(model, state => state.folded.has(key))
   const renaming = useBoardState(model, state => refId !== null && state.renaming?.section.id === refId)
-  const elsewhere = useBoardState(model, state => state.renaming?.elsewhere)
   const adding = useBoardState(
     model,
     ({ adding: draft }) => draft?.kind === 'task' && draft.sectionId === refId,
@@ -55,11 +54,6 @@ export function TaskList({ card: { key, refId }, openItemId, editing }: TaskList
           {done} / {rows.length}
         </span>
       </header>
-      {renaming && elsewhere && (
-        <p className="hint">
-          {t('common.now')}: {elsewhere}
-        </p>
-      )}
       {!folded && (
         <>
           {rows.length > 0 && (

@@ -7,8 +7,6 @@ export interface Renaming {
   /** The section as it was when renaming started. */
   section: Section
   name: string
-  /** The name set elsewhere, after it caused a conflict. */
-  elsewhere?: string
 }
 
 /** The model of the field that renames a section, in place of its heading. */
@@ -64,35 +62,16 @@ export class SectionRename {
       try {
         await board.deps.api.items.renameSection(section.id, name, section)
       } catch (failure) {
-        if (await this.#isThere(section)) {
-          // Before the message is shown, so that the user can repeat it at once.
-          await this.#lookAgain()
-          throw failure
-        }
-        this.abandon()
+        // If the section was deleted elsewhere, this closes the field.
+        await board.load()
+        const { renaming, sections } = board.state
+        if (!renaming) return
+        // The next attempt is based on the section as it is now.
+        board.set({ renaming: { ...renaming, section: seenRow(section, true, sections) } })
+        throw failure
       }
       board.set({ renaming: null })
       await board.load()
     })
-  }
-
-  /**
-   * Bases the next attempt on the section as it is now. A name set elsewhere is shown beside the typed one, which may
-   * then replace it.
-   */
-  async #lookAgain(): Promise<void> {
-    const board = this.#board
-    await board.load()
-    const { renaming, sections } = board.state
-    if (!renaming) return
-    const section = seenRow(renaming.section, true, sections)
-    const isRenamed = section.name !== renaming.section.name
-    board.set({ renaming: { ...renaming, section, ...(isRenamed && { elsewhere: section.name }) } })
-  }
-
-  async #isThere(section: Section): Promise<boolean> {
-    const { items, workspaces } = this.#board.deps.api
-    const [sections, vesks] = await Promise.all([items.listSections(), workspaces.list()])
-    return sections.some(({ id }) => id === section.id) && vesks.some(({ id }) => id === section.workspaceId)
   }
 }
