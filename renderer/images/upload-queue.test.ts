@@ -53,10 +53,7 @@ test('the first twenty files are uploaded, two at a time', async () => {
   expect(states()).toEqual(['uploading', 'uploading', ...Array(18).fill('queued')])
   await answer(ready)
   expect(states()).toEqual(['uploading', 'uploading', ...Array(17).fill('queued')])
-  expect([first().name, completed.mock.calls]).toEqual([
-    '1.png',
-    [[image, expect.objectContaining({ name: '0.png' })]],
-  ])
+  expect([first().name, completed.mock.calls.length]).toEqual(['1.png', 1])
 })
 
 test('retrying prepares a picture that failed offline, but not one that was already prepared and too large', async () => {

@@ -1,7 +1,6 @@
 import { storedBytes } from '#shared/images/image-checks.ts'
 import { t } from '#shared/language/translate.ts'
 import { logFailure } from '#shared/log.ts'
-import type { Image } from '#shared/records/image.ts'
 import type { ImageUploadResult, PreparedImage } from '#shared/records/image-store.ts'
 import type { OrvanelApi } from '#window-api/api.ts'
 import { failureText, stripIpcError } from '../ui/ipc-error.ts'
@@ -50,7 +49,7 @@ export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' 
 export class ImageUploadQueue {
   readonly #workspaceId: string
   readonly #client: UploadClient
-  readonly #completed: (image: Image, entry: UploadEntry) => void
+  readonly #completed: () => void
   readonly #prepare: typeof prepareImage
   readonly #online: () => boolean
   readonly #entries = new Store<readonly UploadEntry[]>([])
@@ -67,7 +66,7 @@ export class ImageUploadQueue {
   constructor(
     workspaceId: string,
     client: UploadClient,
-    completed: (image: Image, entry: UploadEntry) => void,
+    completed: () => void,
     prepare = prepareImage,
     online = () => navigator.onLine,
   ) {
@@ -174,7 +173,7 @@ export class ImageUploadQueue {
     } else if (answer.state === 'ready') {
       this.#waitMs = FIRST_WAIT_MS
       this.#drop(entry)
-      this.#completed(answer.image, entry)
+      this.#completed()
     } else {
       const { state, retryToken, error } = answer
       const imageId = answer.state === 'pending-sync' ? answer.image.id : undefined

@@ -2,13 +2,10 @@ import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore
 import { errorMessage } from '#shared/error-message.ts'
 import { logFailure } from '#shared/log.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
-import type { Image } from '#shared/records/image.ts'
 import { leaveRefusal } from '../drafts/leave.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import { type LeaveKind, UploadsLeaveDialog } from './UploadsLeaveDialog.tsx'
-import { ImageUploadQueue, type UploadEntry } from './upload-queue.ts'
-
-type Completed = (image: Image, entry: UploadEntry) => void
+import { ImageUploadQueue } from './upload-queue.ts'
 
 /**
  * Calls `act` when the connection returns. The page itself doesn't notice that of a VPN or of a hotel's network, but the
@@ -30,11 +27,10 @@ function onReconnected(act: () => void): () => void {
 }
 
 /** A vesk's upload queue, with the dialog that is shown before a leave would interrupt it. */
-export function useImageUploads(workspaceId: string, completed: Completed) {
+export function useImageUploads(workspaceId: string, completed: () => void) {
   const onCompleted = useLatest(completed)
   const queue = useMemo(
-    () =>
-      new ImageUploadQueue(workspaceId, orvanel.images, (image, entry) => onCompleted.current(image, entry)),
+    () => new ImageUploadQueue(workspaceId, orvanel.images, () => onCompleted.current()),
     [workspaceId, onCompleted],
   )
   useEffect(() => onReconnected(queue.reconnected), [queue])
