@@ -116,7 +116,7 @@ describe('uploading', () => {
   test('after a lost answer, a retry finds the picture without sending it again', async () => {
     void cloud.faults.dropAnswer(UPLOAD)
     const failed = await add()
-    expect(failed).toMatchObject({ state: 'failed', error: refusalText('imageRetry'), offline: true })
+    expect(failed).toMatchObject({ state: 'failed', error: refusalText('imageRetry') })
     const sent = vi.spyOn(globalThis, 'fetch')
     await expectStoredOnce(await retry(failed))
     expect(sent.mock.calls.map(([, init]) => init?.method)).toEqual(['GET'])
@@ -143,7 +143,7 @@ describe('uploading', () => {
     [200, { filler: 'x'.repeat(65_536) }, refusalText('imageResponse')],
   ])('the answer %i has its message (%#)', async (status, body, message) => {
     void cloud.faults.refuse(UPLOAD, status, body)
-    expect(await add()).toMatchObject({ error: expect.stringMatching(message), offline: false })
+    expect(await add()).toMatchObject({ state: 'failed', error: expect.stringMatching(message) })
     expect(await store.list(vesk)).toEqual([])
   })
 
@@ -195,7 +195,7 @@ describe('uploading', () => {
   test('twenty failed uploads are kept, until one is discarded', async () => {
     vi.spyOn(account, 'accessToken').mockResolvedValue(null)
     const failed = await Promise.all(Array.from({ length: 20 }, () => add()))
-    expect(failed[0]).toMatchObject({ error: refusalText('couldNotReachOrvanel'), offline: true })
+    expect(failed[0]).toMatchObject({ error: refusalText('couldNotReachOrvanel') })
     await expect(add()).rejects.toThrow(refusalText('imageRetained'))
     await store.discard((failed[0] as { retryToken: string }).retryToken)
     expect((await add()).state).toBe('failed')

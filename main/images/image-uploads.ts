@@ -17,11 +17,6 @@ const BUSY_PAUSE_MS = 1000
 const VESK_WAIT_MS = 20_000
 const VESK_POLL_MS = 250
 
-/** The refusals that only mean that a server, or the sync of a new vesk, can't be reached. */
-const OFFLINE = (['couldNotReachOrvanel', 'imageRetry', 'imageSync', 'imageVeskSync'] as const).map(name =>
-  refusalText(name),
-)
-
 /** What pictures need from the board, where each has a card. */
 export interface PictureCards {
   /** Stores the row of an uploaded picture, with a card at the end of its board; repeating it changes nothing. */
@@ -82,10 +77,7 @@ export class ImageUploads {
   #start(upload: PendingUpload, isRetry: boolean): Promise<ImageUploadResult> {
     upload.running = this.#deps.operations
       .run(operation => this.#upload(operation, upload, isRetry))
-      .catch(failure => {
-        const error = errorMessage(failure)
-        return { state: 'failed' as const, retryToken: upload.id, error, offline: OFFLINE.includes(error) }
-      })
+      .catch(error => ({ state: 'failed' as const, retryToken: upload.id, error: errorMessage(error) }))
       .finally(() => {
         upload.running = undefined
       })
@@ -99,10 +91,7 @@ export class ImageUploads {
       await sleep(BUSY_PAUSE_MS, undefined, { signal: operation.signal })
       answer = await this.#send(operation, upload, true)
     }
-    if (answer.status !== 200) {
-      const error = uploadFailure(answer, storedBytes(upload.image), clock.now())
-      return { state: 'failed', retryToken: upload.id, error, offline: false }
-    }
+    if (answer.status !== 200) throw new Error(uploadFailure(answer, storedBytes(upload.image), clock.now()))
 
     const stored = readImage(answer.data.image, upload.id)
     operation.online()

@@ -16,8 +16,7 @@ const STATE_TEXTS = {
 
 /** The placeholder for a picture during its upload. Shows the error if that fails. */
 export function UploadCard({ entry, queue }: UploadCardProps) {
-  const { key, name, offline, error = '', width = 4, height = 3 } = entry
-  const state = offline ? 'queued' : entry.state
+  const { key, name, state, error = '', width = 4, height = 3 } = entry
   return (
     <figure className="photo">
       <div className="picture-frame upload" style={{ aspectRatio: `${width} / ${height}` }}>
@@ -27,7 +26,6 @@ export function UploadCard({ entry, queue }: UploadCardProps) {
           ) : (
             <p>{t(STATE_TEXTS[state])}</p>
           )}
-          {offline && <p>{t('images.uploadsOnceOnline')}</p>}
           {state === 'pending-sync' && <p>{error}</p>}
         </div>
         {canRetry(entry) && (

@@ -1,7 +1,7 @@
 import { createPortal } from 'react-dom'
 import { t } from '#shared/language/translate.ts'
 import { Dialog } from '../ui/Dialog.tsx'
-import { goesOn, type UploadEntry } from './upload-queue.ts'
+import type { UploadEntry } from './upload-queue.ts'
 
 export type LeaveKind = 'vesk' | 'profile'
 
@@ -19,12 +19,11 @@ export function UploadsLeaveDialog({ kind, entries, onWait, onStop }: UploadsLea
     <Dialog label={title} className="question" onClose={onWait}>
       <h2>{title}</h2>
       <p>{t(kind === 'vesk' ? 'images.leaveVesk' : 'images.leaveProfile')}</p>
-      {entries.some(entry => entry.offline) && <p>{t('images.uploadsOnceOnline')}</p>}
       {entries.some(entry => entry.clipboard) && <p>{t('images.clipboardWarning')}</p>}
       <footer>
         {/* The first button gets the focus. */}
         <button type="button" className="btn l main" onClick={onWait}>
-          {t(entries.some(goesOn) ? 'images.wait' : 'images.stay')}
+          {t('images.wait')}
         </button>
         <button type="button" className="btn l late" onClick={onStop}>
           {t('images.stopUploading')}

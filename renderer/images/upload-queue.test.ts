@@ -1,7 +1,6 @@
 import { setImmediate as settle } from 'node:timers/promises'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { preparedImage } from '#shared/images/testing.ts'
-import { refusalText } from '#shared/language/refusal.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Image } from '#shared/records/image.ts'
 import type { ImageUploadResult } from '#shared/records/image-store.ts'
@@ -9,8 +8,7 @@ import { ImageUploadQueue } from './upload-queue.ts'
 
 const image = { id: 'picture' } as Image
 const ready: ImageUploadResult = { state: 'ready', image }
-const failed: ImageUploadResult = { state: 'failed', retryToken: 'token', error: '끊겼어요', offline: false }
-const lost: ImageUploadResult = { ...failed, offline: true }
+const failed: ImageUploadResult = { state: 'failed', retryToken: 'token', error: '끊겼어요' }
 /** The size of all three variants of `preparedImage()`. */
 const BYTES = 76
 
@@ -44,8 +42,6 @@ function open() {
     },
   }
 }
-
-afterEach(() => void vi.useRealTimers())
 
 test('the first twenty files are uploaded, two at a time', async () => {
   const { add, answer, states, first, completed } = open()
@@ -88,52 +84,6 @@ test('a failed upload drops its bytes, is retried by its token, and is discarded
   await answer(failed)
   queue.remove(first().key)
   expect([states(), client.discard.mock.calls]).toEqual([[], [['token']]])
-})
-
-test('when the connection returns, only what failed without one is tried again, two pictures at a time', async () => {
-  const { queue, add, answer, states, client, online } = open()
-  online.mockReturnValueOnce(false)
-  await add(5)
-  expect(states()).toEqual(['failed', 'uploading', 'uploading', 'queued', 'queued'])
-  await answer(failed)
-  await answer(lost)
-  await answer(lost)
-  // The connection returns while this one still waits for its answer.
-  queue.reconnected()
-  await settle()
-  expect(states()).toEqual(['uploading', 'failed', 'queued', 'queued', 'uploading'])
-  await answer(lost)
-  await answer(ready)
-  await answer(ready)
-  await answer(ready)
-  await answer(ready)
-  expect([states(), client.add.mock.calls.length, client.retry.mock.calls.length]).toEqual([['failed'], 5, 3])
-  queue.reconnected()
-  expect(states()).toEqual(['failed'])
-})
-
-test('after an unnoticed interruption, what waits for the connection is tried again, ever more seldom', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const { add, answer, states, client } = open()
-  await add(2)
-  await answer(lost)
-  // The main process keeps no more pictures until the first one is uploaded.
-  client.add.mockRejectedValueOnce(new Error(refusalText('imageRetained')))
-  await answer(failed)
-  await add()
-  const tries = async (ms: number) => {
-    vi.advanceTimersByTime(ms)
-    await settle()
-    return client.retry.mock.calls.length
-  }
-  expect([await tries(14_000), await tries(1000)]).toEqual([0, 1])
-  await answer(lost)
-  await answer(lost)
-  expect([await tries(29_000), await tries(1000)]).toEqual([1, 3])
-  await answer(ready)
-  await answer(ready)
-  expect(states()).toEqual(['failed'])
-  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('an entry that waits for sync is removed when its picture arrives', async () => {

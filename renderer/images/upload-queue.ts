@@ -11,8 +11,6 @@ import { prepareImage } from './prepare-image.ts'
 
 const MAX_BATCH = 20
 const MAX_RUNNING = 2
-const FIRST_WAIT_MS = 15_000
-const LONGEST_WAIT_MS = 5 * 60_000
 
 export interface UploadEntry {
   key: string
@@ -25,8 +23,6 @@ export interface UploadEntry {
   file?: File
   prepared?: PreparedImage
   retryToken?: string
-  /** The upload failed only for want of a connection, and is tried again by itself. */
-  offline?: boolean
   /** The stored picture of a `pending-sync` entry. */
   imageId?: string
   width?: number
@@ -37,14 +33,11 @@ export type UploadClient = Pick<OrvanelApi['images'], 'add' | 'retry' | 'discard
 
 export const isRunning = ({ state }: UploadEntry): boolean => state === 'preparing' || state === 'uploading'
 
-/** Whether the upload goes on without the user. */
-export const goesOn = ({ state, offline }: UploadEntry): boolean => state !== 'failed' || offline === true
-
 export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' || state === 'pending-sync'
 
 /**
- * The upload queue of a vesk. Prepares and sends two pictures at a time, and keeps failed ones until they are retried, by
- * the user or when the connection returns, or removed. Entries are mutated in place, but every change creates a new list.
+ * The upload queue of a vesk. Prepares and sends two pictures at a time, and keeps failed ones until the user retries or
+ * removes them. Entries are mutated in place, but every change creates a new list.
  */
 export class ImageUploadQueue {
   readonly #workspaceId: string
@@ -55,10 +48,6 @@ export class ImageUploadQueue {
   readonly #entries = new Store<readonly UploadEntry[]>([])
   /** The number of running uploads, including those that were running at a `stop`. */
   #running = 0
-  /** How often the connection has returned. */
-  #reconnects = 0
-  #retryTimer: ReturnType<typeof setTimeout> | undefined
-  #waitMs = FIRST_WAIT_MS
 
   readonly snapshot = this.#entries.get
   readonly subscribe = this.#entries.subscribe
@@ -91,14 +80,8 @@ export class ImageUploadQueue {
   retry(key: string): void {
     const entry = this.#find(key)
     if (!entry || !canRetry(entry)) return
-    this.#change(entry, { state: 'queued', error: undefined, offline: false })
+    this.#change(entry, { state: 'queued', error: undefined })
     this.#startWork()
-  }
-
-  /** Tries again what failed for want of a connection. Call it when that has returned. */
-  readonly reconnected = (): void => {
-    this.#reconnects++
-    this.#retryOffline()
   }
 
   remove(key: string): void {
@@ -131,63 +114,27 @@ export class ImageUploadQueue {
       this.#running++
       this.#change(entry, { state: 'preparing' })
       this.#run(entry)
-        .catch(failure => {
-          const error = failureText(failure)
-          // The main process keeps twenty pictures. Another one waits for those that wait for the connection.
-          const offline = error === t('errors.imageRetained') && this.snapshot().some(other => other.offline)
-          this.#change(entry, { state: 'failed', error, offline })
-        })
+        .catch(failure => this.#change(entry, { state: 'failed', error: failureText(failure) }))
         .finally(() => {
           this.#running--
-          if (entry.offline) this.#retryLater()
           this.#startWork()
         })
     }
   }
 
-  #retryOffline(): void {
-    for (const { key, offline } of this.snapshot()) if (offline) this.retry(key)
-  }
-
-  /**
-   * Some interruptions end unnoticed, since the sync's connection survives them. Each wait is twice as long as the last,
-   * up to a limit.
-   */
-  #retryLater(): void {
-    clearTimeout(this.#retryTimer)
-    this.#retryTimer = setTimeout(() => {
-      this.#waitMs = Math.min(2 * this.#waitMs, LONGEST_WAIT_MS)
-      this.#retryOffline()
-    }, this.#waitMs)
-  }
-
   async #run(entry: UploadEntry): Promise<void> {
-    const reconnects = this.#reconnects
-    if (!this.#online()) {
-      return this.#change(entry, { state: 'failed', error: t('images.offline'), offline: true })
-    }
+    if (!this.#online()) throw new Error(t('images.offline'))
     const answer = await this.#send(entry)
     if (!answer) return
     if (!this.#holds(entry)) {
       if (answer.state !== 'ready') this.#discard(answer.retryToken)
     } else if (answer.state === 'ready') {
-      this.#waitMs = FIRST_WAIT_MS
       this.#drop(entry)
       this.#completed()
     } else {
       const { state, retryToken, error } = answer
       const imageId = answer.state === 'pending-sync' ? answer.image.id : undefined
-      const offline = answer.state === 'failed' && answer.offline
-      this.#change(entry, {
-        ...WITHOUT_BYTES,
-        state,
-        retryToken,
-        imageId,
-        offline,
-        error: stripIpcError(error),
-      })
-      // The connection may have returned while the request still waited for its answer.
-      if (offline && reconnects !== this.#reconnects) this.retry(entry.key)
+      this.#change(entry, { ...WITHOUT_BYTES, state, retryToken, imageId, error: stripIpcError(error) })
     }
   }
 

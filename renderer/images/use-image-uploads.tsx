@@ -1,30 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { errorMessage } from '#shared/error-message.ts'
-import { logFailure } from '#shared/log.ts'
-import type { SyncStatus } from '#shared/records/device-sync.ts'
 import { leaveRefusal } from '../drafts/leave.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import { type LeaveKind, UploadsLeaveDialog } from './UploadsLeaveDialog.tsx'
 import { ImageUploadQueue } from './upload-queue.ts'
-
-/**
- * Calls `act` when the connection returns. The page itself doesn't notice that of a VPN or of a hotel's network, but the
- * sync does; a short interruption of the sync may go unreported, but the page notices it.
- */
-function onReconnected(act: () => void): () => void {
-  let wasConnected = true
-  const follow = ({ connected }: SyncStatus) => {
-    if (connected && !wasConnected) act()
-    wasConnected = connected
-  }
-  orvanel.sync.status().then(follow, logFailure('reading the sync status'))
-  const stop = orvanel.sync.onChanged(follow)
-  window.addEventListener('online', act)
-  return () => {
-    stop()
-    window.removeEventListener('online', act)
-  }
-}
 
 /** A vesk's upload queue, with the dialog that is shown before a leave would interrupt it. */
 export function useImageUploads(workspaceId: string, completed: () => void) {
@@ -33,7 +12,6 @@ export function useImageUploads(workspaceId: string, completed: () => void) {
     () => new ImageUploadQueue(workspaceId, orvanel.images, () => onCompleted.current()),
     [workspaceId, onCompleted],
   )
-  useEffect(() => onReconnected(queue.reconnected), [queue])
   const entries = useSyncExternalStore(queue.subscribe, queue.snapshot)
   const question = useRef<((leave: boolean) => void) | null>(null)
   const [asked, setAsked] = useState<LeaveKind | null>(null)

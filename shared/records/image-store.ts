@@ -13,14 +13,11 @@ export interface PreparedImage {
 
 export type ImageVariant = 'original' | 'display' | 'thumb'
 
-/**
- * `pending-sync`: the store has the picture, but this device couldn't save its row yet. `offline`: there was no answer
- * from the server, so a retry will succeed once the connection returns.
- */
+/** `pending-sync`: the store has the picture, but this device couldn't save its row yet. */
 export type ImageUploadResult =
   | { state: 'ready'; image: Image }
   | { state: 'pending-sync'; image: Image; retryToken: string; error: string }
-  | { state: 'failed'; retryToken: string; error: string; offline: boolean }
+  | { state: 'failed'; retryToken: string; error: string }
 
 export interface TrashedImage extends Image {
   purgeAt: string

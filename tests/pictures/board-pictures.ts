@@ -106,7 +106,7 @@ export const pictures: Record<string, Picture> = {
     const page = await openBoard(app)
     await page.mouse.move(700, 700)
     await page.getByRole('button', { name: '휴지통', exact: true }).click()
-    await page.getByRole('button', { name: '머무르기' }).waitFor()
+    await page.getByRole('button', { name: '기다리기' }).waitFor()
     return page
   },
   trash: openTrash,
