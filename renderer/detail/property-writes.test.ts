@@ -79,36 +79,20 @@ it('setting the start and the end time at once keeps both', async () => {
   expect(await app.stored(id)).toMatchObject({ startTime: '14:00', endTime: '15:30' })
 })
 
-it('a start keeps the end, unless it is later; corrected at once, it brings the end back', async () => {
+it('a new start keeps the end, unless it reaches that', async () => {
   const { id, writes } = await show({ dueDate: '2026-03-12' })
-  await writes.setStartTime('11:30')
+  await writes.setStartTime('10:00')
   await writes.setEndTime('11:00')
   const endFrom = async (startTime: string) => {
     await writes.setStartTime(startTime)
     return (await app.stored(id)).endTime
   }
-  expect(await endFrom('10:00')).toBe('11:00')
-  expect(await endFrom('12:00')).toBe('13:00')
-  expect(await endFrom('21:00')).toBe('22:00')
-  expect(await endFrom('10:30')).toBe('11:00')
-  vi.setSystemTime(Date.now() + 120_000)
-  expect(await endFrom('12:00')).toBe('12:30')
+  expect([await endFrom('10:30'), await endFrom('12:00'), await endFrom('09:00')]).toEqual([
+    '11:00',
+    '12:30',
+    '12:30',
+  ])
 })
-
-it.each([
-  ['14:00', '15:00', ['01:00', '16:00'], '17:00'],
-  ['14:00', '15:00', [null, '16:00'], '17:00'],
-  ['22:00', '01:30', ['01:00', '22:30'], '01:30'],
-])(
-  'a task from %s to %s whose start is set to %s at once ends at %s',
-  async (start, end, starts, expected) => {
-    const { id, writes } = await show({ dueDate: '2026-03-12' })
-    await writes.setStartTime(start)
-    await writes.setEndTime(end)
-    for (const startTime of starts) await writes.setStartTime(startTime)
-    expect(await app.stored(id)).toMatchObject({ startTime: starts.at(-1), endTime: expected })
-  },
-)
 
 it.each([
   ['3', 3, '3'],
