@@ -45,8 +45,7 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
 
   function cancel() {
     // A note may have many lines. The board's own draft belongs to its next input.
-    if (kind === 'note' && text.trim())
-      keepDiscarded(t('drafts.board'), { workspaceId: model.host.workspaceId, text })
+    if (kind === 'note') keepDiscarded(t('drafts.board'), text)
     composer.close()
   }
 

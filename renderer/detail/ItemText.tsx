@@ -73,7 +73,7 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
     const text = field === 'title' ? title : scroller
     text.current?.focus({ preventScroll: true })
     const theirs = held[field]
-    keepOther(item.id, field, (mine ? theirs : draft[field]) ?? '')
+    keepOther(field, (mine ? theirs : draft[field]) ?? '')
     if (!mine && theirs !== undefined) {
       // Inserted as the user's own edit, so that undo restores their text.
       if (field === 'body') editor.current?.take(theirs)
@@ -147,10 +147,8 @@ export function ItemText({ detail, item, editor, clicked, sourceMissing, onOpenL
 }
 
 /** The text that the user didn't choose stays as a draft: undo restores it only as long as the item is open. */
-function keepOther(itemId: string, field: Field, other: string) {
-  const words = field === 'body' ? markdownOf(other) : other
-  if (words.trim()) keepDiscarded(t('drafts.item'), { itemId, words })
-}
+const keepOther = (field: Field, other: string) =>
+  keepDiscarded(t('drafts.item'), field === 'body' ? markdownOf(other) : other)
 
 const inOneLine = (text: string) => text.replaceAll(/\s*[\r\n]\s*/g, ' ')
 

@@ -91,7 +91,8 @@ export function NoteTasksPanel({
     })
 
   function close() {
-    if (draft) keepDiscarded(t('drafts.items'), draft)
+    const titles = rows.filter(isDirty).map(({ title }) => title)
+    keepDiscarded(t('drafts.items'), titles.join('\n'))
     // Render before the panel unmounts, so that its own draft isn't left as unsaved input.
     flushSync(() => setRows([]))
     onClose()
