@@ -38,8 +38,7 @@ export function AddField({ className = 'addline' }: { className?: string }) {
   return (
     <div className={className}>
       <LineEditor
-        // Not for a text from another view: Escape, meant for the menu that has changed the view, would discard it.
-        autoFocus={!line.text}
+        autoFocus
         data-field="add"
         label={t(isTask ? 'itemsView.addTask' : 'itemsView.addNote')}
         placeholder={t(isTask ? 'itemsView.taskTitleTomorrowAt3pm' : 'common.inOneLine')}

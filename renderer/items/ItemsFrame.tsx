@@ -185,7 +185,7 @@ function useSavedViewsOfPage<Config>(input: Omit<SavedViewsInput<Config>, OfPage
   return useSavedViews({
     ...input,
     onView: config => {
-      model.add.moveOn()
+      model.add.close()
       input.onView(config)
     },
     beforeSwitch: () => model.mayContinue(model.add.flush),

@@ -2,9 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Section } from '#shared/records/section.ts'
 import { openPage, settle } from '#tests/support/items-model.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
-import { state, task, vesk } from '#tests/support/records.ts'
+import { task, vesk } from '#tests/support/records.ts'
 import type { ColumnId } from '../view/date-board.ts'
-import { DEFAULT_TASK_VIEW } from '../view/task-view.ts'
 import type { ItemsHost } from './items-model.ts'
 
 afterEach(() => vi.useRealTimers())
@@ -183,41 +182,6 @@ test('a refused task stays in its field, and blocks opening another field or vie
 
   page.add.cancel()
   expect(page.state).toMatchObject({ adding: null, error: null })
-})
-
-test('refused texts let the view be changed once the user has read why, and go along to it', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const underWay = { ...DEFAULT_TASK_VIEW, status: 'in_progress' } as const
-  const { page, type, created, focused } = openPage({ view: underWay })
-  await type('시안', 'list')
-  const first = page.add.submit(false)
-  await type('견적')
-  await first
-  await page.add.submit(false)
-  const kept = {
-    adding: { text: '시안' },
-    waiting: ['견적'],
-    error: expect.stringContaining('베스크를 고른 뒤'),
-  }
-  expect([await page.flush(), page.state]).toMatchObject([false, kept])
-  vi.advanceTimersByTime(600)
-  await page.add.open({ slot: 'board:today' })
-  expect(page.state).toMatchObject(kept)
-  expect(focused).toEqual(['add', 'add'])
-
-  await page.changeTaskView({ where: 'desk' })
-  const workspaces = [vesk('desk')] as ItemsHost['workspaces']
-  const catalog = { ...page.host.catalog, states: [state('proof', 'desk')] }
-  Object.assign(page.host, { where: 'desk', workspaces, catalog })
-  expect(page.state).toMatchObject({ adding: { at: { slot: 'head' }, text: '시안' }, error: null })
-  await page.add.submit(false)
-  expect(page.state.adding).toEqual({ at: { slot: 'head' }, text: '견적' })
-  await page.add.submit(false)
-  const there = { workspaceId: 'desk', stateId: 'proof' }
-  expect(created).toMatchObject([
-    { title: '시안', ...there },
-    { title: '견적', ...there },
-  ])
 })
 
 test('a refused task’s error stays until the press that leaves its field has ended', async () => {

@@ -231,8 +231,7 @@ export class ItemsModel extends Model<ItemsState> {
 
   async #guarded(change: () => void, also: Partial<ItemsState> = {}): Promise<void> {
     if (!(await this.mayContinue(this.flush))) return
-    this.set({ notice: null, error: null, ...also })
-    this.add.moveOn()
+    this.set({ notice: null, error: null, adding: null, ...also })
     change()
   }
 

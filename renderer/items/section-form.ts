@@ -37,8 +37,7 @@ export class SectionForm {
     const workspaceId = section?.workspaceId ?? page.host.where
     if (!page.hasVesk(workspaceId)) return
     const wasOpen = this.#draft !== null && this.#draft.section?.id === section?.id
-    page.set({ error: null })
-    page.add.moveOn()
+    page.set({ error: null, adding: null })
     page.applyTaskView({ ...page.host.view, layout: 'list', group: 'section' })
     page.set({ sectionDraft: { section, workspaceId, name: section?.name ?? '', saving: false } })
     // Only a new field takes the focus by itself.

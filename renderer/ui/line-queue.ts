@@ -52,13 +52,6 @@ export class LineQueue<Line> {
     return this.#refused.length > 0
   }
 
-  /** Replaces the refused lines, and shows the first one if the field is empty. */
-  refuse(lines: Line[]): void {
-    this.#refused.splice(0, this.#refused.length, ...lines)
-    this.#keep()
-    this.offer()
-  }
-
   has(line: Line): boolean {
     return this.#waiting.includes(line)
   }
