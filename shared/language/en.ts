@@ -1446,7 +1446,6 @@ export const en = {
   'workspaceDetail.connectedOnThisDevice': 'Connected on this device',
   'workspaceDetail.connectOnThisDevice': 'Connect on this device',
   'workspaceDetail.connectToUsePlans': 'Connect to use plans',
-  'workspaceDetail.couldNotDeletePlan': 'Could not delete the plan {plan}: {reason}',
   'workspaceDetail.couldNotOpenResources': {
     one: 'Could not open {count} resource.',
     other: 'Could not open {count} resources.',

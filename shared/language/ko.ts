@@ -1384,7 +1384,6 @@ export const ko = {
   'workspaceDetail.connectedOnThisDevice': '이 기기 연결',
   'workspaceDetail.connectOnThisDevice': '이 기기에서 연결 필요',
   'workspaceDetail.connectToUsePlans': '계획 연결 전',
-  'workspaceDetail.couldNotDeletePlan': '{plan} 계획을 삭제하지 못했습니다: {reason}',
   'workspaceDetail.couldNotOpenResources': '{count}개를 열지 못했습니다',
   'workspaceDetail.couldNotOpenTheResource': '열지 못했습니다',
   'workspaceDetail.deletePlan': '계획 삭제',
