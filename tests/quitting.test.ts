@@ -1,5 +1,4 @@
 // Checks that the user can always leave, or is told what prevents it.
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startAccount } from './support/account.ts'
@@ -202,7 +201,7 @@ test('unsaved input prevents quitting and gives the reason; after its subject is
   expect([await refused, await left]).toEqual([false, 0])
 })
 
-test('a refused leave closes the dialogs over the unsaved input, but none in which the user writes', async () => {
+test('over a dialog, a refused leave only gives its reason; without one, it opens the unsaved input', async () => {
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await button(page, '설정').waitFor()
@@ -222,39 +221,34 @@ test('a refused leave closes the dialogs over the unsaved input, but none in whi
   const title = page.getByLabel('제목', { exact: true })
   const quit = () => app.run(({ app }) => app.quit())
   const refused = async () => {
-    await page.locator('.vset').getByText('URL은 https:// 로 시작해야 합니다').waitFor()
-    expect(await dialog.count()).toBe(0)
-    // An Escape that was meant for the dialog discards nothing.
-    await page.locator('.vset :focus').press('Escape')
-    await url.waitFor({ state: 'hidden' })
-    expect(await url.inputValue()).toBe('velo.kr')
+    await page.locator('.leave-notice').getByText('URL은 https:// 로 시작해야 합니다').waitFor()
+    await page.locator('main:not([inert])').waitFor()
+    expect([await dialog.count(), await url.isVisible()]).toEqual([1, false])
   }
-  await button(page, '초고').click()
-  await title.waitFor()
-  await quit()
-  await refused()
-
   await button(page, '설정').click()
   await button(page, '로그아웃').click()
   await refused()
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
 
+  await button(page, '초고').click()
+  await title.press('End')
+  await quit()
+  await refused()
+  await page.keyboard.type(' 1장')
+  expect(await title.inputValue()).toBe('초고 1장')
   // The same for a navigation, here from a floating window.
   await page.evaluate(itemId => orvanel.floating.open({ kind: 'item', itemId }), itemId)
   const note = await app.window('floating')
-  await button(page, '초고').click()
-  await title.waitFor()
   await button(note, '앱에서 보기').click()
   await refused()
 
-  // After a pause, the next words still belong to the title.
-  await button(page, '초고').click()
-  await title.press('End')
-  await page.keyboard.type(' 1')
+  await title.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
   await quit()
-  await page.locator('.leave-notice').getByText('URL은 https:// 로 시작해야 합니다').waitFor()
-  await pause(1000)
-  await page.keyboard.type('장')
-  expect([await title.inputValue(), await url.isVisible()]).toEqual(['초고 1장', false])
+  await url.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Escape')
+  expect(await app.quit()).toBe(0)
 })
 
 test('a date that is still being typed is stored on quitting, unless it can’t be read', async () => {

@@ -1,5 +1,3 @@
-import { rendered } from './rendered.ts'
-
 /** True when no control has the focus, as after the focused one was removed or disabled. */
 export const isFocusLost = (): boolean =>
   document.activeElement === null || document.activeElement === document.body
@@ -14,23 +12,6 @@ export const canBeSeen = (element: Element): boolean => element.checkVisibility(
 export const topmostDialog = (): HTMLDialogElement | undefined =>
   document.activeElement?.closest<HTMLDialogElement>('dialog:modal') ??
   [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1)
-
-/** How long a dialog may take to save its input and close. */
-const CLOSING_MS = 2000
-
-/**
- * Closes the open dialogs, since nothing outside of them can be used, and then calls `show`. A dialog with input that
- * can't be saved stays open and says why.
- */
-export async function closeDialogs(show: () => unknown): Promise<void> {
-  // A refused navigation ends meanwhile. Until then, no dialog closes.
-  await rendered()
-  const dialog = topmostDialog()
-  if (!dialog) return void show()
-  const signal = AbortSignal.timeout(CLOSING_MS)
-  dialog.addEventListener('close', () => closeDialogs(show), { once: true, signal })
-  dialog.requestClose()
-}
 
 /** Focuses the page's heading, for when the control that had the focus is gone. */
 export function focusHeading(): void {

@@ -62,17 +62,12 @@ export class NewestRead {
  */
 export function repeatsLater(failure: unknown, again: () => unknown): boolean {
   if (!String(failure).includes(refusalText('leaving'))) return false
-  afterLeave(again)
-  return true
-}
-
-/** Calls `act` when the windows can be used again after a refused leave. Until then, requests are refused. */
-export function afterLeave(act: () => unknown): void {
   const stop = orvanel.account.onChanged(({ phase }) => {
     if (phase !== 'idle') return
     stop()
-    act()
+    again()
   })
+  return true
 }
 
 /** When to read again. */
