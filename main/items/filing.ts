@@ -20,39 +20,27 @@ export const taskTitle = (item: Item): string => item.title.trim() || firstPlain
 /** Turns a note into a task or a task into a note, which loses its schedule. */
 export async function setKind(core: ItemCore, id: string, kind: ItemKind): Promise<Item> {
   const item = await core.mustGet(id)
-  if (kind === 'task') {
-    return core.write(item, { kind }, { title: taskTitle(item), stateId: null })
-  }
-  return core.write(
-    item,
-    { kind },
-    {
-      sectionId: null,
-      done: false,
-      completedAt: null,
-      dueDate: null,
-      deadlineDate: null,
-      horizon: null,
-      startTime: null,
-      endTime: null,
-      recur: null,
-      priority: null,
-      stateId: null,
-    },
-  )
+  if (kind === 'task') return core.write(item, { kind, title: taskTitle(item), stateId: null })
+  return core.write(item, {
+    kind,
+    sectionId: null,
+    done: false,
+    completedAt: null,
+    dueDate: null,
+    horizon: null,
+    startTime: null,
+    endTime: null,
+    recur: null,
+    stateId: null,
+  })
 }
 
 /** Moves an item to a vesk, or out of any; a task gets the state of the same name there. */
 export async function assign(core: ItemCore, id: string, workspaceId: string | null): Promise<Item> {
   const item = await core.mustGet(id)
   if (workspaceId !== null) await core.mustHaveVesk(workspaceId)
-  const moves = workspaceId !== item.workspaceId
-  if (!moves) return core.write(item, { workspaceId })
-  return core.write(
-    item,
-    { workspaceId },
-    { sectionId: null, stateId: await stateIn(core, item, workspaceId) },
-  )
+  if (workspaceId === item.workspaceId) return core.write(item, { workspaceId })
+  return core.write(item, { workspaceId, sectionId: null, stateId: await stateIn(core, item, workspaceId) })
 }
 
 async function stateIn(core: ItemCore, item: Item, workspaceId: string | null): Promise<string | null> {

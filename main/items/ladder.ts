@@ -29,7 +29,7 @@ export async function schedule(core: ItemCore, id: string, change: ScheduleChang
 
 export async function setDue(core: ItemCore, id: string, dueDate: string | null): Promise<Item> {
   const item = await core.mustGet(id)
-  if (dueDate === null) return core.write(item, { dueDate }, NO_TIMES)
+  if (dueDate === null) return core.write(item, { dueDate, ...NO_TIMES })
   if (!isDateShaped(dueDate)) throw refusal('theDateFormatIsInvalid')
   return core.write(item, { dueDate, horizon: null })
 }
@@ -39,7 +39,7 @@ export async function setHorizon(core: ItemCore, id: string, horizon: string | n
   if (horizon === null) return core.write(item, { horizon })
   if (!horizonRung(horizon)) throw refusal('useAHorizonSuchAs2026W36202609')
   if (item.recur !== null) throw refusal('recurringTasksCannotHaveAHorizon')
-  return core.write(item, { horizon }, { dueDate: null, ...NO_TIMES })
+  return core.write(item, { horizon, dueDate: null, ...NO_TIMES })
 }
 
 /** Schedules a task in any of these ways; neither a date nor a horizon means someday. */
@@ -55,7 +55,7 @@ export async function place(
   if (horizon !== null && !horizonRung(horizon)) throw refusal('useAHorizonSuchAs2026W36202609')
   if (dueDate !== null) return core.write(item, { dueDate, horizon: null })
   if (item.recur !== null) throw refusal('recurringTasksCannotHaveAHorizon')
-  return core.write(item, { dueDate, horizon }, NO_TIMES)
+  return core.write(item, { dueDate, horizon, ...NO_TIMES })
 }
 
 export async function setTime(
@@ -69,11 +69,7 @@ export async function setTime(
     throw refusal('theTimeFormatIsInvalid')
   }
   if (startTime !== null && item.dueDate === null) throw refusal('chooseADateFirst')
-  // A window sends no end with the start that replaces a cleared one.
-  const isWithoutEnd = startTime === null || (item.startTime === null && endTime === null)
-  return isWithoutEnd
-    ? core.write(item, { startTime }, { endTime: null })
-    : core.write(item, { startTime, endTime })
+  return core.write(item, { startTime, endTime: startTime === null ? null : endTime })
 }
 
 /** Sets the repeat rule, or removes it; an undated task gets the date of its first occurrence. */
@@ -83,16 +79,13 @@ export async function setRecur(core: ItemCore, id: string, text: string): Promis
   const rule = parseRecur(recur)
   if (recur !== null && !rule) throw refusal('useDailyEveryMonWedFriEveryMonthOn')
   if (!rule) return core.write(item, { recur: null, done: item.recur === null && item.done })
-  return core.write(
-    item,
-    { recur, dueDate: item.dueDate ?? firstDue(rule, dateKey(core.now())) },
-    {
-      done: false,
-      stateId: item.recur === null ? null : item.stateId,
-      horizon: null,
-      deadlineDate: null,
-    },
-  )
+  return core.write(item, {
+    recur,
+    done: false,
+    stateId: item.recur === null ? null : item.stateId,
+    dueDate: item.dueDate ?? firstDue(rule, dateKey(core.now())),
+    horizon: null,
+  })
 }
 
 // Each operation checks dates and times differently. Keep it so: other devices have stored what each accepts.
