@@ -137,7 +137,7 @@ export const methods: Methods = {
       'revokeBrowsers',
     ),
   },
-  resume: { ...unawaited('context', 'prepare', 'release'), ...awaited('generate') },
+  resume: { ...unawaited('context', 'prepare'), ...awaited('generate') },
   calendar: {
     ...unawaited('status'),
     ...awaited('connectEvents', 'connect', 'cancelConnect', 'probe', 'dedupe'),

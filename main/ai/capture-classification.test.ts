@@ -30,18 +30,6 @@ test('after consent, the line is sent with the offered destinations, and a lost 
   expect(charged()).toEqual([1])
 })
 
-test('an answer that came after its panel had closed, or never, is not charged again', async () => {
-  const { capture, cloud, section, offer, agree, charged, meanwhile } = await withOffer()
-  await expect(meanwhile(PATH, agree, () => capture.release(offer.id))).rejects.toThrow('다시 확인하세요')
-  const again = await capture.prepare(draft)
-  void cloud.faults.dropAnswer(PATH)
-  await expect(capture.suggest(again.id)).rejects.toThrow('응답을 받지 못했습니다')
-  await capture.release(again.id)
-  const { id } = await capture.prepare(draft)
-  expect(await capture.suggest(id)).toMatchObject({ sectionId: section.id })
-  expect(charged()).toEqual([1])
-})
-
 test('the answer is one of the offered destinations or none', async () => {
   const { cloud, section, agree } = await withOffer()
   void cloud.faults.refuse(PATH, 200, null)

@@ -49,10 +49,7 @@ export class DesktopCaptureClassification {
       this.offers.drop(offer.id)
       throw error
     }
-    return {
-      ...offer,
-      usage: await this.offers.markRepeat(usage, owner, PATH, { input: captureInput(offer) }),
-    }
+    return offer
   }
 
   async suggest(id: string): Promise<CaptureClassification> {

@@ -19,7 +19,6 @@ export const aiChannels = ({ backgroundAi, resume, captureClassification, noteTa
     context: calls(resume, 'context'),
     prepare: calls(resume, 'prepare'),
     generate: calls(resume, 'generate', foreground),
-    release: calls(resume, 'release', { whileLeaving: true }),
   },
   captureClassification: {
     prepare: calls(captureClassification, 'prepare'),

@@ -21,7 +21,7 @@ async function withNote() {
 const choice = ({ start, end, plain }: NoteTaskCandidate) => ({ start, end, title: plain, separate: false })
 
 test('only the offered range is sent, after consent, and a lost answer is charged once', async () => {
-  const { noteTasks, cloud, note, offer, sent, charged } = await withNote()
+  const { noteTasks, cloud, note, offer, sent, charged, pass } = await withNote()
   expect(offer.revision).toBe(revisionOfNote(note))
   expect(offer.candidates.map(({ plain }) => plain)).toEqual([
     '날씨가 좋다.',
@@ -35,42 +35,10 @@ test('only the offered range is sent, after consent, and a lost answer is charge
 
   void cloud.faults.dropAnswer(PATH)
   await expect(noteTasks.suggest(offer.id, id)).rejects.toThrow('응답을 받지 못했습니다')
+  pass(11)
   expect(await noteTasks.suggest(offer.id, id)).toEqual([2])
   expect(sent()[1]).toEqual({ id, quote: usage.quote, input: { title: '회의', body: offer.body } })
   expect([offer.body.includes('비밀'), charged()]).toEqual([false, [1]])
-})
-
-test('an answer that is lost or comes after its panel was closed is not charged again', async () => {
-  const { noteTasks, cloud, note, charged, pass, meanwhile } = await withNote()
-  const lose = async (id: string) => {
-    const asked = (await noteTasks.quote(id)).id
-    void cloud.faults.dropAnswer(PATH)
-    await expect(noteTasks.suggest(id, asked)).rejects.toThrow('응답을 받지 못했습니다')
-  }
-  const first = await noteTasks.prepare(note.id, null)
-  await lose(first.id)
-  pass(11)
-  await lose(first.id)
-  const { id } = await noteTasks.quote(first.id)
-  const close = () => noteTasks.release(first.id)
-  await expect(meanwhile(PATH, () => noteTasks.suggest(first.id, id), close)).rejects.toThrow(
-    '다시 확인하세요',
-  )
-  const second = await noteTasks.prepare(note.id, null)
-  expect(await noteTasks.suggest(second.id, (await noteTasks.quote(second.id)).id)).toEqual([3])
-  expect(charged()).toEqual([1])
-})
-
-test('an answer is not charged again if the rest of the note changed before it came', async () => {
-  const { noteTasks, items, note, offer, charged, meanwhile } = await withNote()
-  const { id } = await noteTasks.quote(offer.id)
-  const edit = () => items.setText(note.id, note.title, BODY.replace('비밀', '공개'))
-  await expect(meanwhile(PATH, () => noteTasks.suggest(offer.id, id), edit)).rejects.toThrow(CHANGED)
-  await noteTasks.release(offer.id)
-  const range = { start: offer.offset, end: offer.offset + offer.body.length }
-  const again = await noteTasks.prepare(note.id, range)
-  expect(await noteTasks.suggest(again.id, (await noteTasks.quote(again.id)).id)).toEqual([2])
-  expect(charged()).toEqual([1])
 })
 
 test('thirty sentences of one long paragraph take little more time than one', async () => {

@@ -86,13 +86,12 @@ export class DesktopNoteTasks {
     const offer = this.offer(id)
     if (offer.pending) throw refusal('findingAICandidates')
     await this.current(offer)
-    const input = noteTaskInput(offer.context)
-    noteTaskRequest(readNoteTaskInput(input))
+    noteTaskRequest(readNoteTaskInput(noteTaskInput(offer.context)))
     const usage = await requestUsage(this.deps, PATH)
     await this.current(offer)
     if (offer.pending) throw refusal('findingAICandidates')
     offer.ai = { id: randomUUID(), quote: usage.quote }
-    return { id: offer.ai.id, usage: await this.offers.markRepeat(usage, offer.owner, PATH, { input }) }
+    return { id: offer.ai.id, usage }
   }
 
   /** Answers the indexes of the chosen passages among the offer's candidates. */

@@ -38,8 +38,8 @@ test('after a refusal or a lost answer the same request is repeated and charged 
   expect(charged()).toEqual([1])
 })
 
-test('a lost answer can be requested again hours later, and a new offer isn’t charged again', async () => {
-  const { cloud, resume, vesk, agree, charged, pass } = await withTask()
+test('a lost answer can be requested again hours later, and is charged once', async () => {
+  const { cloud, agree, charged, pass } = await withTask()
   const lose = async () => {
     void cloud.faults.dropAnswer(SELECT)
     await expect(agree()).rejects.toThrow('AI 서버의 응답을 받지 못했습니다')
@@ -49,31 +49,7 @@ test('a lost answer can be requested again hours later, and a new offer isn’t 
   void cloud.faults.refuse(SELECT, 429, { error: '너무 잦습니다' })
   await expect(agree()).rejects.toThrow('너무 잦습니다')
   await lose()
-  const anew = async () => resume.generate(vesk, (await resume.prepare(vesk, 'select')).id)
-  expect(await anew()).toMatchObject({ action: 'select' })
-  expect(charged()).toEqual([1])
-  // Once it has been seen, another recommendation is another request.
-  await anew()
-  expect(charged()).toEqual([1, 1])
-})
-
-test('a request that the server keeps failing is given up after a day, and asked anew', async () => {
-  const { cloud, resume, vesk, sent, pass } = await withTask()
-  for (const minutes of [0, 23 * 60, 2 * 60]) {
-    pass(minutes)
-    const { id } = await resume.prepare(vesk, 'select')
-    void cloud.faults.refuse(SELECT, 500, { error: '실패했습니다' })
-    await expect(resume.generate(vesk, id)).rejects.toThrow('실패했습니다')
-  }
-  const [first, second, third] = sent().map(({ id }) => id)
-  expect([second === first, third === first]).toEqual([true, false])
-})
-
-test('an answer that comes after its panel has closed is not charged again', async () => {
-  const { resume, vesk, agree, charged, meanwhile } = await withTask()
-  await meanwhile(SELECT, agree, () => resume.release(vesk))
-  const anew = async () => resume.generate(vesk, (await resume.prepare(vesk, 'select')).id)
-  expect(await anew()).toMatchObject({ action: 'select' })
+  expect(await agree()).toMatchObject({ action: 'select' })
   expect(charged()).toEqual([1])
 })
 

@@ -53,11 +53,7 @@ export class DesktopResume {
     const taskId = action === 'explain' && previous?.revision === revision ? previous.taskId : null
     const offer = { id: randomUUID(), revision, action, taskId }
     this.offers.hold(workspaceId, owner, { ...offer, quote: usage.quote })
-    return {
-      ...offer,
-      input,
-      usage: await this.offers.markRepeat(usage, owner, pathOf(action), { input, taskId }),
-    }
+    return { ...offer, input, usage }
   }
 
   async generate(workspaceId: string, offerId: string): Promise<ResumeResult> {
@@ -77,12 +73,6 @@ export class DesktopResume {
       if (result.action === 'select') offer.taskId = result.taskId
       return result
     })
-  }
-
-  /** Called when the vesk's panel closes. */
-  async release(workspaceId: string): Promise<void> {
-    const offer = this.offers.get(workspaceId)
-    if (offer) offer.abandoned = true
   }
 
   /** Reads the records again. If they have changed or the offer may no longer be sent, it is dropped. */

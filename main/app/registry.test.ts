@@ -112,7 +112,7 @@ const duringLeave = [
   ...given('items', 'setDue', 'setTime', 'setDeadline'),
   ...given('schedule', 'respond', 'changeSeries', 'finishSeries', 'create', 'update', 'remove'),
   ...['drafts:save', 'veskCards:createNote', 'board:saveAppearance', 'calendar:cancelConnect'],
-  ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard', 'resume:release'],
+  ...['schedule:cancelSearch', 'images:cancelUploads', 'images:discard'],
   ...['account:status', 'account:cancelSignIn', 'updates:status', 'appearance:get', 'language:get'],
   'taskStates:setHiddenFields',
 ]

@@ -34,7 +34,7 @@ export const AiUsageSummary = ({ usage }: { usage: AiUsage }) => (
 )
 
 function Balance({ usage }: { usage: AiUsage }) {
-  const { cost, limit, reserved, resetsAt, unanswered } = usage
+  const { cost, limit, reserved, resetsAt } = usage
   const remaining = remainingCredits(usage)
   const { format } = new Intl.NumberFormat(uiLocale())
   return (
@@ -46,8 +46,7 @@ function Balance({ usage }: { usage: AiUsage }) {
       </p>
       {reserved > 0 && <p>{t('aiUsage.reserved', { count: reserved })}</p>}
       <p>{t('aiUsage.resets', { date: resetTime(new Date(resetsAt)) })}</p>
-      {unanswered && <p role="status">{t('aiUsage.unanswered')}</p>}
-      {!unanswered && remaining < cost && reserved === 0 && (
+      {remaining < cost && reserved === 0 && (
         <p className="late" role="status">
           {t('aiUsage.insufficient')}
         </p>

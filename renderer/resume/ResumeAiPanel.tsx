@@ -1,9 +1,7 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { resumeCandidates, resumeEvidence } from '#shared/ai/resume-input.ts'
 import { t } from '#shared/language/translate.ts'
-import { logFailure } from '#shared/log.ts'
 import type { ResumeAction, ResumeContext, ResumeNote, ResumeOffer } from '#shared/records/ai.ts'
-import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { useRefocus } from '../ui/use-refocus.ts'
@@ -32,13 +30,6 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
   const refocus = useRefocus()
   const eligibilityId = useId()
 
-  const { workspaceId } = context
-  useEffect(() => () => void release(workspaceId), [workspaceId])
-  useLeaveCheck(async () => {
-    await release(workspaceId)
-    return null
-  })
-
   const evidence = resumeEvidence(context)
   const eligible = resumeCandidates({ evidence }).length > 0
 
@@ -47,7 +38,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
       setOffer(null)
       setNotes(null)
       if (action === 'select') setRecommendation(null)
-      const prepared = await orvanel.resume.prepare(workspaceId, action)
+      const prepared = await orvanel.resume.prepare(context.workspaceId, action)
       if (prepared.revision !== context.revision) {
         throw new Error(t('resumeAiPanel.theSourcesChangedReloadRecentRecords'))
       }
@@ -58,7 +49,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
 
   const agree = ({ id }: ResumeOffer) =>
     write(async () => {
-      const result = await orvanel.resume.generate(workspaceId, id)
+      const result = await orvanel.resume.generate(context.workspaceId, id)
       if (result.action === 'select') setRecommendation(result)
       else setNotes(result.notes)
       setOffer(null)
@@ -147,7 +138,3 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
     </section>
   )
 }
-
-/** An answer that still comes isn't shown, so asking again must not be charged. */
-const release = (workspaceId: string): Promise<void> =>
-  orvanel.resume.release(workspaceId).catch(logFailure('releasing a resume offer'))

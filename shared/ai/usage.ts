@@ -22,6 +22,5 @@ export const isQuote = (value: unknown): value is string => isText(value) && /^[
 export const remainingCredits = ({ limit, used, reserved }: AiUsage): number =>
   Math.max(0, limit - used - reserved)
 
-/** Whether the feature is on and the balance covers the request, which may have been paid for already. */
-export const canRequest = (usage: AiUsage): boolean =>
-  usage.enabled && (!!usage.unanswered || remainingCredits(usage) >= usage.cost)
+/** Whether the feature is on and the balance covers one request. */
+export const canRequest = (usage: AiUsage): boolean => usage.enabled && remainingCredits(usage) >= usage.cost

@@ -150,8 +150,6 @@ export const en = {
   },
   'aiUsage.shared':
     'Recommendations, summaries, Vesk suggestions, note task candidates and backgrounds share this account’s credits.',
-  'aiUsage.unanswered':
-    'You didn’t receive the answer to this request last time. Asking again won’t charge you twice.',
   'aiUsage.unavailable': 'AI requests are currently unavailable.',
   'aiUsage.resets': 'Next monthly allowance · {date}',
   'allocationReview.basedOnTheVeskSelectedInTheTimer': 'Based on the Vesk selected in the timer.',

@@ -138,7 +138,6 @@ export const ko = {
   'aiUsage.reserved': '처리 중인 요청에 {count}크레딧이 예약되어 남은 양에서 제외했습니다.',
   'aiUsage.shared':
     '작업 추천·기록 요약·베스크 추천·노트 후보·배경 생성은 이 계정의 크레딧을 함께 사용합니다.',
-  'aiUsage.unanswered': '지난번 같은 요청의 응답을 받지 못했습니다. 다시 요청해도 두 번 차감하지 않습니다.',
   'aiUsage.unavailable': '현재 AI 요청을 사용할 수 없습니다.',
   'aiUsage.resets': '다음 월 제공 · {date}',
   'allocationReview.basedOnTheVeskSelectedInTheTimer': '타이머에서 선택한 베스크 기준입니다.',

@@ -9,11 +9,6 @@ export interface AiUsage {
   quote: string
   resetsAt: string
   reason: string | null
-  /**
-   * Added by this device: the same was asked before, and its answer may have been lost. The server doesn't charge it
-   * twice, so the balance needn't cover it.
-   */
-  unanswered?: true
 }
 
 export interface BackgroundPrompt {
