@@ -18,7 +18,6 @@ import type {
 import { errorMessage } from '#shared/error-message.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 import { Refused } from '../cloud/http.ts'
-import type { ServerClock } from '../cloud/server-clock.ts'
 import type { Store } from '../cloud/store.ts'
 import { Consents } from './consents.ts'
 import { Outbox } from './outbox.ts'
@@ -27,7 +26,6 @@ import { Writer } from './writer.ts'
 
 export interface AccountCalendarDeps {
   store: Store
-  clock: ServerClock
   client: GoogleClient
   fetch: Fetch
 }
@@ -56,7 +54,7 @@ export class AccountCalendar {
   /** Once true, the device may have stopped its own work, and cancelling the consent no longer undoes the move. */
   #isHandedOver = false
 
-  constructor(userId: string, { store, clock, client, fetch }: AccountCalendarDeps) {
+  constructor(userId: string, { store, client, fetch }: AccountCalendarDeps) {
     const owner = { userId, google: client.clientId }
     const settings = new Settings(store, owner)
     const { kv } = settings
@@ -94,15 +92,7 @@ export class AccountCalendar {
     this.#google = google
     this.#settings = settings
     this.#outbox = new Outbox(store, owner)
-    this.writer = new Writer({
-      outbox: this.#outbox,
-      settings,
-      clock,
-      clients: () => {
-        const clients = manager.googleClients()
-        return clients && { ...clients, timeZone: this.#timeZone }
-      },
-    })
+    this.writer = new Writer({ outbox: this.#outbox, clients: () => manager.googleClients() })
     manager.init()
   }
 

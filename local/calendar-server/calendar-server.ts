@@ -15,10 +15,8 @@ export interface ServerGoogle {
 /** The calendar part of the API server, to be passed to `startCloud`. */
 export const calendarServer =
   ({ client, origin }: ServerGoogle): MakeCalendarService =>
-  (store, clock) =>
-    new CalendarServer({ store, clock, client, fetch: googleFetch(origin) })
-
-type Table = 'calendar_accounts' | 'calendar_changes'
+  store =>
+    new CalendarServer({ store, client, fetch: googleFetch(origin) })
 
 class CalendarServer implements CalendarService {
   readonly #deps: AccountCalendarDeps
@@ -27,11 +25,10 @@ class CalendarServer implements CalendarService {
 
   constructor(deps: AccountCalendarDeps) {
     this.#deps = deps
-    const { store, clock } = deps
+    const { store } = deps
     store.exec(CALENDAR_SCHEMA)
     for (const calendar of this.#listedIn('calendar_accounts')) calendar.activate()
-    store.onCommit(() => this.#wake('calendar_changes'))
-    clock.onPass(() => this.#wake('calendar_accounts'))
+    store.onCommit(() => this.#wake())
   }
 
   handle(call: Call, accountId: string) {
@@ -42,7 +39,7 @@ class CalendarServer implements CalendarService {
   forget(accountId: string) {
     void this.#calendars.get(accountId)?.stop()
     this.#calendars.delete(accountId)
-    for (const table of ['accounts', 'settings', 'changes', 'former', 'events']) {
+    for (const table of ['accounts', 'settings', 'changes', 'events']) {
       this.#deps.store.run(`DELETE FROM calendar_${table} WHERE user_id = ?`, accountId)
     }
   }
@@ -52,12 +49,12 @@ class CalendarServer implements CalendarService {
     await Promise.all([...this.#calendars.values()].map(calendar => calendar.stop()))
   }
 
-  #wake(table: Table) {
+  #wake() {
     if (this.#isStopped) return
-    for (const calendar of this.#listedIn(table)) calendar.writer.wake()
+    for (const calendar of this.#listedIn('calendar_changes')) calendar.writer.wake()
   }
 
-  #listedIn(table: Table): AccountCalendar[] {
+  #listedIn(table: 'calendar_accounts' | 'calendar_changes'): AccountCalendar[] {
     const rows = this.#deps.store.all<{ user_id: string }>(`SELECT DISTINCT user_id FROM ${table}`)
     return rows.map(row => this.#of(row.user_id))
   }

@@ -1,10 +1,8 @@
-import type { GoogleEvent } from '#main/calendar/google/types.ts'
 import type { CalendarMapping } from '#main/calendar/server/remote-calendar.ts'
 import type { Store, Value } from '../cloud/store.ts'
-import { type Former, lastWritten } from './outdated.ts'
 import { type Kind, TABLE_OF_KIND } from './schema.ts'
 import type { Owner } from './settings.ts'
-import { isRunning, type Wanted, wantedEvent } from './wanted.ts'
+import { isRunning, wantedEvent } from './wanted.ts'
 
 /** A session, a task or a timebox. */
 export interface Source {
@@ -71,10 +69,17 @@ export class Outbox {
     })
   }
 
-  /** Stores the events that a device has written. */
+  /** Stores the events that a device has written. Each counts as up to date until its row changes. */
   takeOver(mappings: CalendarMapping[]) {
     this.#store.transaction(() => {
-      for (const mapping of mappings) this.#setEvent(mapping, mapping.eventId)
+      for (const mapping of mappings) {
+        this.#store.run(
+          `INSERT INTO calendar_events (user_id, google, kind, id, event_id) VALUES (?, ?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET event_id = excluded.event_id`,
+          ...this.#key(mapping),
+          mapping.eventId,
+        )
+      }
     })
   }
 
@@ -99,9 +104,10 @@ export class Outbox {
       for (const source of changed) {
         if (source.kind === 'session' && isRunning(this.#store, userId, source.id)) continue
         const entry = this.get(source)
-        const former = JSON.parse(entry?.wanted ?? NO_EVENT)?.workspaceId
-        const wanted = JSON.stringify(this.#withFormerVesk(this.#wanted(source) ?? null, former))
-        if (wanted !== (entry ? entry.wanted : NO_EVENT)) this.#owe(source, wanted)
+        const wanted = JSON.stringify(wantedEvent(this.#store, userId, source.kind, source.id) ?? null)
+        const isTakenOver = entry && entry.wanted === null && wanted !== NO_EVENT
+        if (isTakenOver) this.#update(source, 'wanted = ?, written = ?', wanted, wanted)
+        else if (wanted !== (entry ? entry.wanted : NO_EVENT)) this.#owe(source, wanted)
       }
     })
   }
@@ -156,82 +162,6 @@ export class Outbox {
     }
   }
 
-  /** Takes over the events that Google has listed, and marks those that are outdated or missing. */
-  found(listed: (Source & { event: GoogleEvent })[], timeZone: string) {
-    this.#store.transaction(() => {
-      this.collect()
-      for (const { event, ...source } of listed) this.#compare(source, event, timeZone)
-
-      const { userId, google } = this.#owner
-      const listedIds = new Set(listed.map(({ event }) => event.id))
-      const known = this.#store.all<Entry>(
-        `${ENTRY} WHERE user_id = ? AND google = ? AND event_id IS NOT NULL AND wanted <> '${NO_EVENT}'`,
-        userId,
-        google,
-      )
-      for (const entry of known) {
-        if (listedIds.has(entry.eventId) || this.#staysDeleted(entry)) continue
-        this.#update(entry, 'event_id = NULL, owed_since = ?', Date.now())
-      }
-    })
-  }
-
-  /** After the last audit, events are no longer compared with earlier values. */
-  forgetFormers() {
-    this.#store.run('DELETE FROM calendar_former WHERE user_id = ?', this.#owner.userId)
-  }
-
-  #compare(source: Source, event: GoogleEvent, timeZone: string) {
-    const entry = this.get(source)
-    this.#setEvent(source, event.id!)
-    // If the row changed after the server's own last write, the event is already marked, whatever it shows.
-    if (entry?.written && entry.written !== entry.wanted) return
-    const current: Wanted | undefined = entry?.wanted ? JSON.parse(entry.wanted) : this.#wanted(source)
-    if (current === undefined) return
-    const wanted = this.#withFormerVesk(current, event.extendedProperties?.private?.orvanelWorkspaceId)
-
-    const formers = this.#formers(source)
-    if (wanted && 'timeboxId' in wanted) {
-      formers.push(...this.#formers({ kind: 'item', id: wanted.itemId }).map(({ title }) => ({ title })))
-    }
-    const last = wanted && lastWritten(event, wanted, formers, timeZone)
-    const [json, written] = [JSON.stringify(wanted), last && JSON.stringify(last)]
-    const owedSince = written === json ? null : Date.now()
-    this.#update(source, 'wanted = ?, written = ?, owed_since = ?', json, written, owedSince)
-  }
-
-  /**
-   * A ledger event that the user deleted stays deleted. If its session was in the trash, a device may have
-   * deleted it instead.
-   */
-  #staysDeleted(source: Source): boolean {
-    return source.kind === 'session' && !this.#formers(source).some(({ status }) => status === 'discarded')
-  }
-
-  #formers({ kind, id }: Source): Former[] {
-    const sql = 'SELECT shown FROM calendar_former WHERE user_id = ? AND kind = ? AND id = ?'
-    return this.#store
-      .all<{ shown: string }>(sql, this.#owner.userId, kind, id)
-      .map(({ shown }) => JSON.parse(shown))
-  }
-
-  #wanted({ kind, id }: Source) {
-    return wantedEvent(this.#store, this.#owner.userId, kind, id)
-  }
-
-  /** As on a device, the event of a finished task keeps the id of a deleted vesk, which means none. */
-  #withFormerVesk(wanted: Wanted, former?: string | null): Wanted {
-    if (!former || !wanted || !('itemId' in wanted) || wanted.workspaceId) return wanted
-    const keepsIt = this.#store.get(
-      `SELECT 1 FROM items AS task JOIN workspaces AS vesk ON vesk.user_id = task.user_id
-        WHERE task.user_id = ? AND task.id = ? AND task.done = 1 AND vesk.id = ? AND vesk.deleted_at IS NOT NULL`,
-      this.#owner.userId,
-      wanted.itemId,
-      former,
-    )
-    return keepsIt ? { ...wanted, workspaceId: former } : wanted
-  }
-
   #owe(source: Source, wanted: string) {
     this.#store.run(
       `INSERT INTO calendar_events (user_id, google, kind, id, wanted, owed_since) VALUES (?, ?, ?, ?, ?, ?)
@@ -239,15 +169,6 @@ export class Outbox {
       ...this.#key(source),
       wanted,
       Date.now(),
-    )
-  }
-
-  #setEvent(source: Source, eventId: string) {
-    this.#store.run(
-      `INSERT INTO calendar_events (user_id, google, kind, id, event_id) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET event_id = excluded.event_id`,
-      ...this.#key(source),
-      eventId,
     )
   }
 

@@ -98,7 +98,6 @@ export async function openServer() {
       const { legacyAccessToken, ...calendars } = handover()
       await remote.prepareActivation(events, calendars, legacyAccessToken)
       await remote.activate()
-      await expect.poll(() => me.calendarNamed('오르바넬 계획'), PATIENCE).toBeDefined()
       await settled()
     },
     async restart(next: ServerGoogle = google) {

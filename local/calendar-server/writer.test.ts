@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { GoogleCalendarClient } from '#main/calendar/ledger/google-calendar-client.ts'
 import { GooglePlanClient } from '#main/calendar/plan/google-plan-client.ts'
@@ -10,7 +9,6 @@ import { startGoogle } from '../google/google.ts'
 import { ME, openServer, PATIENCE, sessionRow, type TestServer, taskRow, timeboxRow } from './testing.ts'
 
 const WRITE = /^(POST|PATCH|DELETE) .*\/events/
-const START = '2026-03-01T00:00:00.000Z'
 const DELETED = { deleted_at: '2026-03-05T00:00:00.000Z' }
 const TRASHED = { status: 'discarded' }
 const RESTORED = { status: 'completed' }
@@ -105,76 +103,36 @@ test('the events of a task and its timebox are updated with the task', async () 
   expect(plan()).toEqual([])
 })
 
-test('the move takes over the devices’ events, and writes only missing, outdated or duplicate ones', async () => {
+test('the move leaves events alone that the device hands over, and doubles none of another device', async () => {
+  const { me, ledger, plan } = server
   const device = await deviceClients()
-  const [kept, renamed, doubled, trashed, deleted] = [{}, {}, {}, { status: 'discarded' }, {}].map(columns =>
+  const [kept, unknown, trashed] = [{}, {}, TRASHED].map(columns =>
     put('sessions', sessionRow(columns as Row)),
   )
-  const notUploaded = sessionRow()
-  for (const session of [kept, renamed, doubled, trashed, notUploaded]) await device.writeSession(session!)
-  put('sessions', { id: renamed!.id, workspace_name: '새 이름' })
-  server.me.insert(device.calendarId, {
-    start: { dateTime: doubled!.started_at },
-    end: { dateTime: doubled!.stopped_at },
-    summary: '논문',
-    extendedProperties: { private: { orvanelSessionId: doubled!.id } },
-  })
-  const deletedId = await device.writeSession(deleted!)
-  server.me.delete(device.calendarId, deletedId)
   put('sessions', sessionRow({ workspace_name: '안 쓴 것' }))
+  const ids: string[] = []
+  for (const session of [kept, unknown, trashed]) ids.push(await device.writeSession(session!))
+  const task = put('items', taskRow())
+  const spec = { workspaceId: null, title: '교정', date: '2026-03-04', startTime: null, endTime: null }
+  const taskEventId = await device.plan.createItemEvent({ ...spec, itemId: task.id })
+  const edited = { summary: '교정 (3층)', start: { date: '2026-03-06' }, end: { date: '2026-03-07' } }
+  me.patch(await device.plan.ensureCalendar(), taskEventId, edited)
+  me.patch(device.calendarId, ids[0]!, { description: '회의 메모' })
 
-  const shown = { workspaceId: null, title: '교정', date: '2026-03-04', endTime: null }
-  for (const [stored, written] of [
-    [null, null],
-    ['09:00', '09:00'],
-    ['10:00', '09:00'],
-    ['09:00', null],
-  ] as const) {
-    const task = put('items', taskRow({ start_time: written }))
-    put('items', { id: task.id, start_time: stored })
-    await device.plan.createItemEvent({ ...shown, itemId: task.id, startTime: written })
-  }
-  const block = put('task_timeboxes', timeboxRow(put('items', taskRow({ due_date: null })).id))
-  await device.plan.createItemEvent({
-    ...shown,
-    itemId: block.item_id,
-    timeboxId: block.id,
-    start: block.start_at,
-    end: block.end_at,
-  })
-
-  server.google.pages = { size: 2, emptyFirst: true }
-  server.sent()
-  await server.move([{ kind: 'session', id: deleted!.id, eventId: deletedId }])
-  expect(titles(server.ledger())).toEqual(['논문', '논문', '논문', '새 이름', '안 쓴 것'])
-  expect(server.plan().map(({ start }) => start?.dateTime?.slice(11, 16))).toEqual([
-    undefined,
-    '09:00',
-    '10:00',
-    '09:00',
-    '09:00',
+  await server.move([
+    { kind: 'session', id: kept!.id, eventId: ids[0]! },
+    { kind: 'session', id: trashed!.id, eventId: ids[2]! },
+    { kind: 'item', id: task.id, eventId: taskEventId },
   ])
-  const writes = server.google.requests.filter(({ method, path }) => WRITE.test(`${method} ${path}`))
-  expect(
-    writes
-      .map(({ method }) => method)
-      .sort()
-      .join(' '),
-  ).toBe('DELETE DELETE PATCH PATCH PATCH PATCH POST')
+  expect([titles(ledger()), plan()]).toMatchObject([['논문', '논문', '안 쓴 것'], [edited]])
 
-  await upload('sessions', { ...notUploaded, status: 'discarded' })
-  expect(server.ledger()).toHaveLength(4)
+  void server.google.faults.refuse(WRITE, 503, googleError(503, 'backendError', 'Backend Error'))
+  await upload('sessions', { id: kept!.id, workspace_name: '학위 논문' })
+  expect(ledger().find(({ id }) => id === ids[0])).toMatchObject({
+    summary: '학위 논문',
+    description: '회의 메모',
+  })
 })
-
-/** Runs the next audit after the move, and waits until its events are written. */
-async function nextAudit() {
-  server.sent()
-  server.cloud.passTime(60 * 60_000)
-  const listings = () => server.google.requests.filter(({ query }) => query.maxResults === '2500')
-  await expect.poll(listings, PATIENCE).toHaveLength(2)
-  // The writer handles this upload only after the audit.
-  await upload('items', { ...(await upload('items', taskRow())), ...DELETED })
-}
 
 test('a task with an invalid time does not keep the others from being written, even if it has an event', async () => {
   const device = await deviceClients()
@@ -191,79 +149,6 @@ test('a task with an invalid time does not keep the others from being written, e
   put('items', taskRow({ title: '재교' }))
   server.move().catch(() => {})
   await expect.poll(() => titles(server.plan()), PATIENCE).toEqual(['교정', '재교'])
-})
-
-test('the user’s edits in Google survive the move, its audits and a failed write', async () => {
-  const { me, google, ledger, plan } = server
-  const device = await deviceClients()
-  const session = put('sessions', sessionRow())
-  const eventId = await device.writeSession(session)
-  me.patch(device.calendarId, eventId, { description: '회의 메모' })
-  put('sessions', { id: session.id, workspace_name: '새 이름' })
-  const task = put('items', taskRow({ due_date: null }))
-  put('items', { id: task.id, due_date: '2026-03-04' })
-  const spec = { workspaceId: null, title: '교정', date: '2026-03-04', startTime: null, endTime: null }
-  const edited = { summary: '교정 (3층)', start: { date: '2026-03-06' }, end: { date: '2026-03-07' } }
-  const taskEventId = await device.plan.createItemEvent({ ...spec, itemId: task.id })
-  me.patch(await device.plan.ensureCalendar(), taskEventId, edited)
-
-  await server.move()
-  expect([ledger(), plan()]).toMatchObject([[{ summary: '새 이름', description: '회의 메모' }], [edited]])
-  await nextAudit()
-  void google.faults.refuse(WRITE, 503, googleError(503, 'backendError', 'Backend Error'))
-  await upload('sessions', { id: session.id, workspace_name: '학위 논문' })
-  expect([ledger(), plan()]).toMatchObject([[{ summary: '학위 논문', description: '회의 메모' }], [edited]])
-})
-
-test('deleting a vesk leaves the events of its finished tasks alone, before the move and after it', async () => {
-  const { me, plan } = server
-  const device = await deviceClients()
-  const tasks: { id: string; workspaceId: string }[] = []
-  for (const name of ['논문', '강의']) {
-    const workspaceId = randomUUID()
-    put('workspaces', { id: workspaceId, name, created_at: START, updated_at: START })
-    const { id } = put('items', taskRow({ workspace_id: workspaceId, done: 1 }))
-    const spec = { itemId: id, workspaceId, title: '교정', date: '2026-03-04' }
-    const eventId = await device.plan.createItemEvent({ ...spec, startTime: null, endTime: null })
-    me.patch(await device.plan.ensureCalendar(), eventId, { summary: '손으로 고침' })
-    tasks.push({ id, workspaceId })
-  }
-  const deleteVeskOf = ({ id, workspaceId }: (typeof tasks)[number]) => {
-    put('workspaces', { id: workspaceId, ...DELETED })
-    put('items', { id, workspace_id: null })
-  }
-  deleteVeskOf(tasks[0]!)
-  await server.move()
-  deleteVeskOf(tasks[1]!)
-  await server.settled()
-  expect(titles(plan())).toEqual(['손으로 고침', '손으로 고침'])
-})
-
-test('a device that was still writing during the move causes no duplicates, and events that it overwrites are written again', async () => {
-  const { me, ledger, plan } = server
-  const device = await deviceClients()
-  const [renamed, restored] = [put('sessions', sessionRow()), put('sessions', sessionRow(TRASHED))]
-  const task = put('items', taskRow({ due_date: null }))
-  const block = put('task_timeboxes', timeboxRow(task.id))
-  await server.move()
-  await upload('sessions', { id: renamed.id, workspace_name: '새 이름' })
-  await upload('sessions', { id: restored.id, ...RESTORED })
-  await upload('items', { id: task.id, title: '재교' })
-
-  me.delete(device.calendarId, await device.writeSession(restored))
-  await device.writeSession(renamed)
-  const times = { start: block.start_at, end: block.end_at }
-  await device.plan.createItemEvent({
-    itemId: task.id,
-    timeboxId: block.id,
-    title: '교정',
-    workspaceId: null,
-    ...times,
-  })
-  expect([titles(ledger()), titles(plan())]).toEqual([['논문'], ['교정']])
-  await server.restart()
-  await nextAudit()
-  expect([titles(ledger()), titles(plan())]).toEqual([['논문', '새 이름'], ['재교']])
 })
 
 test('a session gets its event back each time it is restored', async () => {
@@ -300,7 +185,6 @@ test.each<[string, Row[], Row, Row, string[]]>([
   put('sessions', { ...session, origin_device_id: 'device', ...after })
   await server.restart()
   google.offline = false
-  server.cloud.passTime(0)
   await server.settled()
   expect(titles(server.ledger())).toEqual(expected)
 })
@@ -333,6 +217,7 @@ test('an event that Google refuses does not delay the others, and is retried aut
 test('an upload causes requests only for its own rows, however many events there are', async () => {
   const tasks = Array.from({ length: 50 }, () => taskRow())
   server.cloud.changeRows(ME, 'items', tasks)
+  put('sessions', sessionRow())
   await server.move()
   await server.restart()
   server.sent()
@@ -346,6 +231,7 @@ test('an upload causes requests only for its own rows, however many events there
 test('after a revoked grant or a deleted calendar, connecting again restores everything', async () => {
   const { google, me, remote } = server
   await server.move()
+  await upload('sessions', sessionRow())
   me.deleteCalendar(me.calendarNamed('오르바넬')!.id)
   google.revoke(ME)
   put('sessions', sessionRow())

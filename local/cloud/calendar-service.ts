@@ -1,5 +1,4 @@
 import { type Answer, type Call, Refused } from './http.ts'
-import type { ServerClock } from './server-clock.ts'
 import type { Store } from './store.ts'
 
 /**
@@ -13,7 +12,7 @@ export interface CalendarService {
   stop(): Promise<void>
 }
 
-export type MakeCalendarService = (store: Store, clock: ServerClock) => CalendarService
+export type MakeCalendarService = (store: Store) => CalendarService
 
 /** For a cloud without a calendar service: every calendar stays on its devices. */
 export const noCalendarService: MakeCalendarService = () => ({

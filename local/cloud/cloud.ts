@@ -49,7 +49,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const clock = new ServerClock()
   const ai = new AiRoutes(store, clock)
   const images = new Images(store, objects, clock)
-  const calendar = (options.calendar ?? noCalendarService)(store, clock)
+  const calendar = (options.calendar ?? noCalendarService)(store)
   const api = new ApiServer(store, accounts, images, ai, calendar)
   const sync = new SyncService(store, accounts, lag ?? { rows: 30, writeCheckpoints: 100 })
   const faults = new Faults()

@@ -156,9 +156,9 @@ export class CalendarManager {
     this.deps.plan.set(this.clients.plan)
   }
 
-  /** The installed clients, and plain requests with their grant. Null without one. */
+  /** The installed clients. Null without a grant. */
   googleClients() {
-    return this.auth && this.clients && { ...this.clients, http: this.http(this.auth) }
+    return this.clients
   }
 
   dropGrant(): void {

@@ -89,7 +89,6 @@ test('when the calendar moves while two devices are working, each event exists o
   google.offline = false
   await second.app.start()
   await work((await synced(second.app)).page, 'B3')
-  account.cloud.passTime(0)
   await expect
     .poll(() => [logs(me), plans(me)])
     .toEqual([
