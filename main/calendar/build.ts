@@ -51,8 +51,7 @@ export async function buildCalendar(deps: CalendarDeps) {
   const budget = new RequestBudget()
   const reached = reachGoogle({ standIn, openUrl: address => shell.openExternal(address) })
   const google = { ...reached, fetch: budget.counted(reached.fetch) }
-  if (googleClient())
-    await followChangeOfGoogle(standIn ? 'stand-in' : 'real', { db, kv, directory: paths.directory })
+  if (googleClient()) await followChangeOfGoogle(standIn ? 'stand-in' : 'real', { db, kv })
   const slot = new ConnectionSlot()
 
   const ledgerClient = new SwitchableCalendarClient()
