@@ -74,7 +74,6 @@ export class AccountCalendar {
       ledger: new SwitchableCalendarClient(),
       plan: this.plan,
       timeZone: () => this.#timeZone,
-      rivalMs: 0,
       onConnected() {},
     })
     this.accounts = new LocalCalendarAccounts({

@@ -42,8 +42,6 @@ export interface CalendarManagerDeps {
   plan: SwitchablePlanClient
   /** The zone in which plans are written; the device's unless given. */
   timeZone?(): string
-  /** See `AppCalendarOptions`. */
-  rivalMs?: number
   onConnected(): void
 }
 
@@ -146,8 +144,8 @@ export class CalendarManager {
   /** New clients read the stored calendar ids again. */
   installClient(): void {
     if (!this.auth?.isConnected()) return
-    const { kv, google, rivalMs } = this.deps
-    const deps = { auth: this.auth, kv, fetch: google.fetch, rivalMs }
+    const { kv, google } = this.deps
+    const deps = { auth: this.auth, kv, fetch: google.fetch }
     this.clients = {
       ledger: new GoogleCalendarClient(deps),
       plan: new GooglePlanClient({ ...deps, timeZone: this.deps.timeZone ?? currentZone }),

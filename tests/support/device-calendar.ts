@@ -25,7 +25,7 @@ export async function openTestCalendar({ connected = true } = {}) {
   const openUrl = async (address: string) => void (await google.consent(address, browser.choices))
 
   /** Creates the services as a launch does: only the database and the grant are kept. */
-  function launch(fetch = googleFetch(google.origin), rivalMs = 0) {
+  function launch(fetch = googleFetch(google.origin)) {
     const [ledger, plan] = [new SwitchableCalendarClient(), new SwitchablePlanClient()]
     const manager = new CalendarManager({
       client: () => google.client,
@@ -34,7 +34,6 @@ export async function openTestCalendar({ connected = true } = {}) {
       kv,
       ledger,
       plan,
-      rivalMs,
       onConnected: () => {},
     })
     manager.init()

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { type GoogleHttp, hasStatus } from './http.ts'
-import { CALENDAR_LIST_PATH, calendarPath, eventPath, pathFor } from './paths.ts'
+import { CALENDAR_LIST_PATH, eventPath, pathFor } from './paths.ts'
 import type {
   CalendarListQuery,
   EventPatch,
@@ -24,21 +23,17 @@ export interface AppCalendarName {
 export const LEDGER_CALENDAR: AppCalendarName = { summary: CALENDAR_SUMMARY, key: KV_CALENDAR_ID }
 export const PLAN_CALENDAR: AppCalendarName = { summary: '오르바넬 계획', key: KV_PLAN_CALENDAR_ID }
 
-const RIVAL_MS = 2000
-
 /** The number of ids derived for a record's event: a deleted event keeps its id. After the last one, Google chooses. */
 const DERIVED_IDS = 4
 
 /** The user has deleted the calendar; the next `ensure` makes it again. */
 export class CalendarGone extends Error {}
 
-export interface AppCalendarOptions extends AppCalendarName {
+interface AppCalendarOptions extends AppCalendarName {
   http: GoogleHttp
   kv: KeyValueStore
   /** The zone of a newly created calendar; the account's when absent. */
   timeZone?(): string
-  /** How long to wait for another device that may be creating the same calendar; 0 if there is no other writer. */
-  rivalMs?: number | undefined
   /** The error message when Google no longer has the calendar. */
   vanished: string
 }
@@ -146,25 +141,10 @@ export class AppCalendar {
     return id
   }
 
-  /**
-   * Two devices that connect at the same moment each find no calendar and create one. Before anything is
-   * written, both search again and keep the one with the lowest id: Google's order may differ between them, and each
-   * would delete its own.
-   */
   private async create(): Promise<string> {
-    const { http, summary, timeZone, rivalMs = RIVAL_MS } = this.options
-    const own = await http.request<{ id: string }>('POST', '/calendars', {
-      body: { summary, timeZone: timeZone?.() },
-    })
-    if (rivalMs === 0) return own.id
-    await sleep(rivalMs, undefined, { ref: false })
-    const calendars = (await listOwnCalendars(http)).sort((a, b) => (a.id! < b.id! ? -1 : 1))
-    const kept = (await findAccessibleCalendar(http, calendars, summary)) ?? own.id
-    // A third device may already have written to this one.
-    if (kept !== own.id && !(await http.find(pathFor(own.id)))) {
-      await http.request('DELETE', calendarPath(own.id))
-    }
-    return kept
+    const { http, summary, timeZone } = this.options
+    const body = { summary, timeZone: timeZone?.() }
+    return (await http.request<{ id: string }>('POST', '/calendars', { body })).id
   }
 }
 

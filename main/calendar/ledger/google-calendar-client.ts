@@ -9,7 +9,6 @@ export interface GoogleCalendarClientDeps {
   auth: TokenSource
   kv: KeyValueStore
   fetch: Fetch
-  rivalMs?: number | undefined
 }
 
 /** The ledger calendar in Google. */
@@ -17,13 +16,12 @@ export class GoogleCalendarClient implements CalendarClient {
   private readonly http: GoogleHttp
   private readonly calendar: AppCalendar
 
-  constructor({ auth, kv, fetch, rivalMs }: GoogleCalendarClientDeps) {
+  constructor({ auth, kv, fetch }: GoogleCalendarClientDeps) {
     this.http = new GoogleHttp(auth, fetch)
     this.calendar = new AppCalendar({
       ...LEDGER_CALENDAR,
       http: this.http,
       kv,
-      rivalMs,
       vanished: refusalText('ledgerCalendarVanished'),
     })
   }

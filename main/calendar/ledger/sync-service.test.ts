@@ -1,9 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { googleError } from '#local/google/errors.ts'
 import { openTestCalendar, type TestCalendar } from '#tests/support/device-calendar.ts'
-import { memoryKv } from '../schedule/testing.ts'
 import { NOT_CONNECTED } from './calendar-client.ts'
-import { GoogleCalendarClient } from './google-calendar-client.ts'
 
 const texts = (here: TestCalendar) => here.ledgerEvents().map(event => [event.summary, event.description])
 
@@ -255,37 +253,11 @@ test('an event that Google always refuses does not keep the others from being ch
   expect(texts(here).map(([, log]) => log)).toEqual(['a', '1', '2'])
 })
 
-test('a device finds the calendar although the user has hidden it, and two that connect at once share one', async () => {
+test('a device finds the calendar although the user has hidden it', async () => {
   const here = await openTestCalendar()
   const hidden = here.me.addCalendar({ summary: '오르바넬', madeByClient: true, hidden: true })
   await here.sync.syncOne(await here.work())
   expect(here.me.events(hidden.id)).toHaveLength(1)
-
-  here.me.deleteCalendar(hidden.id)
-  await here.app.kv.del('google.calendarId')
-  // Google may list the calendars in another order for each.
-  const reversed: typeof here.google.fetch = async (address, init) => {
-    const response = await here.google.fetch(address, init)
-    if (!String(address).includes('calendarList')) return response
-    const list = await response.json()
-    return Response.json({ ...list, items: list.items.reverse() })
-  }
-  const devices = [here.google.fetch, reversed].map(
-    fetch =>
-      new GoogleCalendarClient({
-        auth: { accessToken: async () => here.store.load()!.accessToken },
-        kv: memoryKv(),
-        fetch,
-        rivalMs: 300,
-      }),
-  )
-  // Both search for a calendar before either creates it.
-  const looks = Promise.all([1, 2].map(() => here.google.faults.hold(/calendarList/)))
-  const found = Promise.all(devices.map(device => device.ensureCalendar()))
-  for (const goOn of await looks) goOn()
-  const [first, second] = await found
-  expect(second).toBe(first)
-  expect(here.me.calendars().filter(({ summary }) => summary === '오르바넬')).toHaveLength(1)
 })
 
 test('a deleted calendar fails one attempt and is then created again', async () => {

@@ -18,7 +18,6 @@ export interface GooglePlanClientDeps {
   auth: TokenSource
   kv: KeyValueStore
   fetch: Fetch
-  rivalMs?: number | undefined
   /** The zone in which rules and the times of tasks are written and read. It may change while the app runs. */
   timeZone(): string
 }
@@ -29,7 +28,7 @@ export class GooglePlanClient implements PlanClient {
   private readonly calendar: AppCalendar
   private readonly timeZone: () => string
 
-  constructor({ auth, kv, fetch, rivalMs, timeZone }: GooglePlanClientDeps) {
+  constructor({ auth, kv, fetch, timeZone }: GooglePlanClientDeps) {
     this.http = new GoogleHttp(auth, fetch)
     this.timeZone = timeZone
     this.calendar = new AppCalendar({
@@ -37,7 +36,6 @@ export class GooglePlanClient implements PlanClient {
       http: this.http,
       kv,
       timeZone,
-      rivalMs,
       vanished: refusalText('thePlanCalendarWasNotFoundItWillBe'),
     })
   }

@@ -22,7 +22,6 @@ async function openPlans() {
     kv: here.app.kv,
     fetch: here.google.fetch,
     timeZone: () => process.env.TZ!,
-    rivalMs: 0,
   })
   const plans = new PlanService({
     workspaces: here.app.workspaceRepo,
