@@ -32,8 +32,8 @@ export async function resumeContext(
 ): Promise<ResumeContext> {
   if (!isTextUpTo(workspaceId, 100) || !workspaceId) throw refusal('checkTheVesk')
   const read = await db.transaction(async () => {
-    const vesk = await db.getOptional<{ id: string; name: string; groupId: string | null }>(
-      'SELECT id, name, group_id AS groupId FROM workspaces WHERE id = ? AND deleted_at IS NULL',
+    const vesk = await db.getOptional<{ name: string }>(
+      'SELECT name FROM workspaces WHERE id = ? AND deleted_at IS NULL',
       [workspaceId],
     )
     if (!vesk) throw refusal('thisVeskWasDeletedOrCouldNotBeFound')
@@ -41,7 +41,7 @@ export async function resumeContext(
 
     // For materials and items, one more is read than is used, to know whether there are more.
     const sessions = []
-    for (const session of await recentSessions(db, vesk, SESSIONS)) {
+    for (const session of await recentSessions(db, workspaceId, SESSIONS)) {
       const segments = segmentsIn(session, workspaceId)
       const local = session.originDeviceId === deviceId
       const materials = local ? await recentMaterials(db, session, segments, MATERIALS + 1) : []
@@ -80,7 +80,7 @@ function toItem(item: WholeItem): ResumeItem {
 }
 
 function toSession(session: RecentSession & { local: boolean; materials: RecentMaterial[] }): ResumeSession {
-  const { id, name, startedAt, stoppedAt, groupId, inVesk, local, materials } = session
+  const { id, name, startedAt, stoppedAt, groupId, local, materials } = session
   const log = clip(session.log ?? '', 2000)
   return {
     id,
@@ -88,7 +88,6 @@ function toSession(session: RecentSession & { local: boolean; materials: RecentM
     startedAt,
     stoppedAt,
     group: groupId !== null,
-    inVesk: inVesk === 1,
     local,
     log,
     truncated: log !== (session.log ?? ''),

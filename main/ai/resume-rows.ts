@@ -14,7 +14,6 @@ export interface RecentSession {
   groupId: string | null
   segments: string | null
   originDeviceId: string
-  inVesk: number
 }
 
 export interface RecentMaterial {
@@ -53,19 +52,16 @@ const COMPLETED = `
     FROM sessions
    WHERE status = 'completed' AND stopped_at IS NOT NULL`
 
-/**
- * The vesk's own completed sessions and the group sessions with time in it, latest stop first. Places that are left
- * are filled by sessions of its group for which no vesk was chosen.
- */
+/** The vesk's own completed sessions and the group sessions with time in it, latest stop first. */
 export async function recentSessions(
   db: Queryable,
-  vesk: { id: string; groupId: string | null },
+  workspaceId: string,
   limit: number,
 ): Promise<RecentSession[]> {
   // If there are enough own sessions, older group sessions can't be among the latest. `instr` avoids parsing
   // the others.
   const rows = await db.getAll<RecentSession>(
-    `WITH asked (vesk, vesk_group) AS (VALUES (?, ?)),
+    `WITH asked (vesk) AS (VALUES (?)),
      own AS (
        ${COMPLETED} AND workspace_id = (SELECT vesk FROM asked)
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
@@ -77,22 +73,9 @@ export async function recentSessions(
                 SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom = (SELECT vesk FROM asked)
               ) END
        ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
-     ),
-     in_vesk AS (SELECT * FROM own UNION SELECT * FROM grouped ORDER BY stoppedAt DESC, id DESC LIMIT ${limit}),
-     without_vesk AS (
-       ${COMPLETED} AND group_id IS NOT NULL AND group_id = (SELECT vesk_group FROM asked)
-          AND (SELECT count(*) FROM in_vesk) < ${limit}
-          AND CASE WHEN json_valid(segments) THEN NOT EXISTS (
-                SELECT 1 FROM json_tree(segments) WHERE key = 'workspaceId' AND atom IS NOT NULL
-              ) END
-       ORDER BY stopped_at DESC, id DESC LIMIT ${limit}
-     ),
-     listed AS (
-       SELECT *, 1 AS inVesk FROM in_vesk UNION ALL SELECT *, 0 FROM without_vesk
-       ORDER BY inVesk DESC, stoppedAt DESC, id DESC LIMIT ${limit}
      )
-     SELECT * FROM listed ORDER BY stoppedAt DESC, id DESC`,
-    [vesk.id, vesk.groupId],
+     SELECT * FROM own UNION SELECT * FROM grouped ORDER BY stoppedAt DESC, id DESC LIMIT ${limit}`,
+    [workspaceId],
   )
   return rows.map(row => ({
     ...row,

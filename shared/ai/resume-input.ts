@@ -72,14 +72,13 @@ function isEvidence(value: unknown): value is ResumeEvidence {
 function logEvidence({
   id,
   group,
-  inVesk,
   name,
   startedAt,
   stoppedAt,
   log,
   truncated,
 }: ResumeSession): ResumeEvidence[] {
-  if (!log || !inVesk) return []
+  if (!log) return []
   const text = `${startedAt} – ${stoppedAt}\n${log}`
   return [
     { id: `s:${id}`, kind: group ? 'group_session' : 'session', title: clip(name, 300), text, truncated },

@@ -51,8 +51,6 @@ export interface ResumeSession {
   startedAt: string
   stoppedAt: string
   group: boolean
-  /** False for a session of the vesk's group for which no vesk was chosen: it is shown, but not sent. */
-  inVesk: boolean
   /** Started on this device; other devices don't have its materials. */
   local: boolean
   log: string
