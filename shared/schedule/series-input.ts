@@ -1,6 +1,6 @@
 import { refusal } from '#shared/language/refusal.ts'
 import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/calendar.ts'
-import { repeatDay, sameTiming } from './days.ts'
+import { repeatDay } from './days.ts'
 import { onFirstWeekday } from './first-weekday.ts'
 import { guestEmails, normalizeGuests } from './guests.ts'
 import { movedRepeat } from './moved-repeat.ts'
@@ -28,24 +28,6 @@ export function seriesInput(
   }
   const repeat = spec && edit.repeat === undefined && followingRepeat(master, spec, occurrence, edit)
   return { ...edit, timeZone, guests: followingGuests(master, occurrence, edit), ...(repeat && { repeat }) }
-}
-
-/**
- * What an edit of the first occurrence for "this and following" is compared with. It sets the series to all that the form
- * shows, even if that occurrence had been changed alone. But with only new texts or guests, the series keeps its times.
- */
-export function firstOccurrence(
-  master: CalendarEntry,
-  occurrence: CalendarEntry,
-  edit: EventInput,
-): CalendarEntry {
-  const changesTexts = (['title', 'description', 'location'] as const).some(
-    field => edit[field] !== occurrence[field],
-  )
-  const keepsTimes =
-    edit.repeat === undefined && sameTiming(occurrence, edit) && (!!edit.guests || changesTexts)
-  const { allDay, start, end } = keepsTimes ? occurrence : master
-  return { ...master, allDay, start, end }
 }
 
 /** The rule of the new series that begins with an occurrence, and continues the former series from there. */

@@ -311,8 +311,7 @@ test.each([
 
 test.each([
   ['with a new title', { title: '새 회의' }, ['03 14', '09 09', '16 09']],
-  ['unchanged', {}, ['03 14', '10 14', '17 14']],
-  ['moved to another hour', hourOn(3, 15), ['03 15', '10 15', '17 15']],
+  ['moved to another hour', hourOn(3, 15), ['02 15', '09 15', '16 15']],
   ['moved back', hourOn(2), ['02 09', '09 09', '16 09']],
 ])(
   'the times of a series after "following" on its first occurrence, which had been moved alone and is now %s',

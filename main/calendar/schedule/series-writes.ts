@@ -5,7 +5,6 @@ import { isRecord } from '#shared/records/reading.ts'
 import { DAY_MS, repeatDay, sameTiming, validCalendarDay } from '#shared/schedule/days.ts'
 import { basicDay, basicTime, fromRecurrence } from '#shared/schedule/recurrence.ts'
 import { repeatDays } from '#shared/schedule/repeat-days.ts'
-import { firstOccurrence } from '#shared/schedule/series-input.ts'
 import { hasStatus } from '../google/http.ts'
 import type { GoogleEvent } from '../google/types.ts'
 import type { CalendarEvents } from './calendar-events.ts'
@@ -87,11 +86,9 @@ export async function changeSeries(
     else await patchMaster(write, { recurrence })
     return null
   }
-  const isFirst = entire && scope === 'following'
-  const before = isFirst ? { event, entry: firstOccurrence(entry, occurrence.entry, input) } : occurrence
-  const moves = entire && !sameTiming(before.entry, input)
+  const moves = entire && !sameTiming(occurrence.entry, input)
   const series = moves ? await withCancelled(calendar, event) : event
-  const body = seriesBody({ event: series, entry }, before, input, entire)
+  const body = seriesBody({ event: series, entry }, occurrence, input, entire)
   if (entire) {
     const saved = calendar.savedEntry(await patchMaster(write, body))
     await editChangedAlone(calendar, id, etag, change.masterEtag, input)

@@ -15,7 +15,7 @@ import { isInLastWeekOfMonth } from '#shared/schedule/repeat-rule.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
 import { addMinutes, atMinute, MINUTE_MS } from '../entries/days.ts'
 import { type Timing, zoneOfEntry } from '../entries/entry.ts'
-import { changesEntireSeries, comparedEntry } from './write-preview.ts'
+import { changesEntireSeries } from './write-preview.ts'
 
 /**
  * The values of the editor's fields. Start and end are local times in the editor's zone, or the first and last day of an
@@ -194,8 +194,7 @@ function savedSeries(editor: EditorState, pageZone: string): EventInput | null {
   try {
     const entire = changesEntireSeries(series, entry, scope)
     const input = { ...chosenForm(editor), ...times }
-    const before = comparedEntry(series, entry, scope, input)
-    return seriesInput(series.master, series.repeat, before, input, entire)
+    return seriesInput(series.master, series.repeat, entry, input, entire)
   } catch {
     return null
   }

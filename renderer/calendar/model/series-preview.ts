@@ -8,7 +8,7 @@ import { type DayRange, monthRange } from '../entries/days.ts'
 import { BLANK_ENTRY, key, startDay } from '../entries/entry.ts'
 import type { EditorState } from './editor-form.ts'
 import { type CalendarState, currentEntries, type Write, type WritePreview, zoneOf } from './state.ts'
-import { affectedEntries, changesEntireSeries, comparedEntry, PENDING } from './write-preview.ts'
+import { affectedEntries, changesEntireSeries, PENDING } from './write-preview.ts'
 
 /** The preview of a series write for the displayed occurrences. Throws if the rule is invalid. */
 export function seriesPreview(
@@ -24,17 +24,16 @@ export function seriesPreview(
   if (!input) return { id, entry: null, item: null, series: { removed, entries: [] } }
 
   const entire = !!series && !!entry && changesEntireSeries(series, entry, scope)
-  const before = series && entry && comparedEntry(series, entry, scope, input)
-  const target = series && before ? seriesInput(series.master, series.repeat, before, input, entire) : input
+  const target = series && entry ? seriesInput(series.master, series.repeat, entry, input, entire) : input
   const zone = target.timeZone || zoneOf(state)
 
   let rows: EventInput[]
   if (target.repeat === null) rows = [target]
-  else if (series && before && entire && input.repeat === undefined) {
-    const move = seriesMove(series.master, series.repeat, before, input)
+  else if (series && entry && entire && input.repeat === undefined) {
+    const move = seriesMove(series.master, series.repeat, entry, input)
     rows = affected.flatMap(occurrence => {
       const anchor = move ? move.dayOf(ruleDay(series.master, occurrence)) : ''
-      return anchor === null ? [] : seriesEdit(occurrence, before, input, move && { ...move, anchor })
+      return anchor === null ? [] : seriesEdit(occurrence, entry, input, move && { ...move, anchor })
     })
   } else {
     const repeating = { ...target, repeat: target.repeat ?? series?.repeat ?? null }

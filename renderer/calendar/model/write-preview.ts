@@ -4,7 +4,6 @@ import { t } from '#shared/language/translate.ts'
 import type { CalendarAttendee, CalendarEntry, EventInput, SeriesInfo } from '#shared/records/calendar.ts'
 import type { ScheduleChange } from '#shared/records/item.ts'
 import { createdEventId } from '#shared/schedule/created-id.ts'
-import { firstOccurrence } from '#shared/schedule/series-input.ts'
 import { DAY_MINUTES, MINUTE_MS, minuteOf, minuteTime } from '../entries/days.ts'
 import { BLANK_ENTRY, key } from '../entries/entry.ts'
 import { taskEntry, taskKey } from '../entries/task-entry.ts'
@@ -77,17 +76,6 @@ export const changesEntireSeries = (
   scope: EditorState['scope'],
 ): boolean =>
   scope === 'all' || (scope === 'following' && Date.parse(series.master.start) === ruleStart(entry))
-
-/** The times and texts that an edit of a series is compared with. */
-export const comparedEntry = (
-  series: SeriesInfo,
-  entry: CalendarEntry,
-  scope: EditorState['scope'],
-  input: EventInput,
-): CalendarEntry =>
-  scope === 'following' && changesEntireSeries(series, entry, scope)
-    ? firstOccurrence(series.master, entry, input)
-    : entry
 
 const ruleStart = ({ originalStart, start }: CalendarEntry): number => Date.parse(originalStart ?? start)
 
