@@ -1,9 +1,7 @@
-import { inputInstant, localInput } from '#shared/dates/wall-clock.ts'
 import { refusal } from '#shared/language/refusal.ts'
-import type { CalendarEntry, EventInput, RepeatSpec } from '#shared/records/calendar.ts'
+import type { CalendarEntry, EventInput } from '#shared/records/calendar.ts'
 import { repeatDay } from '#shared/schedule/days.ts'
 import {
-  basicDay,
   dependsOnWeekStart,
   fromRecurrence,
   isRule,
@@ -11,7 +9,6 @@ import {
   untilDay,
   untilValue,
 } from '#shared/schedule/recurrence.ts'
-import { repeatDays } from '#shared/schedule/repeat-days.ts'
 import { seriesInput } from '#shared/schedule/series-input.ts'
 import { seriesMove } from '#shared/schedule/series-move.ts'
 import type { GoogleEvent } from '../google/types.ts'
@@ -37,9 +34,7 @@ export function seriesBody(
   if (!entire && !spec) throw refusal('splitThisRecurrenceInGoogleCalendar')
   checkTimes(edit)
 
-  const changed = seriesInput(master.entry, spec, occurrence.entry, edit, entire)
-  const earlier = !entire && spec ? startBeforeClockGap(master.entry, spec, occurrence.entry, changed) : null
-  const input = { ...changed, ...earlier?.fields }
+  const input = seriesInput(master.entry, spec, occurrence.entry, edit, entire)
   const fields = eventBody(input, zone, entire, master.event.end?.timeZone)
   const body = {
     ...keepStored(fields, (entire ? master : occurrence).event),
@@ -52,7 +47,6 @@ export function seriesBody(
   if (weekStart && input.repeat && !dependsOnWeekStart(input.repeat, weekStart.slice('WKST='.length))) {
     body.recurrence = body.recurrence?.map(rule => `${rule};${weekStart}`)
   }
-  if (earlier) body.recurrence?.push(earlier.cancelled)
   if (!entire || input.repeat === null) return body
 
   const move = seriesMove(master.entry, spec, occurrence.entry, edit)
@@ -77,31 +71,4 @@ function movedRules(rules: string[], readable: boolean, master: CalendarEntry, i
     const lastDay = until && untilDay(until, master, zone)
     return lastDay ? withUntil(rule, untilValue(lastDay, input.allDay, zone)) : rule
   })
-}
-
-/**
- * If the clocks skip an occurrence's time that night, it begins later. To keep the usual time, a series that
- * is split there begins with the occurrence before, cancelled.
- */
-function startBeforeClockGap(
-  master: CalendarEntry,
-  spec: RepeatSpec,
-  occurrence: CalendarEntry,
-  input: EventInput,
-) {
-  const zone = master.timeZone
-  const time = localInput(master.start, zone).slice(10)
-  const asRuled = Date.parse(input.start) === Date.parse(occurrence.originalStart ?? '')
-  const skipped = !master.allDay && !input.allDay && localInput(input.start, zone).slice(10) !== time
-  if (!asRuled || !skipped || !input.repeat) return null
-
-  const anchor = repeatDay(master, zone)
-  const day = repeatDays(spec, anchor, anchor, repeatDay(input, zone)).at(-1)!
-  const start = inputInstant(day + time, zone, true)
-  const end = new Date(Date.parse(start) + Date.parse(input.end) - Date.parse(input.start)).toISOString()
-  const { count } = input.repeat
-  return {
-    fields: { start, end, repeat: { ...input.repeat, ...(count && { count: count + 1 }) } },
-    cancelled: `EXDATE;TZID=${zone}:${basicDay(day)}${time.replace(':', '')}00`,
-  }
 }

@@ -335,15 +335,6 @@ test('the new series has the guests of the edited occurrence and the same first 
   expect(recurrence![0]!.split(';').sort().join(';')).toBe('BYDAY=MO;COUNT=3;RRULE:FREQ=WEEKLY;WKST=SU')
 })
 
-test('a series split on the night that skips its time keeps its time afterwards', async () => {
-  const at = (hour: number) => ({ dateTime: `2026-03-06T0${hour}:30:00-05:00`, timeZone: 'America/New_York' })
-  const { seriesChange, starts } = await withSeries('DAILY;COUNT=5', { start: at(2), end: at(3) })
-  // In Seoul's time, 02:30 is 16:30 before the change to summer time and 15:30 after it.
-  expect(starts()).toEqual(['06 16', '07 16', '08 16', '09 15', '10 15'])
-  await (await seriesChange(8, 'following', { title: '새 회의' })).save()
-  expect(starts()).toEqual(['06 16', '07 16', '08 16', '09 15', '10 15'])
-})
-
 test('a series with an unreadable rule can move to another hour, but not to another day, nor be split', async () => {
   const { seriesChange, starts } = await withSeries('MONTHLY;BYDAY=MO;BYSETPOS=1,2;COUNT=2')
   await expect((await seriesChange(9, 'all', hourOn(10))).save()).rejects.toThrow(
