@@ -133,13 +133,9 @@ test('events outside the app: lock screen, dialogs, menus by keyboard and mouse,
     Object.assign(globalThis, { chosen })
     const entry = (label: string) => ({ label, type: 'radio' as const, click: () => void chosen.push(label) })
     const menu = Menu.buildFromTemplate([
-      { role: 'appMenu' },
+      { role: 'appMenu', submenu: [{ ...entry('설정'), accelerator: 'CommandOrControl+,' }] },
       { label: '표시', submenu: [entry('하나'), entry('둘')] },
     ])
-    menu.items[0]?.submenu?.insert(
-      0,
-      Menu.buildFromTemplate([{ ...entry('설정'), accelerator: 'CommandOrControl+,' }]).items[0]!,
-    )
     Menu.setApplicationMenu(menu)
     menu.popup()
     desktop.choose('표시', '둘')

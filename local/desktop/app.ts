@@ -12,16 +12,8 @@ import { BrowserWindow, windowEvents } from './window.ts'
 class App extends EventEmitter {
   readonly isPackaged = Boolean(process.env.DESKTOP_PACKAGED)
   readonly commandLine = new CommandLine()
-  readonly dock = {
-    show: async () => {},
-    hide: () => {},
-    setBadge: (_text: string) => {},
-    bounce: (_type?: 'critical' | 'informational') => 0,
-    setIcon: (_image: unknown) => {},
-  }
   readonly #folder = appFolder()
   readonly #package: { version: string; productName: string }
-  #isReady = false
   #quitting = false
   #exiting = false
   #releaseLock: (() => void) | undefined
@@ -35,9 +27,6 @@ class App extends EventEmitter {
 
   whenReady(): Promise<void> {
     return this.#ready
-  }
-  isReady(): boolean {
-    return this.#isReady
   }
 
   getPath(name: string): string {
@@ -55,25 +44,10 @@ class App extends EventEmitter {
   getName(): string {
     return this.#package.productName
   }
-  setName(name: string): void {
-    this.#package.productName = name
-  }
   getVersion(): string {
     return process.env.DESKTOP_VERSION || this.#package.version
   }
-  getLocale(): string {
-    return locale.name
-  }
-  getSystemLocale(): string {
-    return locale.name
-  }
-  getPreferredSystemLanguages(): string[] {
-    return [locale.name]
-  }
   setAppUserModelId(_id: string): void {}
-  setAboutPanelOptions(_options: object): void {}
-  disableHardwareAcceleration(): void {}
-  enableSandbox(): void {}
 
   /** Answers immediately; later launches with the same data folder cause a "second-instance" event in the first one. */
   requestSingleInstanceLock(data?: unknown): boolean {
@@ -88,9 +62,6 @@ class App extends EventEmitter {
     // Starts the browser while the app opens its data.
     if (this.#releaseLock) void startChromium().catch(error => this.#cannotShow(error))
     else console.error('Orvanel is running already.')
-    return this.#releaseLock !== undefined
-  }
-  hasSingleInstanceLock(): boolean {
     return this.#releaseLock !== undefined
   }
   releaseSingleInstanceLock(): void {
@@ -158,7 +129,6 @@ class App extends EventEmitter {
     await new Promise(setImmediate) // lets the app's first statements run, which set its data folder
     // The size of a real screen is known only to the browser.
     if (!headless && !this.#exiting) await startChromium().catch(error => this.#cannotShow(error))
-    this.#isReady = true
     this.emit('ready', {}, {})
   }
 
@@ -197,9 +167,6 @@ class CommandLine {
   }
   removeSwitch(name: string): void {
     this.#switches.delete(name)
-  }
-  hasSwitch(name: string): boolean {
-    return this.#switches.has(name)
   }
   getSwitchValue(name: string): string {
     return this.#switches.get(name) ?? ''

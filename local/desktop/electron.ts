@@ -29,14 +29,13 @@ export {
 } from './system.ts'
 export { type NativeTheme, nativeTheme } from './theme.ts'
 export { Tray } from './tray.ts'
-export {
-  type ContextMenuParams,
-  type HandlerDetails,
-  type Input,
-  type WebContents,
-  type WebFrameMain,
-  type WindowOpenHandlerResponse,
-  webContents,
+export type {
+  ContextMenuParams,
+  HandlerDetails,
+  Input,
+  WebContents,
+  WebFrameMain,
+  WindowOpenHandlerResponse,
 } from './web-contents.ts'
 export {
   BrowserWindow,

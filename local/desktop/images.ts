@@ -31,7 +31,6 @@ export class NativeImage {
   getAspectRatio(): number {
     return this.isEmpty() ? 1 : this.#size.width / this.#size.height
   }
-  setTemplateImage(_template: boolean): void {}
 
   resize({ width, height }: Partial<Size> & { quality?: 'good' | 'better' | 'best' }): NativeImage {
     const ratio = this.getAspectRatio()

@@ -86,22 +86,19 @@ export class Menu extends EventEmitter {
   static getApplicationMenu(): Menu | null {
     return Menu.#application
   }
-  static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
+  static buildFromTemplate(template: MenuItemConstructorOptions[]): Menu {
     const menu = new Menu()
-    for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
+    for (const options of template) {
+      const item = new MenuItem(options)
+      item.menu = menu
+      menu.items.push(item)
+    }
     return menu
   }
 
   readonly items: MenuItem[] = []
   #closed: (() => void) | undefined
 
-  append(item: MenuItem): void {
-    this.insert(this.items.length, item)
-  }
-  insert(position: number, item: MenuItem): void {
-    this.items.splice(position, 0, item)
-    item.menu = this
-  }
   getMenuItemById(id: string): MenuItem | null {
     for (const item of this.items) {
       const found = item.id === id ? item : item.submenu?.getMenuItemById(id)
@@ -173,9 +170,6 @@ const zoomBy =
     const contents = window?.webContents
     contents?.setZoomLevel(step === 0 ? 0 : contents.getZoomLevel() + step)
   }
-const separator = { type: 'separator' } as const
-const roles = (...names: string[]): MenuItemConstructorOptions[] =>
-  names.map(role => (role === '-' ? separator : { role }))
 
 // No accelerator: Chromium handles these keys by itself.
 const editing = (label: string, command: string): Role => ({
@@ -228,25 +222,5 @@ const ROLES: Record<string, Role> = {
     accelerator: 'CommandOrControl+W',
     click: (_item, window) => window?.close(),
   },
-  appmenu: {
-    label: 'Orvanel',
-    submenu: roles('about', '-', 'services', '-', 'hide', 'hideOthers', 'unhide', '-', 'quit'),
-  },
-  filemenu: { label: 'File', submenu: roles(isMac ? 'close' : 'quit') },
-  editmenu: {
-    label: 'Edit',
-    submenu: roles('undo', 'redo', '-', 'cut', 'copy', 'paste', 'delete', '-', 'selectAll'),
-  },
-  viewmenu: {
-    label: 'View',
-    submenu: roles(
-      ...['reload', 'forceReload', 'toggleDevTools', '-'],
-      ...['resetZoom', 'zoomIn', 'zoomOut', '-', 'togglefullscreen'],
-    ),
-  },
-  windowmenu: {
-    label: 'Window',
-    submenu: roles('minimize', 'zoom', ...(isMac ? ['-', 'front'] : ['close'])),
-  },
-  help: { label: 'Help', submenu: [] },
+  appmenu: { label: 'Orvanel' },
 }

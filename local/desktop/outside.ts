@@ -61,7 +61,6 @@ class Desktop extends EventEmitter {
   /** Seconds since the last keyboard or mouse input. */
   idleSeconds = 0
   locked = false
-  onBattery = false
   /** The system's own colour scheme. */
   #dark = false
   /** Whether macOS lets the app read other apps' windows. */

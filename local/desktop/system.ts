@@ -4,7 +4,6 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { headless, openPane, screenSize } from './chromium.ts'
 import { desktop } from './outside.ts'
 import { paths } from './paths.ts'
@@ -16,8 +15,6 @@ export const globalShortcut = {
     desktop.shortcuts.set(accelerator, action)
     return true
   },
-  isRegistered: (accelerator: string): boolean => desktop.shortcuts.has(accelerator),
-  unregister: (accelerator: string): void => void desktop.shortcuts.delete(accelerator),
   unregisterAll: (): void => desktop.shortcuts.clear(),
 }
 
@@ -45,9 +42,6 @@ class PowerMonitor extends EventEmitter {
   }
   getSystemIdleTime(): number {
     return desktop.idleSeconds
-  }
-  isOnBatteryPower(): boolean {
-    return desktop.onBattery
   }
 }
 export const powerMonitor = new PowerMonitor()
@@ -122,10 +116,6 @@ export const shell = {
     if (!desktop.openFailure) open(path)
     return desktop.openFailure
   },
-  showItemInFolder(path: string): void {
-    open(pathToFileURL(join(path, '..')).href)
-  },
-  beep(): void {},
 }
 
 function open(target: string): void {

@@ -9,7 +9,6 @@ export class Tray extends EventEmitter {
   image: NativeImage
   toolTip = ''
   #title = ''
-  #menu: Menu | null = null
   #destroyed = false
 
   constructor(image: NativeImage | string, _guid?: string) {
@@ -31,14 +30,8 @@ export class Tray extends EventEmitter {
     this.toolTip = toolTip
   }
   setIgnoreDoubleClickEvents(_ignore: boolean): void {}
-  setContextMenu(menu: Menu | null): void {
-    this.#menu = menu
-  }
-  popUpContextMenu(menu: Menu | null = this.#menu): void {
-    menu?.popup()
-  }
-  closeContextMenu(): void {
-    desktop.menu?.closePopup()
+  popUpContextMenu(menu: Menu): void {
+    menu.popup()
   }
   getBounds(): { x: number; y: number; width: number; height: number } {
     return { x: 0, y: 0, width: 24, height: 24 }

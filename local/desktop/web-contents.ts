@@ -51,18 +51,10 @@ export interface Frame {
 }
 
 const codec = makeCodec()
-const allContents = new Set<WebContents>()
 let count = 0
 
 /** A window's page. Every command for it goes through one queue, so that the app needn't wait. */
 export class WebContents extends EventEmitter {
-  static getAllWebContents(): WebContents[] {
-    return [...allContents]
-  }
-  static fromId(id: number): WebContents | undefined {
-    return [...allContents].find(contents => contents.id === id)
-  }
-
   readonly id: number
   readonly mainFrame: WebFrameMain = { url: '' }
   readonly session: Session
@@ -88,26 +80,16 @@ export class WebContents extends EventEmitter {
     this.#frame = frame
     this.session = session
     this.#preload = preload
-    allContents.add(this)
   }
 
   isDestroyed(): boolean {
     return this.#gone
   }
-  isLoading(): boolean {
-    return this.#loading
-  }
   isLoadingMainFrame(): boolean {
     return this.#loading
   }
-  isCrashed(): boolean {
-    return this.#crashed
-  }
   getURL(): string {
     return this.mainFrame.url
-  }
-  getType(): 'window' {
-    return 'window'
   }
   setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
     this.#openHandler = handler
@@ -119,14 +101,6 @@ export class WebContents extends EventEmitter {
 
   reload(): void {
     if (this.#last[0]) void this.#go(...this.#last)
-  }
-
-  async executeJavaScript(code: string): Promise<unknown> {
-    let value: unknown
-    await this.#step(async ({ page }) => {
-      value = await page.evaluate(code)
-    })
-    return value
   }
 
   /** Electron's zoom levels: each is 20 % larger than the one before. */
@@ -190,7 +164,6 @@ export class WebContents extends EventEmitter {
   destroy(): void {
     if (this.#gone) return
     this.#gone = true
-    allContents.delete(this)
     this.emit('destroyed')
     void this.#pane?.page.close().catch(() => {})
   }
@@ -355,9 +328,4 @@ export class WebContents extends EventEmitter {
   #failed(error: unknown): void {
     if (!this.#gone) console.error('[desktop]', error instanceof Error ? error.message : error)
   }
-}
-
-export const webContents = {
-  getAllWebContents: WebContents.getAllWebContents,
-  fromId: WebContents.fromId,
 }

@@ -95,9 +95,6 @@ export class BrowserWindow extends EventEmitter {
   static fromWebContents(contents: WebContents): BrowserWindow | null {
     return [...all].find(window => window.webContents === contents) ?? null
   }
-  static fromId(id: number): BrowserWindow | null {
-    return [...all].find(window => window.id === id) ?? null
-  }
 
   readonly id: number
   readonly webContents: WebContents
@@ -173,10 +170,6 @@ export class BrowserWindow extends EventEmitter {
     this.#setVisible(true)
     this.focus()
   }
-  showInactive(): void {
-    this.#setVisible(true)
-    if (!headless) this.#setWindowState('normal')
-  }
   hide(): void {
     this.#setVisible(false)
     this.#setWindowState('minimized')
@@ -194,18 +187,12 @@ export class BrowserWindow extends EventEmitter {
   blur(): void {
     if (focused === this) this.#unfocus()
   }
-  moveTop(): void {
-    this.webContents.do(({ page }) => page.bringToFront())
-  }
 
   minimize(): void {
     this.#setState('minimized', 'minimize')
   }
   maximize(): void {
     this.#setState('maximized', 'maximize')
-  }
-  unmaximize(): void {
-    this.#setState('normal', 'unmaximize')
   }
   restore(): void {
     this.#setState('normal', 'restore')
@@ -226,17 +213,8 @@ export class BrowserWindow extends EventEmitter {
   isFullScreen(): boolean {
     return this.#state === 'fullscreen'
   }
-  isFocused(): boolean {
-    return focused === this
-  }
   isDestroyed(): boolean {
     return this.#gone
-  }
-  isResizable(): boolean {
-    return this.options.resizable !== false
-  }
-  isAlwaysOnTop(): boolean {
-    return this.options.alwaysOnTop === true
   }
 
   getNormalBounds(): Rectangle {
@@ -268,25 +246,11 @@ export class BrowserWindow extends EventEmitter {
   setContentSize(width: number, height: number, _animate?: boolean): void {
     this.setBounds({ width, height })
   }
-  getContentBounds(): Rectangle {
-    return this.getBounds()
-  }
-  getPosition(): number[] {
-    const { x, y } = this.getBounds()
-    return [x, y]
-  }
   setPosition(x: number, y: number, _animate?: boolean): void {
     this.setBounds({ x, y })
   }
-  center(): void {
-    const { width, height } = this.#bounds
-    this.setPosition(Math.round((screenSize.width - width) / 2), Math.round((screenSize.height - height) / 2))
-  }
   setMinimumSize(width: number, height: number): void {
     Object.assign(this.options, { minWidth: width, minHeight: height })
-  }
-  getMinimumSize(): number[] {
-    return [this.options.minWidth ?? 0, this.options.minHeight ?? 0]
   }
 
   setResizable(resizable: boolean): void {
@@ -298,22 +262,12 @@ export class BrowserWindow extends EventEmitter {
   setBackgroundColor(color: string): void {
     this.options.backgroundColor = color
   }
-  getBackgroundColor(): string {
-    return this.options.backgroundColor ?? '#FFFFFF'
-  }
-  setSkipTaskbar(skip: boolean): void {
-    this.options.skipTaskbar = skip
-  }
   setTitle(title: string): void {
     this.#title = title
   }
   getTitle(): string {
     return this.#title
   }
-  setMenuBarVisibility(_visible: boolean): void {}
-  setMenu(_menu: unknown): void {}
-  removeMenu(): void {}
-  flashFrame(_flag: boolean): void {}
 
   async #opened(pane: Pane): Promise<void> {
     await shape(pane, this.#bounds)
