@@ -39,7 +39,7 @@ export function guestKey({ attendees, organizer }: GoogleEvent): string[] {
 }
 
 /** A hash of what the user can edit. It is stored on events, so its form must never change. */
-export function fingerprint(event: GoogleEvent, calendar: AccountCalendar, withGuests = true): string {
+export function fingerprint(event: GoogleEvent, calendar: AccountCalendar): string {
   const entry = entryOf(event, calendar)
   if (!entry) throw conflict()
   const { title, location, allDay } = entry
@@ -52,6 +52,6 @@ export function fingerprint(event: GoogleEvent, calendar: AccountCalendar, withG
     instant(entry.end, allDay),
     allDay ? null : zoneKey(entry.timeZone),
     recurrenceKey(event.recurrence),
-    ...(withGuests ? [guestKey(event)] : []),
+    guestKey(event),
   ])
 }

@@ -9,12 +9,11 @@ import { fingerprint } from './keys.ts'
 
 /** What a series change wrote, to tell later whether the event has changed since. */
 interface Written {
-  /** The event's fingerprint. One version wrote its `looseContent` here. */
+  /** The event's fingerprint, which includes its guests. */
   content: unknown
-  /** `content` includes the guests. Always true now, but markers of earlier versions may lack it. */
-  guests: boolean
-  /** The event's `looseContent`; earlier versions didn't write it in a field of its own. */
-  loose?: unknown
+  guests: true
+  /** The event's `looseContent`. */
+  loose: unknown
 }
 
 /** On the new series of a split, until the previous one has been trimmed. */
@@ -76,9 +75,9 @@ export const writtenIn = (event: GoogleEvent, calendar: AccountCalendar): Writte
   loose: looseContent(event, calendar),
 })
 
-const readWritten = ({ content, guests, loose }: Record<string, unknown>): Written => ({
+const readWritten = ({ content, loose }: Record<string, unknown>): Written => ({
   content,
-  guests: guests === true,
+  guests: true,
   loose,
 })
 
@@ -92,5 +91,5 @@ function looseContent(event: GoogleEvent, calendar: AccountCalendar): string {
 export const isAsMarked = (
   event: GoogleEvent,
   calendar: AccountCalendar,
-  { content, guests, loose = content }: Written,
-): boolean => loose === looseContent(event, calendar) || content === fingerprint(event, calendar, guests)
+  { content, loose }: Written,
+): boolean => loose === looseContent(event, calendar) || content === fingerprint(event, calendar)

@@ -95,13 +95,12 @@ test.each<[SeriesChange['scope'], lost: number, finishes: boolean]>([
   },
 )
 
-test.each<[which: 'content' | 'loose', EventPatch, finishes: boolean]>([
-  ['content', {}, true],
-  ['content', { description: '다른 안건' }, false],
-  ['loose', { description: '다른 안건' }, true],
+test.each<[EventPatch, finishes: boolean]>([
+  [{}, true],
+  [{ description: '다른 안건' }, false],
 ])(
-  'a split whose markers have only the hash "%s", as in earlier versions, and whose new series got %j, is finished: %s',
-  async (which, fields, finishes) => {
+  'a split whose markers have only the strict hash, and whose new series got %j, is finished: %s',
+  async (fields, finishes) => {
     const { me, seriesChange, loseWrite, starts } = await withSeries()
     const { save } = await seriesChange(16, 'following', { ...later, description: '안건' })
     loseWrite(1)
@@ -112,8 +111,8 @@ test.each<[which: 'content' | 'loose', EventPatch, finishes: boolean]>([
     )
     expect(markers).toHaveLength(2)
     const former = markers.map(([name, text]) => {
-      const { [which]: content, loose: _, ...marker } = JSON.parse(text)
-      return [name, JSON.stringify({ ...marker, content })]
+      const { loose: _, ...marker } = JSON.parse(text)
+      return [name, JSON.stringify(marker)]
     })
     me.patch(ME, series.id!, { ...fields, extendedProperties: { private: Object.fromEntries(former) } })
 
