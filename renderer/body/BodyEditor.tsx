@@ -12,7 +12,6 @@ import type { HighlightColor } from '#shared/body/document.ts'
 import { t } from '#shared/language/translate.ts'
 import { useEditorGuard } from '../ui/editor-guard.ts'
 import { hasMovedOn } from '../ui/pointer.ts'
-import { renewLinks } from './address-links.ts'
 import { BodyToolbar } from './BodyToolbar.tsx'
 import {
   editorKey,
@@ -169,7 +168,6 @@ export function BodyEditor({
   )
 
   function openLinkField() {
-    renewLinks(editor)
     setLink(editor.getAttributes('link').href ?? linkBefore(editor) ?? '')
     setLinkOpenings(linkOpenings + 1)
   }
@@ -216,13 +214,9 @@ export function BodyEditor({
           const anchor = (click.target as Element).closest('a')
           if (!anchor || (editable && !click.metaKey && !click.ctrlKey)) return
           click.preventDefault()
-          const at = editor.view.posAtDOM(anchor, 0)
-          renewLinks(editor)
-          const address = linkAt(editor.view, at)
+          const address = linkAt(editor.view, editor.view.posAtDOM(anchor, 0))
           if (address) rest.onOpenLink(address)
         }}
-        // An address pasted over words links them, and leaves them selected: the next letter would replace them.
-        onPaste={() => editor.commands.setTextSelection(editor.state.selection.to)}
       >
         <EditorContent editor={editor} />
       </div>
