@@ -1,9 +1,8 @@
-import { type Extensions, InputRule, markPasteRule, PasteRule, wrappingInputRule } from '@tiptap/core'
+import { type Extensions, markPasteRule, PasteRule, wrappingInputRule } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Link } from '@tiptap/extension-link'
-import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
+import { ListItem, OrderedList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
-import type { Node } from '@tiptap/pm/model'
 import { StarterKit } from '@tiptap/starter-kit'
 import { colorOf } from '#shared/body/document.ts'
 import { findAddresses } from '#shared/body/find-addresses.ts'
@@ -27,14 +26,12 @@ export const bodyExtensions = ({
     underline: false,
     hardBreak: false,
     trailingNode: false,
-    bulletList: false,
     orderedList: false,
     listItem: false,
     link: false,
     heading: { levels: [1, 2, 3] },
   }),
   BodyLink,
-  DashedList,
   NumberedList,
   LineListItem,
   NamedHighlight,
@@ -78,32 +75,10 @@ const BodyLink = Link.extend({
   linkOnPaste: false,
 })
 
-/** A typed "- " or "* " starts a list. "+ 30000" keeps its sign. */
-const DashedList = BulletList.extend({
-  addInputRules() {
-    return [wrappingInputRule({ find: /^\s*[-*] $/, type: this.type })]
-  },
-})
-
-/** A typed number starts a list if it is 1, or continues the list right above. Any other may be a date, such as 12. 26. */
+/** A typed "1. " starts a list. Any other number may begin a date, such as 12. 26. */
 const NumberedList = OrderedList.extend({
   addInputRules() {
-    const follows = ([, number]: RegExpMatchArray, above: Node | null) =>
-      above?.type === this.type && above.attrs.start + above.childCount === Number(number)
-    const list = wrappingInputRule({
-      // Or a decimal after the number, which looked like a date up to its point.
-      find: /^([1-9]\d{0,2})\. (\d{1,2}\.\d)?$/,
-      type: this.type,
-      getAttributes: ([, start]) => ({ start: Number(start) }),
-      joinPredicate: follows,
-    })
-    const handler: InputRule['handler'] = rule => {
-      const { match, range, state } = rule
-      const above = state.doc.resolve(range.from - 1).nodeBefore
-      if (Number(match[1]) !== 1 && !follows(match, above)) return null
-      return list.handler({ ...rule, range: { ...range, to: range.to - (match[2]?.length ?? 0) } })
-    }
-    return [new InputRule({ find: list.find, handler })]
+    return [wrappingInputRule({ find: /^1\. $/, type: this.type, joinPredicate: () => false })]
   },
   // Its only plugin would turn a pasted "J. Kim" into a lettered list.
   addProseMirrorPlugins: () => [],
