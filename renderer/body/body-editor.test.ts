@@ -789,11 +789,6 @@ it('scrolls a text with its own scrollbar while the mouse selects past its last 
     for (const _ of [1, 2]) await new Promise(requestAnimationFrame)
   })
   const { x, y } = (await surface().boundingBox())!
-  // A click just below that line means it, and not the end of the text.
-  await page.mouse.click(x + 600, y + 306)
-  expect(await surface().evaluate(text => text.scrollTop)).toBe(0)
-  await type('!')
-  expect(await written()).toMatch(/^\d line!$/m)
   await page.mouse.move(x + 20, y + 100)
   await page.mouse.down()
   await page.mouse.move(x + 20, y + 320, { steps: 20 })
