@@ -1,7 +1,5 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { PAUSE_MS } from '#renderer/ui/stray-typing.ts'
 import type { Item, ItemInput } from '#shared/records/item.ts'
 import type { App } from './support/app.ts'
 import { clickToClose } from './support/click-to-close.ts'
@@ -153,8 +151,6 @@ test('timeboxes are added and deleted one at a time, and an open form keeps the 
   await blocks.getByRole('alert').getByText('계획 블록을 저장하거나 취소하세요').waitFor()
   await plan(12)
   await add.and(page.locator(':focus')).waitFor()
-  // Any sooner, Enter would count as pressed twice.
-  await pause(PAUSE_MS)
   await page.keyboard.press('Enter')
   await plan(13)
   await expect.poll(() => rows.count()).toBe(2)

@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { PAUSE_MS } from '#renderer/ui/stray-typing.ts'
 import { startApp } from './support/app.ts'
 import {
   button,
@@ -415,8 +414,6 @@ test('a view is saved under a name; a deleted view or tag is reported, and a fil
   await expect.poll(heading).toBe('디자인')
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(2)
   await button(page, '디자인 · 태그').and(page.locator(':focus')).waitFor()
-  // Any sooner, Enter would count as pressed twice.
-  await pause(PAUSE_MS)
   await page.keyboard.press('Enter')
   await page.getByRole('menuitem', { name: '삭제' }).click()
   await page.getByText('항목 2개와 이미지 0개에서').waitFor()

@@ -213,11 +213,6 @@ test('the keyboard moves through a menu and its submenu, and the focus then retu
     ['ArrowRight', '모두'],
     ['ArrowDown', '모두'],
     ['ArrowLeft', '보기 붙이기'],
-    // A letter doesn't keep Enter from working once another item has been reached.
-    ['x', '보기 붙이기'],
-    ['ArrowDown', '할 일 섹션'],
-    ['Space', '할 일 섹션'],
-    ['ArrowUp', '보기 붙이기'],
     ['Enter', '모두'],
     ['ArrowLeft', '보기 붙이기'],
     ['ArrowDown', '할 일 섹션'],

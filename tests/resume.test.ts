@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { PAUSE_MS } from '#renderer/ui/stray-typing.ts'
 import { DEFAULT_ROOM_APPEARANCE } from '#shared/records/room-appearance.ts'
 import { startApp } from './support/app.ts'
 import { livedInProfile } from './support/lived-in.ts'
@@ -48,15 +47,8 @@ test('a record can be edited only from its latest log, and restored from the tra
   await field.press('Enter')
   await panel.getByRole('alert').getByText('다른 곳에서 기록이 바뀌었습니다').waitFor()
   expect(await field.inputValue()).toBe('본론')
-  // Now the user has seen its current text. A second Enter, pressed when the field has closed, doesn't open it again.
-  const second = page.evaluate(() => {
-    const enter = () => new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
-    return new Promise<boolean>(done => {
-      addEventListener('focusin', ({ target }) => done(target!.dispatchEvent(enter())), { once: true })
-    })
-  })
+  // Now the user has seen its current text.
   await field.press('Enter')
-  expect(await second).toBe(false)
   await panel.getByText('본론').waitFor()
   await button('기록 수정').click()
   await field.fill(' ')
@@ -255,8 +247,6 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   expect(await panel.getByRole('textbox').inputValue()).toBe('결론')
   await answerUntil(panel.getByText('결론'))
 
-  // Any sooner, Enter would count as pressed twice.
-  await page.clock.runFor(PAUSE_MS)
   // As soon as a log is saved, the page can be left.
   await button('기록 수정').press('Enter')
   await panel.getByRole('textbox').fill('맺음')

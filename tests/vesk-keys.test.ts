@@ -1,8 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { PAUSE_MS } from '#renderer/ui/stray-typing.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
+
+/** Any sooner, Enter in an empty field is a slip. */
+const SLIP_MS = 1000
 
 const userData = folderForFile()
 
@@ -29,7 +31,7 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   await at('새 베스크')
   await keyboard.press('Enter')
   await at('새 베스크')
-  await pause(PAUSE_MS)
+  await pause(SLIP_MS)
   await keyboard.press('Enter')
   await at('+ 새 베스크')
   const newGroup = page.getByRole('button', { name: '새 그룹' })
@@ -64,7 +66,7 @@ test('tasks are added and task states arranged by keyboard alone, without losing
   // A refused name returns once the next one is stored.
   await keyboard.press('Enter')
   await at('상태 이름')
-  await pause(PAUSE_MS)
+  await pause(SLIP_MS)
   await keyboard.press('Enter')
   await page.getByRole('alert').getByText('상태 이름은 1–40자로 입력하세요').waitFor()
   await typeOn('검토\n조판\n')
@@ -94,8 +96,6 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await keyboard.down('Enter')
     await expect.poll(states).toEqual([name, '진행 중', '교정', '조판', '완료'])
     await at('이름 바꾸기')
-    // Any sooner, Enter would count as pressed twice.
-    await pause(PAUSE_MS)
     // A key that is still held doesn't open the field again.
     await keyboard.down('Enter')
     await at('이름 바꾸기')
@@ -114,7 +114,6 @@ test('tasks are added and task states arranged by keyboard alone, without losing
     await keyboard.insertText(text)
     await keyboard.press(key)
     await at('인자')
-    await pause(PAUSE_MS)
   }
   await page.getByRole('button', { name: '선반으로' }).press('Enter')
   await at('벽으로')

@@ -1,6 +1,5 @@
 import { flushSync } from 'react-dom'
 import { TYPING } from '../ui/keys.ts'
-import { isTypedOn } from '../ui/stray-typing.ts'
 import { isGestureActive } from './gestures/pointer-gesture.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
 import { isEditorReadOnly } from './model/editor.ts'
@@ -9,9 +8,6 @@ import { closeTaskPanel } from './TaskPanel.tsx'
 
 /** Fields in which letters are typed. Not the title's hidden date field, which keeps the focus after picking a day. */
 const TAKES_LETTERS = ':not([type=checkbox], .cal-title input)'
-
-/** Shortcuts that open a field for the next words. */
-const OPENS_FIELD = /^[nㅜ/]$/
 
 /** The page's keyboard shortcuts. Letters are identified by their position, so that they also work in Hangul mode. */
 export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
@@ -59,7 +55,6 @@ function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknow
   const isReading = state.loading && currentRead(state)?.restored
   const isWritten = editor && (isReading || !isEditorReadOnly(state, editor)) && !isSaving(state, editor)
   if (model.editor.isOpening || isWritten) return null
-  if (isTypedOn(press, OPENS_FIELD.test(press.key))) return null
   const canAdd = !model.state.readError && anyWritable(model.state)
   const actions: Record<string, (() => unknown) | null> = {
     KeyT: model.goToToday,

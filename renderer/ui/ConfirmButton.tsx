@@ -1,4 +1,5 @@
 import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
+import { DOUBLE_CLICK_MS } from './second-click.ts'
 
 /** How long an armed button waits for its second press. */
 const ARMED_MS = 3000
@@ -12,7 +13,10 @@ interface ConfirmButtonProps {
   className?: string
 }
 
-/** A button for irreversible actions: the first press arms it for a few seconds, the second confirms. */
+/**
+ * A button for irreversible actions: the first press arms it for a few seconds, the second confirms. Neither a double click
+ * nor words that are typed without a field confirm anything.
+ */
 export function ConfirmButton({
   label,
   armedLabel,
@@ -20,22 +24,27 @@ export function ConfirmButton({
   disabled,
   className = 'btn late',
 }: ConfirmButtonProps) {
-  const [armed, setArmed] = useState(false)
+  /** When it was pressed first. */
+  const [armedAt, setArmedAt] = useState<number | null>(null)
+  const armed = armedAt !== null
+  const disarm = () => setArmedAt(null)
   useEffect(() => {
-    if (!armed) return
-    const timer = setTimeout(() => setArmed(false), ARMED_MS)
+    if (armedAt === null) return
+    const timer = setTimeout(() => setArmedAt(null), ARMED_MS)
     return () => clearTimeout(timer)
-  }, [armed])
+  }, [armedAt])
 
   return (
     <button
       type="button"
       className={`${className} ${armed ? 'is-armed' : ''}`}
       disabled={disabled}
-      onBlur={() => setArmed(false)}
+      onBlur={disarm}
+      onKeyDown={({ key }) => key === 'Enter' || key === ' ' || disarm()}
       onClick={click => {
-        setArmed(!armed)
-        if (armed) onConfirm(click)
+        const confirms = armed && click.timeStamp - armedAt > DOUBLE_CLICK_MS
+        setArmedAt(confirms ? null : click.timeStamp)
+        if (confirms) onConfirm(click)
       }}
     >
       {armed ? armedLabel : label}

@@ -52,8 +52,7 @@ export function LineEditor({
       onKeyDown={press => {
         if (isSubmit(press)) {
           press.preventDefault()
-          // Ignore key repeat: Enter may still be down from opening the field or submitting the previous one.
-          if (!press.repeat) onSubmit()
+          onSubmit()
         } else if (onCancel && isCancel(press)) {
           // A dialog or a pop-up around the field stays open.
           press.preventDefault()
