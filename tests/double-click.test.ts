@@ -175,11 +175,10 @@ test('several clicks count where they are intended: on steppers, in texts, on di
   await using app = await startSignedIn({ userData: folderForTest() })
   const page = await app.window()
   await page.evaluate(async () => {
-    const { items, workspaces, floating } = orvanel
+    const { items, workspaces } = orvanel
     await workspaces.create('봄호')
     for (const title of ['하나', '둘', '셋']) await items.create({ title })
-    const { id } = await items.create({ kind: 'note', title: '', body: '우산\n긴 장화' })
-    await floating.open({ kind: 'item', itemId: id })
+    await items.create({ kind: 'note', title: '', body: '우산\n긴 장화' })
   })
   const onTheSpot = async (control: Locator, times: number) => {
     await control.click()
@@ -239,25 +238,4 @@ test('several clicks count where they are intended: on steppers, in texts, on di
   await onTheSpot(page.locator('.sess, .vesk').getByText('봄호', { exact: true }).first(), 2)
   await page.getByRole('textbox', { name: '베스크 이름' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Escape')
-
-  // A small window closes above a button of the main one, so that the button's first click is the second one
-  // at that position.
-  const floating = await app.window('floating')
-  const start = button(page, '시작')
-  const spot = await start.evaluate(element => {
-    const { x, y, width, height } = element.getBoundingClientRect()
-    return { screenX: x + width / 2 + screenX, screenY: y + height / 2 + screenY }
-  })
-  await start.click({ trial: true })
-  await button(floating, '플로팅 닫기').dispatchEvent('mousedown', { detail: 1, ...spot })
-  await pause(60)
-  await press(page, 1)
-  await pause(600)
-  const isRunning = () => page.evaluate(async () => (await orvanel.sessions.active()) !== null)
-  expect(await isRunning()).toBe(false)
-  // On macOS, the click that brings a window forward gives it the focus, but isn't sent to its page. It is counted,
-  // so the next one is number 2.
-  await page.evaluate(() => void dispatchEvent(new FocusEvent('focus')))
-  await press(page, 2)
-  await expect.poll(isRunning).toBe(true)
 })

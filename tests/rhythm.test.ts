@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { DOUBLE_CLICK_MS } from '#renderer/ui/second-click.ts'
+import { SLIP_MS } from '#renderer/ui/ConfirmButton.tsx'
 import type { App } from './support/app.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForTest } from './support/test-folder.ts'
@@ -192,8 +192,8 @@ test('a rhythm that changed elsewhere is overwritten only after the user has see
   await page.getByLabel('Rhythm name').focus()
   await button(page, 'Delete').focus()
   await page.keyboard.press('Enter')
-  // Any sooner, it would count as pressed twice, and not confirm.
-  await pause(DOUBLE_CLICK_MS)
+  // Any sooner, it would be a slip, and not confirm.
+  await pause(SLIP_MS)
   await page.keyboard.press('Enter')
   await expect.poll(own).toEqual([])
 })

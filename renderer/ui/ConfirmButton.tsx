@@ -1,8 +1,10 @@
 import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
-import { DOUBLE_CLICK_MS } from './second-click.ts'
 
 /** How long an armed button waits for its second press. */
 const ARMED_MS = 3000
+
+/** A second press that follows sooner is a slip. */
+export const SLIP_MS = 500
 
 interface ConfirmButtonProps {
   label: ReactNode
@@ -24,7 +26,7 @@ export function ConfirmButton({
   disabled,
   className = 'btn late',
 }: ConfirmButtonProps) {
-  /** When it was pressed first. */
+  /** When it was last pressed. Null unless it waits for the second press. */
   const [armedAt, setArmedAt] = useState<number | null>(null)
   const armed = armedAt !== null
   const disarm = () => setArmedAt(null)
@@ -42,7 +44,7 @@ export function ConfirmButton({
       onBlur={disarm}
       onKeyDown={({ key }) => key === 'Enter' || key === ' ' || disarm()}
       onClick={click => {
-        const confirms = armed && click.timeStamp - armedAt > DOUBLE_CLICK_MS
+        const confirms = armed && click.timeStamp - armedAt > SLIP_MS
         setArmedAt(confirms ? null : click.timeStamp)
         if (confirms) onConfirm(click)
       }}
