@@ -85,7 +85,7 @@ export function Workbench({ main, state, account }: WorkbenchProps) {
       </div>
 
       {/* biome-ignore lint/a11y/noStaticElementInteractions: handles Tab for the controls inside */}
-      <header className="side-part" onKeyDown={overlay ? keepTabInside : undefined}>
+      <header className="side-part" data-click-through onKeyDown={overlay ? keepTabInside : undefined}>
         <div className="winnav">
           <SidebarButton
             shown={shown}
