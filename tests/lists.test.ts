@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { button, choose } from './support/items-page.ts'
 import { startSignedIn } from './support/signed-in.ts'
@@ -88,34 +87,10 @@ test('the lowest task of a kanban is moved by keyboard, and the chosen vesk is a
   await expect.poll(members).toBe(1)
   await list.and(page.locator(':focus')).waitFor()
 
-  // The open list covers the button that removes the group, which a second click at the same place must not press.
+  // While the list is open, a click on the button that removes the group only closes the list.
   await list.click()
   const removal = button(page, '그룹 해제 · 베스크 유지')
-  const { x, y: removalTop, width } = (await removal.boundingBox())!
-  const place = [x + width - 10, removalTop + 10] as const
-  await page.mouse.click(...place)
-  await page.mouse.click(...place)
-  // It is disabled while the group is being removed.
-  await list.click({ timeout: 20_000 })
-
-  // Nor must a click that only closes the list, or one that was meant for the list before everything moved up. The
-  // button ignores clicks for a moment after each change, so the first one waits.
-  await page.evaluate(async () => {
-    const { id } = await orvanel.workspaces.create('여름호')
-    await orvanel.groups.assign(id, (await orvanel.groups.list())[0]!.id)
-  })
-  const takeOut = button(page, '여름호 그룹에서 빼기')
-  await takeOut.waitFor()
-  await pause(1500)
-  const besideList = { position: { x: 10, y: 10 } }
-  await removal.click(besideList)
-  await pause(600)
-  await removal.click(besideList)
-  const { y: top } = (await list.boundingBox())!
-  await takeOut.click()
-  await takeOut.waitFor({ state: 'detached' })
-  await page.mouse.click(place[0], top + 10)
-  await pause(1500)
+  await removal.click({ position: { x: 10, y: 10 } })
   expect(await members()).toBe(1)
   await removal.click()
   await expect.poll(members).toBe(0)

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Group } from '#shared/records/group.ts'
 import type { Session } from '#shared/records/session.ts'
@@ -16,9 +16,6 @@ import { rendered } from '../ui/rendered.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import { useWrite } from '../ui/use-write.ts'
 import './group.css'
-
-/** A click that was meant for what has just closed or moved away may come within this time. */
-const LATE_CLICK_MS = 1500
 
 export interface GroupDetailProps {
   group: Group
@@ -60,14 +57,6 @@ export function GroupDetail({
 
   const members = workspaces.filter(({ groupId }) => groupId === group.id)
   const others = workspaces.filter(({ groupId }) => groupId !== group.id)
-  /** When something else was last at the place of the button that removes the group. */
-  const uncoveredAt = useRef(-Infinity)
-  const noteUncovered = () => {
-    uncoveredAt.current = performance.now()
-  }
-  // A cleanup doesn't run at first, when nothing has moved.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each vesk added or taken out moves the button
-  useLayoutEffect(() => noteUncovered, [members.length])
 
   const recorded = session?.segments?.at(-1)?.workspaceId
   const act = (action: () => Promise<unknown>) =>
@@ -154,8 +143,7 @@ export function GroupDetail({
           <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
         )}
         {!removed && (
-          // The open list covers the button below.
-          <div className="join" onPointerUp={noteUncovered}>
+          <div className="join">
             {t('groupDetail.addVesk')}
             {/* Not a native list: keys would choose in it while it is closed. */}
             <Menu
@@ -185,27 +173,22 @@ export function GroupDetail({
           </div>
         )}
         {error && <Notice wrong>{error}</Notice>}
-        {!removed && (
-          <button
-            type="button"
-            className="btn bare leave"
-            disabled={busy}
-            onPointerDown={() => {
-              // This press closes the list.
-              if (body.current!.querySelector(':popover-open')) noteUncovered()
-            }}
-            onClick={({ detail }) => {
-              if (detail > 0 && performance.now() - uncoveredAt.current < LATE_CLICK_MS) return
-              act(async () => {
-                await orvanel.groups.delete(group.id)
-                onDeleted()
-              })
-            }}
-          >
-            {t('groupDetail.removeGroupKeepVesk')}
-          </button>
-        )}
       </div>
+      {!removed && (
+        <button
+          type="button"
+          className="btn bare ungroup"
+          disabled={busy}
+          onClick={() =>
+            act(async () => {
+              await orvanel.groups.delete(group.id)
+              onDeleted()
+            })
+          }
+        >
+          {t('groupDetail.removeGroupKeepVesk')}
+        </button>
+      )}
     </div>
   )
 }
