@@ -2,13 +2,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import { openMainWindow, session, settle, signedIn } from '#tests/support/main-window.ts'
 
-/** The window whose mouse `renderer/ui/pointer.ts` follows from its import on. */
-const mouse = vi.hoisted(() => {
-  const window = new EventTarget()
-  Object.assign(globalThis, { window })
-  return window
-})
-
 afterEach(() => vi.useRealTimers())
 
 const block = (workspaceId: string | null, from: string, to: string): PlanBlock => ({
@@ -150,23 +143,4 @@ test("today's plan stays after a failed read, and is read again on the next day"
   expect(count('plan:today')).toBe(1)
   await settle()
   expect(state().planDay).toBe('2026-03-12')
-})
-
-test('the plan changes the sidebar and the open vesk only once the hand rests, or after five seconds', async () => {
-  vi.useFakeTimers({ now: new Date('2026-03-12T09:00:00') })
-  const plan = [block('shop', '09:00', '10:00')]
-  const shownAfter = async (movesFor: number) => {
-    const { boot, state, route } = openMainWindow({ 'plan:today': () => plan })
-    const isShown = () => state().planBlocks.length > 0
-    for (let time = 0; ; time += 100) {
-      if (time <= movesFor) mouse.dispatchEvent(new Event('pointermove'))
-      if (time === 0) void boot()
-      await vi.advanceTimersByTimeAsync(0)
-      expect(route().selectedId).toBe(isShown() ? 'shop' : 'desk')
-      if (isShown()) return time
-      await vi.advanceTimersByTimeAsync(100)
-    }
-  }
-  expect(await shownAfter(1000)).toBe(1700)
-  expect(await shownAfter(60_000)).toBe(5000)
 })

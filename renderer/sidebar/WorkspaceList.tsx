@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { PlanBlock } from '#shared/records/calendar.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
@@ -7,7 +7,6 @@ import type { WorkspaceView } from '#shared/records/workspace.ts'
 import type { CalendarUi } from '../navigation/requests.ts'
 import { Choice } from '../ui/Choice.tsx'
 import { Icon, type IconName } from '../ui/Icon.tsx'
-import { expectMove } from '../ui/pointer.ts'
 import { Seal } from '../ui/Seal.tsx'
 import { remember, remembered } from '../view/window-storage.ts'
 import { AddForm } from './AddForm.tsx'
@@ -71,9 +70,6 @@ export function WorkspaceList(props: WorkspaceListProps) {
     ['note', t('common.notes'), itemsKind === 'note', () => props.onOpenItems('note')],
     ['trash', t('trashView.title'), trashSelected, props.onOpenTrash],
   ]
-
-  // Today's plan, which moves the vesks, often arrives just as the mouse sets out to one of them.
-  useEffect(expectMove, [])
 
   // Otherwise the calendar's month would be scrolled out of view after a long list of vesks.
   const scroller = useRef<HTMLDivElement>(null)
