@@ -198,7 +198,7 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
       await orvanel.items.create({ title })
   })
   await page.clock.install()
-  /** Clicks at the places of the first three buttons, a second apart, and moves the mouse there in between. */
+  /** Clicks at the places of the first three buttons, less than a second apart, and moves the mouse there in between. */
   const clickThree = async (buttons: Locator, marked: string, elsewhere?: () => Promise<unknown>) => {
     const boxes = await Promise.all([0, 1, 2].map(at => buttons.nth(at).boundingBox()))
     // A button that shows only on hover takes no click before it has been seen.
@@ -207,10 +207,10 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
     for (const [at, box] of boxes.entries()) {
       const place = [box!.x + box!.width / 2, box!.y + box!.height / 2] as const
       await page.mouse.move(...place)
-      await page.clock.runFor(500)
+      await page.clock.runFor(400)
       await page.mouse.click(...place)
       if (at === 0) await elsewhere?.()
-      await page.clock.runFor(500)
+      await page.clock.runFor(400)
       // Each row shows at once what was done.
       await expect.poll(() => page.locator(marked).count()).toBe(at + 1)
       // The trash takes no click during a write.
@@ -249,39 +249,6 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
   await button(page, '닫기').click()
   await page.locator('.detail').waitFor({ state: 'detached' })
   expect(await open()).toHaveLength(8)
-
-  // Whoever clicks on at the same place deletes the next task, whose × has just moved there.
-  await page.evaluate(async () => {
-    for (const title of ['아홉', '열', '열하나', '열둘', '열셋']) await orvanel.items.create({ title })
-  })
-  await button(page, '열셋').waitFor()
-  const last = (await button(page, '삭제').nth(8).boundingBox())!
-  const clickOn = () => page.mouse.click(last.x + 14, last.y + 15)
-  const clear = async (...counts: number[]) => {
-    await button(page, '삭제').nth(8).hover()
-    await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.01 })
-    for (const left of counts) {
-      await clickOn()
-      await expect.poll(() => page.locator('.row').count()).toBe(left)
-    }
-  }
-  await clear(12, 11, 10)
-  // But not after the mouse has left the ×, or if another task moves there.
-  const urgent = await page.evaluate(() => orvanel.items.create({ title: '급한 일', dueDate: '2020-01-01' }))
-  await button(page, '급한 일').waitFor()
-  await clickOn()
-  await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
-  await button(page, '닫기').click()
-  await page.evaluate(id => orvanel.items.remove(id), urgent.id)
-  await expect.poll(() => page.locator('.row').count()).toBe(10)
-  await clear(9)
-  await page.mouse.move(last.x - 30, last.y + 15)
-  await clickOn()
-  await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
-  await button(page, '닫기').click()
-  await page.locator('.detail').waitFor({ state: 'detached' })
-  await clear(8)
-  await devTools.send('Animation.setPlaybackRate', { playbackRate: 1 })
 
   // The rows don't move up, either, when the first click leaves the text field above them.
   await button(page, '+ 작업 추가').click()

@@ -12,7 +12,6 @@ import { GroupList } from './GroupList.tsx'
 import { NoteCollection } from './NoteCollection.tsx'
 import { useItemsPage, useItemsState } from './page-context.ts'
 import { SectionNameForm } from './SectionNameForm.tsx'
-import { useBesideRemoved } from './use-beside-removed.ts'
 import { useRowFocus } from './use-row-focus.ts'
 
 /** The page's notices and errors, then its items. */
@@ -24,7 +23,6 @@ export function ItemsBody({ loaded, notice }: { loaded: boolean; notice: string 
   const loadError = useItemsState(model, state => state.loadError)
   const shown = useShown(loaded)
   useRowFocus(body, shown)
-  useBesideRemoved(body, model)
   const items = useItemsState(model, state => state.items)
 
   // An open add field can block leaving, so it stays visible.

@@ -1,7 +1,6 @@
 import { memo, startTransition, useEffect, useMemo, useRef, useState } from 'react'
 import type { ItemSummary } from '#shared/records/item-list.ts'
 import { ItemRow, type RowActions, type RowLook } from './ItemRow.tsx'
-import type { ItemsState } from './items-model.ts'
 import { useItemsPage, useItemsState } from './page-context.ts'
 
 /** Rows are rendered in chunks of this many, each only while it is near the viewport. */
@@ -11,7 +10,6 @@ const STRETCH = 20
 export function Rows({ items, before = 0 }: { items: ItemSummary[]; before?: number }) {
   const { model, embedded, look, openItemId, topItemId } = useItemsPage()
   const dragged = useItemsState(model, state => state.dragging?.item.id ?? null)
-  const besideRemoved = useItemsState(model, state => state.besideRemoved)
   const stretches = useMemo(
     () =>
       Array.from({ length: Math.ceil(items.length / STRETCH) }, (_, at) =>
@@ -30,7 +28,6 @@ export function Rows({ items, before = 0 }: { items: ItemSummary[]; before?: num
       actions={embedded ? model.cardActions : model.rowActions}
       openItemId={openItemId}
       dragged={dragged}
-      besideRemoved={besideRemoved}
     />
   ))
 }
@@ -45,11 +42,10 @@ interface StretchProps {
   actions: RowActions
   openItemId: string | null
   dragged: string | null
-  besideRemoved: ItemsState['besideRemoved']
 }
 
 const Stretch = memo(function Stretch(props: StretchProps) {
-  const { items, near, kept, look, actions, openItemId, dragged, besideRemoved } = props
+  const { items, near, kept, look, actions, openItemId, dragged } = props
   const [isNear, setNear] = useState(near)
   const drawn = isNear || kept
   /** The height when it was last rendered, for its placeholder. */
@@ -91,7 +87,6 @@ const Stretch = memo(function Stretch(props: StretchProps) {
             actions={actions}
             open={item.id === openItemId}
             dragged={item.id === dragged}
-            besideRemoved={besideRemoved.includes(item.id)}
           />
         ))}
     </ul>

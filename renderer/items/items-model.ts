@@ -56,8 +56,6 @@ export interface ItemsState {
   waitingSections: string[]
   sectionDraft: SectionDraft | null
   dragging: Dragging | null
-  /** The items beside the one whose × was just clicked, until the mouse leaves that place. */
-  besideRemoved: readonly string[]
   error: string | null
   /** The error of the last read. That of a write is in `error`. */
   loadError: string | null
@@ -94,7 +92,6 @@ const EMPTY: ItemsState = {
   waitingSections: [],
   sectionDraft: null,
   dragging: null,
-  besideRemoved: [],
   error: null,
   loadError: null,
   notice: null,
