@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest'
-import type { CalendarEntry } from '#shared/records/calendar.ts'
 import { event, march } from '#tests/support/calendar-page.ts'
 import { task } from '#tests/support/records.ts'
-import { formerTimesOf, rememberTimes } from './former-times.ts'
 import {
   type DropPlace,
   EdgeWait,
@@ -31,33 +29,6 @@ test.each([
   ['becomes half an hour', trip, allDay(13), column(10, 842), '2026-03-10 14:00 – 14:30'],
 ])('a dragged entry %s', (_, entry, from, to, hint) => {
   expect(placementHint(placeEntry(entry, grabOf(entry, from, 'UTC'), to, 'UTC'), 'UTC')).toBe(hint)
-})
-
-/** Drags an entry over the page, like `useCalendarDrag`. */
-function drag(entry: CalendarEntry, from: DropPlace, to: DropPlace): CalendarEntry {
-  const grab = grabOf(entry, from, 'UTC')
-  const moved = placeEntry(entry, grab, to, 'UTC', formerTimesOf(entry))
-  rememberTimes(entry, moved, grab.dayOffset)
-  return moved
-}
-
-test.each([
-  ['the all-day row', trip, allDay(13), column(13, 600), '2026-03-12 – 2026-03-14 · 종일'],
-  ['the hours', odd, column(12, 610), allDay(12), '2026-03-12 10:07 – 10:52'],
-])('an entry dragged back to %s has its former length, also after a second wrong drop', (...example) => {
-  const [, entry, from, wrong, hint] = example
-  expect(placementHint(drag(drag(entry, from, wrong), wrong, from), 'UTC')).toBe(hint)
-  const next = { ...wrong, day: '2026-03-17' }
-  const dropped = drag(entry, from, wrong)
-  expect(placementHint(drag(drag(dropped, wrong, next), next, from), 'UTC')).toBe(hint)
-  // The second drop wasn't saved.
-  expect(placementHint(drag(dropped, wrong, from), 'UTC')).toBe(hint)
-})
-
-test('an entry that was edited since it was dragged keeps none of its former days', () => {
-  const edited = { ...drag(trip, allDay(13), column(13, 600)), end: march(13, '12:00') }
-  const moved = drag(edited, column(13, 600), allDay(13))
-  expect(placementHint(moved, 'UTC')).toBe('2026-03-13 – 2026-03-13 · 종일')
 })
 
 test('an entry dropped where it was keeps its seconds, so that nothing is written', () => {

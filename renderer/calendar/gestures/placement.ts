@@ -13,7 +13,6 @@ import {
   QUARTER,
 } from '../entries/days.ts'
 import { dayStartMs, instantsOf, moveEntry, startDay, type Timing, wallClockOf } from '../entries/entry.ts'
-import type { FormerTimes } from './former-times.ts'
 import type { Point } from './pointer-gesture.ts'
 
 /** The drop target under the pointer. In a day column, `minute` is the pointer's distance from 00:00. */
@@ -33,21 +32,8 @@ export function grabOf(entry: CalendarEntry | null, place: DropPlace | null, zon
   return { dayOffset, grabMinute: place.minute + dayOffset * DAY_MINUTES - startMinute(entry, zone) }
 }
 
-/**
- * Moves an entry to a drop target, with the grabbed point under the pointer. Dragged back to the all-day row or to the
- * hours, it gets the length that it had there. Throws for a skipped time.
- */
-export function placeEntry(
-  entry: CalendarEntry,
-  grab: Grab,
-  place: DropPlace,
-  zone: string,
-  former?: FormerTimes,
-): CalendarEntry {
-  if (former && place.kind === (former.times.allDay ? 'all-day' : 'column')) {
-    const formerGrab = { dayOffset: former.dayOffset, grabMinute: 0 }
-    return placeEntry({ ...entry, ...former.times }, formerGrab, place, zone)
-  }
+/** Moves an entry to a drop target, with the grabbed point under the pointer. Throws for a skipped time. */
+export function placeEntry(entry: CalendarEntry, grab: Grab, place: DropPlace, zone: string): CalendarEntry {
   if (place.kind !== 'column') {
     const keepsDays = entry.allDay || place.kind === 'month'
     const day = keepsDays ? addDays(place.day, -grab.dayOffset) : place.day
