@@ -9,7 +9,6 @@ import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { followChanges } from '../ui/reading.ts'
 import { useLatest } from '../ui/use-latest.ts'
 import type { CalendarViewProps } from './CalendarView.tsx'
-import { isInView } from './gestures/drag-overlay.ts'
 import { type CalendarHost, CalendarModel } from './model/calendar-model.ts'
 import { unsavedInput } from './model/state.ts'
 import type { CalendarVisit } from './model/visits.ts'
@@ -31,7 +30,6 @@ export function useCalendarModel(props: CalendarViewProps, beforeNavigation: () 
         latest.current.beforeNavigation()
         return latest.current.navigation.navigate({ calendarEntry })
       },
-      isInView,
       noteFocus: () => latest.current.beforeNavigation(),
       clearRouteEntry() {
         const { visit, replace } = latest.current.navigation

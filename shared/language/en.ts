@@ -409,7 +409,6 @@ export const en = {
   'calendarView.rSVP': 'RSVP',
   'calendarView.deletedElsewhereSavingCreatesItAgain':
     'This event was deleted elsewhere. Saving creates it as a new event.',
-  'calendarView.savedOutOfView': 'Saved outside this view · {title} · {when}',
   'calendarView.savedReloadTheLatestOccurrences': 'Saved. Reload the latest occurrences. {message}',
   'calendarView.saveOrCancelTheEventDraft': 'Save or cancel the event draft.',
   'calendarView.saving': 'Saving…',

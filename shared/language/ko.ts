@@ -386,7 +386,6 @@ export const ko = {
   'calendarView.rSVP': '참석 응답',
   'calendarView.deletedElsewhereSavingCreatesItAgain':
     '다른 곳에서 삭제된 일정입니다. 저장하면 새 일정으로 만듭니다.',
-  'calendarView.savedOutOfView': '지금 화면에 없는 시간에 저장했습니다 · {title} · {when}',
   'calendarView.savedReloadTheLatestOccurrences':
     '저장은 완료됐습니다. 최신 회차를 다시 불러오세요. {message}',
   'calendarView.saveOrCancelTheEventDraft': '입력 중인 일정을 저장하거나 취소하세요',

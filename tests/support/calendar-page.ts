@@ -262,7 +262,6 @@ async function openPage(api: CalendarApi, timeZone: string, memory: CalendarMemo
       enter({ memory: structuredClone(current().memory), restoring: false, entry })
       return true
     },
-    isInView: ({ start }) => start.startsWith(model.state.date),
     noteFocus: () => {},
     clearRouteEntry: () => enter({ ...current(), entry: null }),
     onEdited: () => model.set({ itemRev: model.state.itemRev + 1 }),

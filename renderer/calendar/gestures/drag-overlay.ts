@@ -1,7 +1,6 @@
-import { addDays } from '#shared/dates/date-key.ts'
 import { dayEntries } from '../entries/day-layout.ts'
-import { PIXELS_PER_MINUTE, QUARTER } from '../entries/days.ts'
-import { rangeEntries, type Timing } from '../entries/entry.ts'
+import { PIXELS_PER_MINUTE } from '../entries/days.ts'
+import type { Timing } from '../entries/entry.ts'
 import type { Point } from './pointer-gesture.ts'
 import { viewport } from './viewport.ts'
 
@@ -79,19 +78,6 @@ export class DragOverlay {
     for (const cell of cells) cell.toggleAttribute(COVERED, true)
     this.#covered = cells
   }
-}
-
-/** Whether a quarter hour or a day of an entry is in the visible part of the grid. */
-export function isInView(input: Timing, zone: string): boolean {
-  const area = viewport()
-  const cells = [...document.querySelectorAll<HTMLElement>('[data-drop]')]
-  return cells.some(cell => {
-    const { drop, day } = cell.dataset
-    const isShownIn = drop === 'month' || drop === (input.allDay ? 'all-day' : 'column')
-    if (!area || !isShownIn || rangeEntries([input], day!, addDays(day!, 1), zone).length === 0) return false
-    const { left, width, height } = guideBox({ cell, input }, zone)
-    return height >= QUARTER * PIXELS_PER_MINUTE && left < area.right && left + width > area.left
-  })
 }
 
 function guideBox({ cell, input }: Landing, zone: string) {

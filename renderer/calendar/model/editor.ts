@@ -54,8 +54,6 @@ export class Editor {
     span?: NewSpan,
   ): Promise<boolean> {
     const model = this.#model
-    // Not later: what is being saved now may be announced while this editor is open, and is read when it closes.
-    model.set({ savedAway: null })
     const wanted = {}
     this.#wanted = wanted
     model.makeRoom()

@@ -117,8 +117,6 @@ export interface CalendarState extends VisitState {
   composing: boolean
   error: string | null
   notice: string | null
-  /** The last entry that was saved out of view. A message says where it is. */
-  savedAway: EventInput | null
   binnedSessions: string[]
   /** The deleted session for which Undo is offered. */
   calendarUndo: string | null
@@ -164,7 +162,6 @@ export const INITIAL = {
   composing: false,
   error: null,
   notice: null,
-  savedAway: null,
   binnedSessions: [],
   calendarUndo: null,
   restoredVisits: 0,
