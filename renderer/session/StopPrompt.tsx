@@ -89,7 +89,7 @@ export function StopPrompt({
               className="btn"
               title={t('sessionView.addToTheSessionLog')}
               onClick={() => {
-                onLog(withTitle(log, taskLabel(task), candidates.map(taskLabel)))
+                onLog(withTitle(log, taskLabel(task)))
                 prompt.current?.querySelector('input')?.focus()
               }}
             >

@@ -48,19 +48,13 @@ const vesks = [
   vesk('home'),
 ]
 
-const suggested = ['차례', '우유', '우유, 빵']
-
 test.each([
   ['', '차례', '차례'],
-  ['초고 ,교정 ', '차례', '초고 ,교정, 차례'],
-  ['초고,', '차례', '초고, 차례'],
-  ['경비 3,000원', '차례', '경비 3,000원, 차례'],
+  ['초고 , ,교정', '차례', '초고, 교정, 차례'],
   [' 초고 ,차례', '차례', ' 초고 ,차례'],
-  ['차례 정리', '차례', '차례 정리, 차례'],
-  ['초고, 우유, 빵', '우유, 빵', '초고, 우유, 빵'],
-  ['우유, 빵', '우유', '우유, 빵, 우유'],
+  ['쉼표, 있는 제목', '쉼표, 있는 제목', '쉼표, 있는 제목, 쉼표, 있는 제목'],
 ])('the log “%s” with the title “%s”', (log, title, next) => {
-  expect(withTitle(log, title, suggested)).toBe(next)
+  expect(withTitle(log, title)).toBe(next)
 })
 
 test('a group session suggests finished tasks of the group’s vesks and of the recorded ones', () => {
