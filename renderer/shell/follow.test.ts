@@ -148,20 +148,6 @@ test('activity recording learns of a session left open only once the user resume
   expect(count('activity:resumeSession')).toBe(1)
 })
 
-test('soon after the last event is written, nothing is shown as pending', async () => {
-  const { answers, state, lists, count } = await opened({ 'calendar:status': () => ({ state: 'connected' }) })
-  answers['sync:unsyncedCount'] = () => 1
-  await lists.refreshCalendar()
-  await vi.advanceTimersByTimeAsync(3000)
-  expect(state().unsynced).toBe(1)
-  answers['sync:unsyncedCount'] = () => 0
-  await vi.advanceTimersByTimeAsync(2000)
-  expect(state().unsynced).toBe(0)
-  count('sync:unsyncedCount')
-  await vi.advanceTimersByTimeAsync(20_000)
-  expect(count('sync:unsyncedCount')).toBe(0)
-})
-
 test('the next calendar check clears the error of the first, and the plan is read again after events were written', async () => {
   const { answers, state, count } = await opened({
     'calendar:status': () => Promise.reject(new Error('offline')),
