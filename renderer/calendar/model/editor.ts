@@ -7,14 +7,7 @@ import { key, zoneOfEntry } from '../entries/entry.ts'
 import { onTaskLayer, TASK_CALENDAR, taskEntry } from '../entries/task-entry.ts'
 import type { CalendarModel } from './calendar-model.ts'
 import { mergedDraft } from './draft-update.ts'
-import {
-  changedInput,
-  type EditorState,
-  type EventForm,
-  editForm,
-  type NewSpan,
-  newForm,
-} from './editor-form.ts'
+import { type EditorState, type EventForm, editForm, type NewSpan, newForm } from './editor-form.ts'
 import {
   type CalendarState,
   calendarWritable,
@@ -25,7 +18,7 @@ import {
   sourceOf,
   zoneOf,
 } from './state.ts'
-import { changesSeries, PENDING } from './write-preview.ts'
+import { PENDING } from './write-preview.ts'
 
 const DEFAULT_START = 9 * 60
 
@@ -196,12 +189,9 @@ export class Editor {
     this.#model.host.clearRouteEntry()
   }
 
-  /** Applies a change by the user. It removes an error about the form that it has corrected. */
+  /** Applies a change by the user. */
   change(patch: Partial<EditorState>): void {
-    const { error } = this.#model.state
-    const mistake = error && this.#mistake()
     this.#patch({ ...patch, dirty: !this.#isBlank(patch) })
-    if (mistake && error.includes(mistake) && !this.#mistake()) this.#model.set({ error: null })
   }
 
   /** Whether a change makes a new event as empty as it was opened. */
@@ -209,20 +199,6 @@ export class Editor {
     const { requestId, form, guestInput } = { ...shownEditor(this.#model.state), ...patch }
     if (requestId !== this.#blank?.requestId || guestInput) return false
     return JSON.stringify(form) === JSON.stringify(this.#blank?.form)
-  }
-
-  /** Why the form can't be saved as it is. */
-  #mistake(): string | null {
-    const { state } = this.#model
-    const editor = shownEditor(state)
-    try {
-      const input = editor && changedInput(editor, zoneOf(state))
-      if (input && changesSeries({ ...editor, input }))
-        this.#model.series.preview({ ...editor, input }, editor)
-      return null
-    } catch (failure) {
-      return failureText(failure)
-    }
   }
 
   edit(patch: Partial<EventForm>): void {

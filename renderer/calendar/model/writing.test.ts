@@ -185,21 +185,6 @@ test('a read that began before a task was dropped does not revert its time, and 
   expect([titles(), world.tasks[0]!.dueDate]).toEqual([[], null])
 })
 
-test('the error about a form disappears once the form is right', async () => {
-  const { model, edit } = await opened({
-    events: [event('a', { start: march(12, '10:00'), end: march(12, '11:00') })],
-  })
-  await edit('a')
-  model.editor.edit({ end: `${TODAY}T09:00` })
-  await model.writer.save()
-  const error = '종료는 시작 이후로 정하세요'
-  expect(model.state.error).toBe(error)
-  model.editor.edit({ end: `${TODAY}T09:30` })
-  expect(model.state.error).toBe(error)
-  model.editor.edit({ end: `${TODAY}T10:30` })
-  expect(model.state.error).toBeNull()
-})
-
 test('a task dropped into the repeated hour when clocks go back lasts half an hour, not until the next day', () => {
   const [item, zone] = [task(), 'America/New_York']
   const input = placeTask(item, { kind: 'column', day: '2026-11-01', minute: 90 }, zone)
@@ -1093,7 +1078,6 @@ test.each([
     expect(model.state.editor?.form).toMatchObject({ ...typed, start: `${TODAY}T09:00` })
 
     model.editor.edit({ start: '2026-03-16T09:00', end: '2026-03-16T10:00' })
-    expect(model.state.error).toBeNull()
     await model.writer.save()
     const sent = asked(operation)[0]!.at(-1)
     expect(operation === 'changeSeries' ? sent : { input: sent }).toMatchObject({
