@@ -48,8 +48,6 @@ export interface EditorState {
   submitted?: boolean
   /** Why it couldn't be saved. */
   reason?: string
-  /** The reason isn't something that the user can correct here. */
-  failed?: boolean
 }
 
 /** The time of a new event. Without a minute, it is an all-day event. */

@@ -10,7 +10,6 @@ import {
   type CalendarState,
   currentEntries,
   isSaving,
-  keptDraft,
   type QueuedWrite,
   shownEditor,
   type Write,
@@ -41,14 +40,6 @@ export class MoveQueue {
     model.set({ resize: null })
     const shown = dragged && currentEntries(state).find(other => key(other) === key(dragged))
     if (!canMove(state, dragged) || shown?.readOnly || !model.recordGuard.current()) return
-    const kept = keptDraft(state, { entry: dragged, item: task, calendarId: '', requestId: '' })
-    if (kept) {
-      // Saving the draft later would move it back.
-      const { allDay, start, end } = editForm(moved, zoneOfEntry(dragged, zoneOf(state)))
-      const draft = { ...kept, form: { ...kept.form, allDay, start, end } }
-      model.set({ unsaved: state.unsaved.map(other => (other === kept ? draft : other)) })
-      return void model.editor.open(dragged, task)
-    }
     if (dragged?.recurring) return void this.#openMoved(dragged, moved)
 
     // A write that ended during the gesture may have changed the etag.

@@ -54,7 +54,7 @@ async function hurry(seed: number) {
 
   /** Opens another page, and then this one again. */
   async function leave(): Promise<string> {
-    const left = model.canLeavePage()
+    const left = model.canLeave(1500)
     vi.advanceTimersByTime(2000)
     if (!(await left)) return 'stay'
     stop()

@@ -514,22 +514,6 @@ test('while an account is removed, no read runs and no event can be opened; then
   expect([titles(), asked('accounts').length]).toEqual([['a'], 2])
 })
 
-test('the page can be left while an account is removed, and its next visit continues with that', async () => {
-  const { open, holdToRefuse } = calendarWorld(twoAccounts())
-  const fail = holdToRefuse('removeAccount')
-  let page = await open()
-  page.model.accounts.remove('work')
-  for (const end of [() => {}, () => fail('no answer')]) {
-    await settle()
-    expect([page.model.state.accountAction, await page.model.canLeavePage()]).toEqual(['remove', true])
-    page.stop()
-    await end()
-    page = await open('UTC', page.model.host.memory)
-  }
-  expect(page.model.state).toMatchObject({ accountAction: null, error: 'no answer' })
-  expect(page.titles()).toEqual(['a', 'b', 'c'])
-})
-
 test.each([
   ['Google Calendar 연결을 취소했습니다', null],
   ['이미 연결된 Google 계정입니다', '이미 연결된 Google 계정입니다'],

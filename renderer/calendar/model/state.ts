@@ -15,7 +15,6 @@ import { accountOf } from '../entries/labels.ts'
 import type { EditorState } from './editor-form.ts'
 import type { CalendarSnapshot } from './snapshot.ts'
 import { isSelected, type VisitState } from './visit-state.ts'
-import { type Written, writtenKey } from './write-preview.ts'
 
 /** The displayed events, and the context for which they were read. */
 export interface ShownRead {
@@ -98,7 +97,7 @@ export interface CalendarState extends VisitState {
   editor: EditorState | null
   /** What the user opens while a write runs. It becomes `editor` once that has ended and none is open. */
   nextEditor: EditorState | null
-  /** Drafts that couldn't be saved. Each opens again once no other editor is open. */
+  /** Drafts that couldn't be saved while the user typed another one. Each opens after that. */
   unsaved: EditorState[]
   busy: boolean
   /** While a series is being changed, no read starts, since it could include half of the change. */
@@ -267,10 +266,6 @@ export const isSending = (state: CalendarState): boolean =>
 /** Whether the editor's fields are locked by a write. */
 export const isSaving = ({ busy, nextEditor }: CalendarState, editor: EditorState): boolean =>
   busy && editor !== nextEditor
-
-/** The draft of an event or task that couldn't be saved. */
-export const keptDraft = ({ unsaved }: CalendarState, written: Written) =>
-  unsaved.find(draft => writtenKey(draft) === writtenKey(written))
 
 /** The editor that the user sees. */
 export const shownEditor = ({ editor, nextEditor }: CalendarState): EditorState | null => editor ?? nextEditor

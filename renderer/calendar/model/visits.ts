@@ -39,7 +39,6 @@ export class Visits {
 
     this.#awaitingEntry = visit.restoring && visit.entry !== null
     if (visit.restoring) {
-      model.editor.setAside()
       const { date, view, restoredVisits } = model.state
       const fresh = { date, today: todayOf(model.state), view }
       const restored = readVisitState(visit.memory, model.host.memory, fresh)
