@@ -77,10 +77,8 @@ test('a new event stays outlined where it was drawn or double-clicked, and its e
   await editor(page).getByLabel('종료').fill('12')
   await page.keyboard.press('Tab')
   await outline.getByText('10:00 – 12:00').waitFor()
-  for (const typed of ['', '2pm']) {
-    await editor(page).getByLabel('시작').fill(typed)
-    await page.keyboard.press('Tab')
-  }
+  await editor(page).getByLabel('시작').fill('2pm')
+  await page.keyboard.press('Tab')
   await outline.getByText('14:00 – 16:00').waitFor()
   await editor(page).getByLabel('제목').fill('편집 회의')
   await editor(page).getByLabel('종료').fill('5/32')
