@@ -198,7 +198,7 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
       await orvanel.items.create({ title })
   })
   await page.clock.install()
-  /** Clicks at the places of the first three buttons, less than a second apart, and moves the mouse there in between. */
+  /** Clicks at the places of the first three buttons, a second apart, and moves the mouse there in between. */
   const clickThree = async (buttons: Locator, marked: string, elsewhere?: () => Promise<unknown>) => {
     const boxes = await Promise.all([0, 1, 2].map(at => buttons.nth(at).boundingBox()))
     // A button that shows only on hover takes no click before it has been seen.
@@ -207,10 +207,10 @@ test('a click outside an open menu only closes it; of tasks clicked one after th
     for (const [at, box] of boxes.entries()) {
       const place = [box!.x + box!.width / 2, box!.y + box!.height / 2] as const
       await page.mouse.move(...place)
-      await page.clock.runFor(400)
+      await page.clock.runFor(500)
       await page.mouse.click(...place)
       if (at === 0) await elsewhere?.()
-      await page.clock.runFor(400)
+      await page.clock.runFor(500)
       // Each row shows at once what was done.
       await expect.poll(() => page.locator(marked).count()).toBe(at + 1)
       // The trash takes no click during a write.
