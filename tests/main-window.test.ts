@@ -78,6 +78,8 @@ test('the planned vesk isn’t opened over a task that is being dragged or a lis
     await reload(app, page)
     await page.locator('main').getByText('초고').hover()
     await act()
+    // The mouse wheel's event arrives later.
+    await page.evaluate(() => new Promise(requestAnimationFrame))
     await app.run(({ ipcMain }) => ipcMain.emit('plan'))
     await page.locator('.side .now').waitFor()
     await page.mouse.up()
