@@ -52,8 +52,9 @@ function isList(lines: readonly string[]): boolean {
 
 const LINK = /(?<![!\\])\[(?!\s*\])(?<label>[^[\]`]+)\]\((?<href>(?:[^\s()]|\([^\s()]*\))+)\)/
 const CODE = /`(?!\s)(?<code>[^`]+)(?<!\s)`/
+/** Words may begin with a sign such as ✅, ※ or 「. Those of ASCII may be code: `**.ts`. */
 const BOLD =
-  /\*\*(?=["'“‘([]*[\p{L}\p{N}\p{So}])(?<bold>[^*]+(?:\*(?!\*)[^*]+\*(?!\*)[^*]*)*)(?<![\s\\,])\*\*/u
+  /\*\*(?=["'([]*(?:[A-Za-z\d]|[^\s\p{ASCII}]))(?<bold>[^*]+(?:\*(?!\*)[^*]+\*(?!\*)[^*]*)*)(?<![\s\\,])\*\*/u
 /** Numbers may be factors, or a part of a password. In `(*필수) 이름 (선택*)`, the asterisks are footnotes. */
 const ITALIC = /\*(?=["'“‘([]*[A-Za-z가-힣])(?![^*(]*\))(?<italic>[^*\d]+)(?<![\s\\,])\*/
 
