@@ -107,7 +107,15 @@ export function TagEditor({ id, tagIds = [], tags, disabled, guard, onSave, onCh
   const offered = tagGroups(tags).filter(({ key }) => !carried.some(group => group.key === key))
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't take part in its parent's grid
-    <div role="group" aria-label={t('tags.title')} className="tag-editor">
+    <div
+      role="group"
+      aria-label={t('tags.title')}
+      className="tag-editor"
+      onFocus={({ currentTarget }) => {
+        // Chromium rebuilds a field when its first suggestion appears. Later, this would interrupt a syllable.
+        currentTarget.querySelector('datalist')!.appendChild(new Option('-')).remove()
+      }}
+    >
       <span className="label">{t('tags.title')}</span>
       <div ref={line} className="tag-line">
         {carried.map(group => (
