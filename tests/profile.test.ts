@@ -145,28 +145,31 @@ test('a screen that fails to render shows an error, can be retried, and doesn’
   expect(await app.quit()).toBe(0)
 })
 
-test('a session continues across an update', async () => {
+test('a session continues across an update, unless it was left open and the user hasn’t answered yet', async () => {
   const packaged = join(userData, 'resources')
   mkdirSync(packaged)
   writeFileSync(join(packaged, 'app-update.yml'), '')
   await using app = await startSignedIn({ userData, env: { DESKTOP_PACKAGED: packaged } })
-  const [main, capture] = await windows(app)
-  await onLeave(main)
-  await onLeave(capture)
-  const sessionId = await main.evaluate(async () => {
+  const update = async (version: string) => {
+    const [main, capture] = await windows(app)
+    await onLeave(main)
+    await onLeave(capture)
+    await app.run(({ desktop }, version) => {
+      desktop.release = { version }
+      desktop.answers.push({ response: 0 })
+    }, version)
+    await main.evaluate(() => orvanel.updates.check())
+    await expect.poll(() => main.evaluate(() => orvanel.updates.status())).toMatchObject({ status: 'ready' })
+    main.evaluate(() => orvanel.updates.install()).catch(() => {})
+    await app.relaunched()
+    return app.window()
+  }
+  const sessionId = await (await app.window()).evaluate(async () => {
     const { id } = await orvanel.workspaces.create('집필')
     return (await orvanel.sessions.start(id)).session.id
   })
-  await app.run(({ desktop }) => {
-    desktop.release = { version: '9.9.9' }
-    desktop.answers.push({ response: 0 })
-  })
-  await main.evaluate(() => orvanel.updates.check())
-  await expect.poll(() => main.evaluate(() => orvanel.updates.status())).toMatchObject({ status: 'ready' })
-  main.evaluate(() => orvanel.updates.install()).catch(() => {})
-  await app.relaunched()
 
-  const next = await app.window()
+  const next = await update('9.9.9')
   await expect
     .poll(() => next.evaluate(() => orvanel.updates.status()))
     .toEqual({
@@ -176,7 +179,14 @@ test('a session continues across an update', async () => {
     })
   expect((await next.evaluate(() => orvanel.sessions.active()))?.id).toBe(sessionId)
   expect(existsSync(join(userData, 'update-session.json'))).toBe(false)
-  await onLeave(next)
+
+  await app.kill()
+  await app.start()
+  const asking = (page: Page) => page.getByRole('region', { name: '세션 복구' }).waitFor()
+  await asking(await app.window())
+  const last = await update('9.9.10')
+  await asking(last)
+  await onLeave(last)
   await onLeave(await app.window('capture'))
 })
 
