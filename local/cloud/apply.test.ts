@@ -54,6 +54,14 @@ test('a transaction sent twice is applied once, by device and number', () => {
   expect(saved()?.title).toBe('Write')
 })
 
+test('a column that an older cloud lacks is added when it starts', () => {
+  store.exec('ALTER TABLE items DROP COLUMN deadline_date; ALTER TABLE items DROP COLUMN done')
+  store.close()
+  store = new Store(folder)
+  send('phone', task({ deadline_date: '2026-03-05' }))
+  expect(saved()).toMatchObject({ deadline_date: '2026-03-05', done: 0 })
+})
+
 test.each([
   ['23502', [put('tags', TASK, { created_at: T0, updated_at: T0 })]],
   ['23503', [task({ workspace_id: VESK })]],
