@@ -1,3 +1,5 @@
+import type { ItemRow } from '#main/items/item-repository.ts'
+
 /**
  * The synced tables, in the order of their triggers, and their columns besides `id`. All other tables and
  * columns stay on the device.
@@ -48,6 +50,7 @@ export const SYNCED_COLUMNS = {
     'origin_os',
     'origin_device_id',
   ],
+  // A column that `ItemRow` lacks would never be stored.
   items: [
     'state_id',
     'tag_ids',
@@ -72,7 +75,7 @@ export const SYNCED_COLUMNS = {
     'created_at',
     'updated_at',
     'deleted_at',
-  ],
+  ] as const satisfies (keyof ItemRow)[],
   item_completions: ['item_id', 'completed_at', 'round'],
   sessions: [
     'group_id',
