@@ -34,6 +34,7 @@ export class AppWindows {
     this.webPreferences = {
       preload: join(import.meta.dirname, '../preload/preload.cjs'),
       partition: deps.partition,
+      // The preload script has only been tried without Electron's sandbox, which `local/desktop` lacks.
       sandbox: false,
     }
     this.floating = new FloatingWindows({

@@ -22,7 +22,6 @@ function open(hash: string, options: BrowserWindowConstructorOptions): BrowserWi
     webPreferences: {
       preload: join(import.meta.dirname, 'preload.cjs'),
       partition: process.env.PARTITION ?? 'persist:a',
-      sandbox: false,
     },
   })
   window.on('focus', () => seen.push(`${hash} focus`))
