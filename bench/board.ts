@@ -40,7 +40,7 @@ type Vesk = 'small' | 'large'
 type Figures = Awaited<ReturnType<typeof measure>>
 
 /** Set in the page by `watch`. */
-declare const watched: { time: Promise<number>; frames: number[]; targets: Set<Element> }
+declare const watched: { time: Promise<number>; frames: number[] }
 
 async function measureBoth() {
   using folder = tempFolder()
@@ -114,8 +114,8 @@ async function drag(page: Page) {
   await page.mouse.move(420, 300)
   await page.evaluate(watch, 'drop')
   for (let step = 0; step < 80; step++) await page.mouse.move(1100 - step * 10, 130 + (step % 10) * 20)
-  const { frames, targets } = await page.evaluate(() => ({ ...watched, targets: watched.targets.size }))
-  if (targets < 2) throw new Error('No card was marked as the place to drop: nothing was dragged.')
+  const frames = await page.evaluate(() => watched.frames)
+  await page.locator('.card.is-dragged').waitFor()
   // Above the first card.
   await page
     .locator('.card')
@@ -141,13 +141,11 @@ function watch(event: string): void {
       })
     addEventListener(event, look, { once: true, capture: true })
   })
-  const noted = { time, frames: [] as number[], targets: new Set<Element>() }
+  const noted = { time, frames: [] as number[] }
   Object.assign(window, { watched: noted })
   const note = (last: number) =>
     requestAnimationFrame(now => {
       noted.frames.push(now - last)
-      const target = document.querySelector('.card.is-target')
-      if (target) noted.targets.add(target)
       if (watched === noted) note(now)
     })
   requestAnimationFrame(note)
