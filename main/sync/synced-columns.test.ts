@@ -19,10 +19,7 @@ const NEWER_THAN_ACCOUNTS: Partial<Record<AdoptionTable, string[]>> = {
   sessions: ['group_id', 'segments'],
 }
 
-/**
- * These change together with a column that has a label, or not by an edit. A conflict shows them by their
- * column names.
- */
+/** A conflict shows these by their column names. */
 const UNLABELLED = ['body_doc', 'completed_at', 'deadline_date', 'note_origin', 'created_at', 'updated_at']
 
 test.each(TABLES)('each column of %s is synced or known to stay on the device', async table => {

@@ -84,4 +84,4 @@ function scrollPastEdges({ dom }: EditorView, press: MouseEvent): void {
   document.addEventListener('mouseup', stop)
 }
 
-export const within = (value: number, from: number, end: number) => Math.max(from, Math.min(value, end - 1))
+const within = (value: number, from: number, end: number) => Math.max(from, Math.min(value, end - 1))

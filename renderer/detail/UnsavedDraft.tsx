@@ -11,7 +11,7 @@ export function UnsavedDraft({ detail }: { detail: OpenItem }) {
   const drop = useLocalDraft(
     t('drafts.item'),
     useMemo(() => () => unsavedInput(state), [state]),
-    { savedAt: state.item?.updatedAt },
+    state.item?.updatedAt,
   )
   const latest = useRef(drop)
   latest.current = drop

@@ -158,7 +158,7 @@ export function listOwnCalendars(http: GoogleHttp): Promise<GoogleCalendarEntry[
 }
 
 /** The first calendar of that name whose events the grant can read. One that the app didn't create answers 404. */
-export async function findAccessibleCalendar(
+async function findAccessibleCalendar(
   http: GoogleHttp,
   calendars: GoogleCalendarEntry[],
   summary: string,
