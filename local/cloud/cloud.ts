@@ -13,7 +13,7 @@ import { PLANNER_TABLES, type PlannerTable } from './schema.ts'
 import { ServerClock } from './server-clock.ts'
 import { SignIn } from './sign-in.ts'
 import { type Row, Store } from './store.ts'
-import { type Lag, SyncService } from './sync-service.ts'
+import { SyncService } from './sync-service.ts'
 import { bearer, isClaims, readToken } from './tokens.ts'
 
 export interface CloudOptions {
@@ -26,7 +26,6 @@ export interface CloudOptions {
   port?: number
   /** Instead of a port: the `identity` of an earlier start, for apps that are still running. */
   identity?: CloudIdentity
-  lag?: Lag
   /** See local/calendar-server. Without it, no calendar can move to the server. */
   calendar?: MakeCalendarService
 }
@@ -38,7 +37,7 @@ interface CloudIdentity {
 
 /** Starts the back end, the sync service and the API server on this machine, with one database. */
 export async function startCloud(options: CloudOptions): Promise<Cloud> {
-  const { folder, port = 0, identity, lag } = options
+  const { folder, port = 0, identity } = options
   const store = new Store(folder)
   // Secret, unlike the real one: the sign-in page asks for no password, so the key gives access to every
   // account. New for each start, since a program that later takes the ports would receive the old one.
@@ -51,7 +50,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const images = new Images(store, objects, clock)
   const calendar = (options.calendar ?? noCalendarService)(store)
   const api = new ApiServer(store, accounts, images, ai, calendar)
-  const sync = new SyncService(store, accounts, lag ?? { rows: 30, writeCheckpoints: 100 })
+  const sync = new SyncService(store, accounts)
   const faults = new Faults()
   const listening: Listening[] = []
   async function stop() {

@@ -8,10 +8,8 @@ import type { Store } from './store.ts'
 import { bearer, type Claims, isClaims, readToken } from './tokens.ts'
 
 /** The delay until a commit reaches the devices; a device's own write checkpoint takes a little longer. */
-export interface Lag {
-  rows: number
-  writeCheckpoints: number
-}
+const ROWS_MS = 30
+const WRITE_CHECKPOINT_MS = 100
 
 const KEEPALIVE_MS = 20_000
 const RETRY_MS = 1000
@@ -49,7 +47,6 @@ interface Checkpoint {
 
 /** The sync service: each device keeps a stream open, on which it gets every change of its account's rows. */
 export class SyncService {
-  readonly lag: Lag
   readonly #store: Store
   readonly #accounts: Accounts
   readonly #listeners = new Set<Listener>()
@@ -57,8 +54,7 @@ export class SyncService {
   #rowsDue = false
   #failing = false
 
-  constructor(store: Store, accounts: Accounts, lag: Lag) {
-    this.lag = lag
+  constructor(store: Store, accounts: Accounts) {
     this.#store = store
     this.#accounts = accounts
     // Changes committed and checkpoints requested just before the cloud was killed.
@@ -121,7 +117,7 @@ export class SyncService {
   #carryRows() {
     if (this.#rowsDue) return
     this.#rowsDue = true
-    this.#later(this.lag.rows, () => {
+    this.#later(ROWS_MS, () => {
       this.#rowsDue = false
       this.#replicate()
     })
@@ -137,7 +133,7 @@ export class SyncService {
       atLeast,
       atLeast,
     )!
-    this.#later(this.lag.writeCheckpoints, () => {
+    this.#later(WRITE_CHECKPOINT_MS, () => {
       this.#replicate()
       this.#store.run(
         'UPDATE write_checkpoints SET reached = max(reached, ?) WHERE user_id = ? AND client_id = ?',

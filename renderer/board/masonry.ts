@@ -24,7 +24,6 @@ export function masonry(
   cards: readonly (MasonryCard & { height: number })[],
   columns: number,
   held?: ReadonlyMap<string, number> | null,
-  gap = GAP,
 ): Map<string, Placement> {
   const floors = new Array<number>(Math.max(1, columns)).fill(0)
   const places = new Map<string, Placement>()
@@ -32,7 +31,7 @@ export function masonry(
     const before = held?.get(key) ?? -1
     const column = wide ? 0 : before in floors ? before : floors.indexOf(Math.min(...floors))
     const start = wide ? Math.max(...floors) : floors[column]!
-    const rowSpan = Math.max(1, Math.ceil((Math.max(0, height) + gap) / ROW))
+    const rowSpan = Math.max(1, Math.ceil((Math.max(0, height) + GAP) / ROW))
     places.set(key, { column, wide, rowStart: start + 1, rowSpan })
     if (wide) floors.fill(start + rowSpan)
     else floors[column] = start + rowSpan

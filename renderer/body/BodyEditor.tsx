@@ -41,7 +41,6 @@ interface BodyEditorProps {
   onChange: (docKey: string) => void
   editable: boolean
   placeholder: string
-  className?: string
   ariaLabel: string
   /** Receives the editor's element, which scrolls. */
   scroller?: Ref<HTMLElement>
@@ -57,7 +56,6 @@ export function BodyEditor({
   onChange,
   editable,
   placeholder,
-  className = '',
   ariaLabel,
   children,
   ...rest
@@ -92,14 +90,14 @@ export function BodyEditor({
       scrollMargin: aboveFoot,
       scrollThreshold: aboveFoot,
       attributes: {
-        class: `body-text ${className}`,
+        class: 'body-text',
         'aria-label': ariaLabel,
         role: 'textbox',
         'aria-multiline': 'true',
         spellcheck: 'true',
       },
     }
-  }, [className, ariaLabel])
+  }, [ariaLabel])
   const editor = useEditor({
     extensions,
     editorProps,
