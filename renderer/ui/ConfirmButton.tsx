@@ -15,10 +15,7 @@ interface ConfirmButtonProps {
   className?: string
 }
 
-/**
- * A button for irreversible actions: the first press arms it for a few seconds, the second confirms. Neither a double click
- * nor words that are typed without a field confirm anything.
- */
+/** A button for irreversible actions: the first press arms it for a few seconds, the second confirms, unless it is a slip. */
 export function ConfirmButton({
   label,
   armedLabel,
@@ -29,7 +26,6 @@ export function ConfirmButton({
   /** When it was last pressed. Null unless it waits for the second press. */
   const [armedAt, setArmedAt] = useState<number | null>(null)
   const armed = armedAt !== null
-  const disarm = () => setArmedAt(null)
   useEffect(() => {
     if (armedAt === null) return
     const timer = setTimeout(() => setArmedAt(null), ARMED_MS)
@@ -41,8 +37,7 @@ export function ConfirmButton({
       type="button"
       className={`${className} ${armed ? 'is-armed' : ''}`}
       disabled={disabled}
-      onBlur={disarm}
-      onKeyDown={({ key }) => key === 'Enter' || key === ' ' || disarm()}
+      onBlur={() => setArmedAt(null)}
       onClick={click => {
         const confirms = armed && click.timeStamp - armedAt > SLIP_MS
         setArmedAt(confirms ? null : click.timeStamp)
