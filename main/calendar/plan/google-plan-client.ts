@@ -53,7 +53,7 @@ export class GooglePlanClient implements PlanClient {
    * changed or deleted alone. Any other change begins today: the series ends with its past events, and the rule
    * continues in a new one. That is created first, so that a failure in between never loses the rule.
    */
-  async updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void> {
+  async updateRule(ruleId: string, spec: PlanRuleSpec): Promise<string> {
     const calendarId = await this.ensureCalendar()
     const path = eventPath(calendarId, ruleId)
     const event = await this.calendar.guard(() => this.http.request<GoogleEvent>('GET', path))
@@ -67,6 +67,7 @@ export class GooglePlanClient implements PlanClient {
     const body = this.ruleBody(spec, isLater ? start : new Date())
     const recurrence = [...body.recurrence!, ...event.recurrence!.filter(line => !isRRule(line))]
     let change: EventPatch = { ...body, recurrence }
+    let id = ruleId
     const end = this.endBeforeToday(event)
     const timeZone = this.timeZone()
     const staysInTime =
@@ -81,11 +82,12 @@ export class GooglePlanClient implements PlanClient {
       const { description, location, colorId, reminders, attendees, transparency, visibility } = event
       const kept = { description, location, colorId, reminders, attendees, transparency, visibility }
       // Until the former series has ended, saving again finds the new one under the same key.
-      await this.calendar.createOnce(calendarId, `${ruleId} ${event.etag}`, { ...kept, ...body })
+      id = await this.calendar.createOnce(calendarId, `${ruleId} ${event.etag}`, { ...kept, ...body })
       change = end
     }
     const outcome = await this.calendar.changeEvent('PATCH', calendarId, ruleId, change)
     if (outcome !== 'changed') throw refusal('couldNotFindThePlan')
+    return id
   }
 
   /** Ends the series before today, so that its past events stay. One without any is deleted. */

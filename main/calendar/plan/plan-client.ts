@@ -11,7 +11,8 @@ export interface PlanRuleSpec extends PlanRuleInput {
 export interface PlanRuleClient {
   /** Answers the rule's id. A calendar server may answer something else. */
   createRule(spec: PlanRuleSpec): Promise<string>
-  updateRule(ruleId: string, spec: PlanRuleSpec): Promise<void>
+  /** The same. The changed rule may have another id. */
+  updateRule(ruleId: string, spec: PlanRuleSpec): Promise<string>
   deleteRule(ruleId: string): Promise<void>
   listRules(): Promise<PlanRule[]>
   listBlocks(start: string, end: string): Promise<PlanBlock[]>

@@ -197,8 +197,8 @@ export class RemoteCalendar implements PlanClient, Omit<ScheduleApi, 'connectAcc
     return this.request('POST', '/rules', { body: { ...spec, requestId: randomUUID() } }, isJson)
   }
 
-  async updateRule(id: string, spec: PlanRuleSpec): Promise<void> {
-    await this.request('PATCH', rulePath(id), { body: spec }, isJson)
+  updateRule(id: string, spec: PlanRuleSpec): Promise<string> {
+    return this.request('PATCH', rulePath(id), { body: spec }, isJson)
   }
 
   async deleteRule(id: string): Promise<void> {
