@@ -12,7 +12,7 @@ import { readItems, readVeskItems } from '../item-lists/item-lists.ts'
 import { useNavigation } from '../navigation/navigation.ts'
 import { useLeaveCheck } from '../navigation/use-leave-check.ts'
 import { canBeSeen, focusOnceActive } from '../ui/focus.ts'
-import { handRests, pointerReleased, rowsMayMove } from '../ui/pointer.ts'
+import { entryPause, pointerReleased, rowsMayMove } from '../ui/pointer.ts'
 import { followChanges } from '../ui/reading.ts'
 import { todayKey } from '../view/days.ts'
 import {
@@ -84,7 +84,7 @@ function Page(props: ItemsViewProps) {
           readItems: () => (workspaceScope ? readVeskItems(workspaceScope) : readItems()),
           released: pointerReleased,
           rowsMayMove,
-          handRests,
+          entryPause,
           focus: field => focusField(fieldOf(field)),
           hasFocus: field => fieldOf(field) === document.activeElement,
           reveal: field => fieldOf(field)?.scrollIntoView({ block: 'nearest' }),

@@ -91,7 +91,7 @@ export class AddLine {
     if (!line.text.trim()) return this.#lines.isSlip ? this.#lines.idle() : this.cancel()
     if (fold) return this.#lines.add(line)
     this.#set({ at: line.at, text: '' })
-    await this.#lines.add(line, this.#page.deps.handRests)
+    await this.#lines.add(line, this.#page.deps.entryPause)
   }
 
   async #store(line: OpenLine): Promise<boolean> {

@@ -2,8 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Section } from '#shared/records/section.ts'
 import { openPage, settle } from '#tests/support/items-model.ts'
 import { duringLeave, REFUSED } from '#tests/support/leave.ts'
-import { state, task, vesk } from '#tests/support/records.ts'
-import { DEFAULT_TASK_VIEW } from '../view/task-view.ts'
+import { task, vesk } from '#tests/support/records.ts'
 import type { ItemsHost } from './items-model.ts'
 
 afterEach(() => vi.useRealTimers())
@@ -129,7 +128,7 @@ test('a text that follows a refused one is not joined to it', async () => {
   const { page, type, server } = openPage()
   server.create = () => Promise.reject(new Error('베스크를 찾을 수 없습니다'))
   const resting = Promise.withResolvers<void>()
-  page.deps.handRests = () => resting.promise
+  page.deps.entryPause = () => resting.promise
   await type('우유')
   const first = page.add.submit(false)
   await settle()

@@ -77,8 +77,8 @@ export interface ItemsDeps {
   released(): Promise<void>
   /** Waits until no click on a row is expected either. */
   rowsMayMove(): Promise<void>
-  /** Waits until the user pauses. */
-  handRests(): Promise<unknown>
+  /** Waits for as long as the next entry may follow the last one. */
+  entryPause(): Promise<unknown>
 }
 
 const EMPTY: ItemsState = {

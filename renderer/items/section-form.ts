@@ -71,7 +71,7 @@ export class SectionForm {
     // A press on “Save” took the focus.
     this.#page.deps.focus('section')
     await this.#added.add(draft)
-    await this.#page.deps.handRests()
+    await this.#page.deps.entryPause()
     if (next === this.#draft) this.#page.set({ sectionDraft: null })
   }
 

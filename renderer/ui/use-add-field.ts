@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { LineQueue } from './line-queue.ts'
-import { handRests, pointerReleased } from './pointer.ts'
+import { entryPause, pointerReleased } from './pointer.ts'
 import { rendered } from './rendered.ts'
 import { useLatest } from './use-latest.ts'
 
@@ -62,7 +62,7 @@ export function useAddField(options: AddFieldOptions) {
     if (!text?.trim()) return names.isSlip ? undefined : enterEmpty()
     const emptied = { text: '' }
     set(emptied)
-    names.add(text, handRests).then(() => close(emptied))
+    names.add(text, entryPause).then(() => close(emptied))
     await names.idle()
   }
 

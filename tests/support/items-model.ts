@@ -48,7 +48,7 @@ export function openPage(host: Partial<ItemsHost> = {}) {
     reveal: () => {},
     released: async () => {},
     rowsMayMove: async () => {},
-    handRests: async () => {},
+    entryPause: async () => {},
   })
   const catalog = { states: [], tags: [], error: null, ready: true, settled: async () => true }
   page.host = {
