@@ -1,10 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { SLIP_MS } from '#renderer/ui/line-queue.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
-
-/** Any sooner, Enter in an empty field is a slip. */
-const SLIP_MS = 1000
 
 const userData = folderForFile()
 

@@ -2,7 +2,7 @@ import { logFailure } from '#shared/log.ts'
 import { SerialQueue } from '#shared/serial-queue.ts'
 
 /** An Enter that follows sooner is a slip, such as a second press. */
-const SLIP_MS = 1000
+export const SLIP_MS = 1000
 
 /** The field in which the lines are typed. */
 interface LineField<Line> {
