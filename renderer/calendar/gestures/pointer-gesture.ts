@@ -11,7 +11,7 @@ export type Press = Pick<PointerEvent, 'button' | 'pointerId' | 'clientX' | 'cli
   currentTarget: HTMLElement
 }
 
-export interface GestureSteps {
+interface GestureSteps {
   /** Only vertical movement starts the gesture. */
   vertical?: boolean
   /** Called when the pointer has moved so far that this is no click. */
