@@ -4,7 +4,10 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import type { SearchBatchResult } from '#shared/records/calendar.ts'
+import { folderForTest } from '#tests/support/test-folder.ts'
+import { Store } from '../cloud/store.ts'
 import type { ConsentChoices } from '../google/google.ts'
+import { CALENDAR_SCHEMA } from './schema.ts'
 import { ME, openServer, PATIENCE, sessionRow, type TestServer } from './testing.ts'
 
 const WORK = 'work@example.com'
@@ -164,4 +167,16 @@ test('only the owner can read the grants; deleting the account deletes them and 
   const left = db.prepare('SELECT key FROM calendar_settings UNION SELECT id FROM calendar_changes').all()
   db.close()
   expect([left, server.ledger().length]).toEqual([[], 1])
+})
+
+test('old titles that an earlier version has stored are deleted, and no more are stored', () => {
+  const store = new Store(folderForTest())
+  store.exec(`
+    CREATE TABLE calendar_former (shown TEXT);
+    CREATE TRIGGER items_calendar_former AFTER UPDATE ON items BEGIN
+      INSERT INTO calendar_former VALUES (old.title);
+    END;`)
+  store.exec(CALENDAR_SCHEMA)
+  expect(store.all("SELECT name FROM sqlite_master WHERE name LIKE '%calendar_former%'")).toEqual([])
+  store.close()
 })

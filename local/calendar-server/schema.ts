@@ -55,6 +55,9 @@ export const CALENDAR_SCHEMA = `
       noteChange(kind, table, 'INSERT', 'new'),
       noteChange(kind, table, 'UPDATE', 'new'),
       noteChange(kind, table, 'DELETE', 'old'),
+      // An earlier version stored old titles and times.
+      `DROP TRIGGER IF EXISTS ${table}_calendar_former; DROP TRIGGER IF EXISTS ${table}_calendar_former_delete;`,
     ])
     .join('')}
+  DROP TABLE IF EXISTS calendar_former;
 `
