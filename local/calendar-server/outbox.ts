@@ -69,15 +69,17 @@ export class Outbox {
     })
   }
 
-  /** Stores the events that a device has written. Each counts as up to date until its row changes. */
+  /** Stores the events that a device has written. Each that isn't outdated counts as up to date until its row changes. */
   takeOver(mappings: CalendarMapping[]) {
     this.#store.transaction(() => {
       for (const mapping of mappings) {
         this.#store.run(
-          `INSERT INTO calendar_events (user_id, google, kind, id, event_id) VALUES (?, ?, ?, ?, ?)
-           ON CONFLICT DO UPDATE SET event_id = excluded.event_id`,
+          `INSERT INTO calendar_events (user_id, google, kind, id, event_id, wanted) VALUES (?, ?, ?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET event_id = excluded.event_id, wanted = excluded.wanted`,
           ...this.#key(mapping),
           mapping.eventId,
+          // Differs from what any row wants, so `collect` marks the event.
+          mapping.outdated ? '' : null,
         )
       }
     })

@@ -7,10 +7,12 @@ import type { CalendarMapping } from './remote-calendar.ts'
  */
 export const mappings = (db: Queryable): Promise<CalendarMapping[]> =>
   db.getAll<CalendarMapping>(
-    `SELECT 'session' AS kind, session_id AS id, calendar_event_id AS eventId
+    `SELECT 'session' AS kind, session_id AS id, calendar_event_id AS eventId,
+            status <> 'synced' OR title_dirty OR log_dirty AS outdated
        FROM calendar_sync WHERE calendar_event_id IS NOT NULL
      UNION ALL
-     SELECT 'item', id, calendar_event_id FROM items WHERE calendar_event_id IS NOT NULL
+     SELECT 'item', id, calendar_event_id, calendar_dirty FROM items WHERE calendar_event_id IS NOT NULL
      UNION ALL
-     SELECT 'timebox', id, calendar_event_id FROM task_timeboxes WHERE calendar_event_id IS NOT NULL`,
+     SELECT 'timebox', id, calendar_event_id, calendar_touched
+       FROM task_timeboxes WHERE calendar_event_id IS NOT NULL`,
   )

@@ -54,6 +54,8 @@ export interface CalendarMapping {
   kind: 'session' | 'item' | 'timebox'
   id: string
   eventId: string
+  /** 1 if its row was edited since, and the event not yet. */
+  outdated?: 0 | 1
 }
 
 export type Migration = MigrationAccess & { events: CalendarMapping[] }
