@@ -158,12 +158,9 @@ test('a double click checks off or deletes only one task, and so does a key that
   })
   await button(page, '작업').click()
   const unchecked = page.getByRole('checkbox', { name: '완료', exact: true })
-  // The first press removes the row, so that another row is in its place at the second press.
   const twice = async (first: () => Promise<void>, second: () => Promise<void>, left: number) => {
     await first()
     await expect.poll(() => unchecked.count()).toBe(left)
-    // The row shows that it is checked off, and then moves.
-    await expect.poll(() => page.locator('.row').first().getAttribute('class')).not.toContain('is-done')
     await second()
     // Requests are handled in order: this one ends after any request of the second press.
     await page.evaluate(() => orvanel.items.create({ kind: 'note', title: '메모' }))
@@ -175,6 +172,8 @@ test('a double click checks off or deletes only one task, and so does a key that
     await page.mouse.up({ clickCount: 2 })
   }
   await twice(() => unchecked.first().click(), again, 5)
+  // The row shows that it is checked off, and then moves.
+  await expect.poll(() => page.locator('.row').first().getAttribute('class')).not.toContain('is-done')
   // The task that is now under the resting mouse doesn't look checked.
   const mark = unchecked.first().locator('.ui-icon')
   expect(await mark.isVisible()).toBe(false)

@@ -40,7 +40,7 @@ export function ConfirmButton({
       onBlur={() => setArmedAt(null)}
       onClick={click => {
         const confirms = armed && click.timeStamp - armedAt > SLIP_MS
-        setArmedAt(confirms ? null : click.timeStamp)
+        setArmedAt(confirms ? null : (armedAt ?? click.timeStamp))
         if (confirms) onConfirm(click)
       }}
     >

@@ -9,7 +9,7 @@ export function ignoreTypingOnButtons(): void {
     const isLetter = (key.length === 1 && key !== ' ') || key === 'Process'
     const button = (target as Element).closest('button')
     // In a menu, the arrow keys go on from the focused item.
-    if (!isLetter || ctrlKey || metaKey || !button || button.closest('[popover]')) return
+    if (!isLetter || ctrlKey || metaKey || !button || button.closest('[role=menu]')) return
     // Afterwards, one knows whether it was a shortcut.
     setTimeout(() => press.defaultPrevented || button.blur())
   })
