@@ -179,6 +179,7 @@ describe('a line gives its title and', () => {
     '내일까지 보고서',
     '9시에 회의',
     '3시 반에 회의',
+    '3시 반~5시 반에 회의',
     '회의 내일 준비',
     'Standup every weekday at 9am',
     'Water plants every other day tomorrow',
