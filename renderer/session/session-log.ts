@@ -3,7 +3,8 @@ import type { Workspace } from '#shared/records/workspace.ts'
 
 /** Appends a task's title to the log, unless the log has it already. */
 export function withTitle(log: string, title: string): string {
-  const entries = log.split(',').flatMap(entry => entry.trim() || [])
+  // Not the comma of 3,000.
+  const entries = log.split(/(?<!\d),|,(?!\d)/).flatMap(entry => entry.trim() || [])
   return entries.includes(title) ? log : [...entries, title].join(', ')
 }
 
