@@ -275,6 +275,7 @@ test('of tasks checked off one after the other by keyboard, each is the intended
     for (const title of ['하나', '둘', '셋', '넷', '다섯', '여섯', '일곱'])
       await orvanel.items.create({ title })
   })
+  await button(page, '휴지통').click()
   await button(page, '작업').click()
   const check = (title: string) =>
     page.getByRole('checkbox', { name: '완료', exact: true, description: title })
@@ -288,6 +289,11 @@ test('of tasks checked off one after the other by keyboard, each is the intended
   }
   await check('넷').and(page.locator(':focus')).waitFor()
   expect(await page.getByRole('checkbox', { name: '완료 취소' }).count()).toBe(3)
+  // The page to which a shortcut leads doesn't wait.
+  await page.keyboard.press('Meta+[')
+  await page.getByText('지운 것은 여기 30일 동안 남아요').waitFor({ timeout: 2000 })
+  await button(page, '작업').click()
+  await check('넷').focus()
 
   // The rows stay during a double click, too.
   await page.keyboard.press('Space')
