@@ -572,13 +572,13 @@ describe('links', () => {
   })
 
   it.each([
-    ['https://a.com/b', '[word](https://a.com/b)!'],
-    ['ftp://a.com/b', 'ftp://a.com/b!'],
+    ['https://a.com/b', '[word](https://a.com/b)를'],
+    ['ftp://a.com/b', 'ftp://a.com/b를'],
   ])('are pasted over a selection if a body may link there: %s', async (address, after) => {
     await open('word')
     await press('ControlOrMeta+a')
     await paste(address, 'text/plain')
-    await type('!')
+    await compose('ㄹ', '르', '를')
     expect(await written()).toBe(after)
   })
 
