@@ -159,7 +159,10 @@ export function BodyEditor({
         if (!editable || !(isBelow || isFoot)) return
         // The text keeps the focus and the selection.
         press.preventDefault()
-        if (isBelow) placeCaret(editor, editor.state.doc.content.size)
+        // In a long text, the foot may be right below the last line.
+        const textEnd = editor.view.dom.getBoundingClientRect().bottom
+        const isFootBelow = target === foot.current && textEnd <= target.getBoundingClientRect().top
+        if (isBelow || (isFootBelow && !editor.isFocused)) placeCaret(editor, editor.state.doc.content.size)
       }}
       onKeyDown={press => {
         const { metaKey, ctrlKey, shiftKey, altKey } = press

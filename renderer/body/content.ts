@@ -1,7 +1,7 @@
 import { type Editor, getMarkRange, type JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
-import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { type CopyRange, copyOffset } from '#shared/body/copy-range.ts'
 import {
@@ -138,7 +138,8 @@ export function setLink({ view, state }: Editor, place: Selection, typed: string
   if (range) tr.addMark(range.from, range.to, link)
   else tr.insert(place.from, schema.text(typed, [link]))
   const end = range ? range.to : place.from + typed.length
-  if (place.eq(selection)) tr.setSelection(TextSelection.create(tr.doc, end))
+  // If all is selected, `end` is behind the last block.
+  if (place.eq(selection)) tr.setSelection(Selection.near(tr.doc.resolve(end), -1))
   view.dispatch(tr.setMeta('preventAutolink', true))
 }
 

@@ -149,7 +149,12 @@ function Frame<Config>(props: PageFrameProps<Config>) {
           {() => menu}
         </MenuPanel>
         {loaded && canAdd && (
-          <button type="button" className="btn is-add" onClick={() => model.add.openHead()}>
+          <button
+            type="button"
+            className="btn is-add"
+            data-click-through
+            onClick={() => model.add.openHead()}
+          >
             {t(isTask ? 'itemsView.addTaskButton' : 'itemsView.writeNote')}
           </button>
         )}
