@@ -37,7 +37,7 @@ export interface VeskBoardProps {
   /** All existing vesks. If `workspace` isn't among them, it was deleted. */
   workspaces: WorkspaceView[]
   room: RoomHandle
-  /** Increases with each change of items, and so makes the board read again. */
+  /** Increases with each change of items, cards or pictures, and so makes the board read again. */
   itemRev: number
   /** The current day. The board reads again when it changes. */
   day: string
@@ -59,16 +59,8 @@ export interface VeskBoardProps {
   onResourcesChanged: () => Promise<unknown>
 }
 
-/** The tables that the board shows. */
-const TABLES: TableName[] = [
-  'vesk_cards',
-  'task_sections',
-  'items',
-  'resources',
-  'task_views',
-  'note_views',
-  'images',
-]
+/** The tables that the board shows, besides those whose changes increase `itemRev`. */
+const TABLES: TableName[] = ['resources', 'task_views', 'note_views']
 
 const NO_TAGS: Tag[] = []
 

@@ -21,11 +21,11 @@ function open() {
     discard: vi.fn(async () => {}),
     usage: vi.fn(async () => ({ used: 10, reserved: 5, quota: 15 + BYTES })),
   }
-  const [completed, prepare, online] = [vi.fn(), vi.fn(async () => preparedImage()), vi.fn(() => true)]
-  const queue = new ImageUploadQueue('vesk', client, completed, prepare, online)
+  const [prepare, online] = [vi.fn(async () => preparedImage()), vi.fn(() => true)]
+  const queue = new ImageUploadQueue('vesk', client, prepare, online)
   const first = () => queue.snapshot()[0]!
   return {
-    ...{ queue, client, completed, prepare, online, first },
+    ...{ queue, client, prepare, online, first },
     states: () => queue.snapshot().map(entry => entry.state),
     async add(count = 1) {
       const tooMany = queue.add(Array.from({ length: count }, (_, at) => new File([], `${at}.png`)))
@@ -44,12 +44,12 @@ function open() {
 }
 
 test('the first twenty files are uploaded, two at a time', async () => {
-  const { add, answer, states, first, completed } = open()
+  const { add, answer, states, first } = open()
   expect(await add(25)).toBe(true)
   expect(states()).toEqual(['uploading', 'uploading', ...Array(18).fill('queued')])
   await answer(ready)
   expect(states()).toEqual(['uploading', 'uploading', ...Array(17).fill('queued')])
-  expect([first().name, completed.mock.calls.length]).toEqual(['1.png', 1])
+  expect(first().name).toBe('1.png')
 })
 
 test('retrying prepares a picture that failed offline, but not one that was already prepared and too large', async () => {

@@ -42,7 +42,6 @@ export const canRetry = ({ state }: UploadEntry): boolean => state === 'failed' 
 export class ImageUploadQueue {
   readonly #workspaceId: string
   readonly #client: UploadClient
-  readonly #completed: () => void
   readonly #prepare: typeof prepareImage
   readonly #online: () => boolean
   readonly #entries = new Store<readonly UploadEntry[]>([])
@@ -55,13 +54,11 @@ export class ImageUploadQueue {
   constructor(
     workspaceId: string,
     client: UploadClient,
-    completed: () => void,
     prepare = prepareImage,
     online = () => navigator.onLine,
   ) {
     this.#workspaceId = workspaceId
     this.#client = client
-    this.#completed = completed
     this.#prepare = prepare
     this.#online = online
   }
@@ -130,7 +127,6 @@ export class ImageUploadQueue {
       if (answer.state !== 'ready') this.#discard(answer.retryToken)
     } else if (answer.state === 'ready') {
       this.#drop(entry)
-      this.#completed()
     } else {
       const { state, retryToken, error } = answer
       const imageId = answer.state === 'pending-sync' ? answer.image.id : undefined

@@ -1,17 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { errorMessage } from '#shared/error-message.ts'
 import { leaveRefusal } from '../drafts/leave.ts'
-import { useLatest } from '../ui/use-latest.ts'
 import { type LeaveKind, UploadsLeaveDialog } from './UploadsLeaveDialog.tsx'
 import { ImageUploadQueue } from './upload-queue.ts'
 
 /** A vesk's upload queue, with the dialog that is shown before a leave would interrupt it. */
-export function useImageUploads(workspaceId: string, completed: () => void) {
-  const onCompleted = useLatest(completed)
-  const queue = useMemo(
-    () => new ImageUploadQueue(workspaceId, orvanel.images, () => onCompleted.current()),
-    [workspaceId, onCompleted],
-  )
+export function useImageUploads(workspaceId: string) {
+  const queue = useMemo(() => new ImageUploadQueue(workspaceId, orvanel.images), [workspaceId])
   const entries = useSyncExternalStore(queue.subscribe, queue.snapshot)
   const question = useRef<((leave: boolean) => void) | null>(null)
   const [asked, setAsked] = useState<LeaveKind | null>(null)

@@ -9,6 +9,17 @@ import { repeatsLater } from '../ui/reading.ts'
 import type { Lists } from './lists.ts'
 import { busy, type WindowStore } from './window-state.ts'
 
+/** The tables that lists of items and boards show. */
+const ITEM_TABLES: TableName[] = [
+  'items',
+  'workspaces',
+  'item_completions',
+  'task_sections',
+  'vesk_cards',
+  'task_timeboxes',
+  'images',
+]
+
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 const PLAN_SOON_MS = 1500
@@ -90,7 +101,7 @@ export class Follower {
     const names = (...any: TableName[]) => any.some(table => tables.includes(table))
     const lists = this.#lists
     if (names('workspaces', 'resources', 'workspace_groups')) quietly(lists.refreshWorkspaces)
-    if (names('items', 'workspaces', 'item_completions', 'task_sections', 'vesk_cards', 'task_timeboxes')) {
+    if (names(...ITEM_TABLES)) {
       this.#store.set({ itemRev: itemRev + 1 })
       this.refreshPlanSoon()
     }

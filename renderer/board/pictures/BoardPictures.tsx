@@ -29,7 +29,7 @@ interface BoardPicturesProps {
 /** Adds pictures to the board (by drop, paste or file chooser), and shows their uploads and the preview. */
 export function BoardPictures({ canUpload, children }: BoardPicturesProps) {
   const { model, workspace, deleted } = useBoard()
-  const { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog } = useImageUploads(workspace.id, model.load)
+  const { queue, entries, mayLeaveVesk, mayLeaveWindow, dialog } = useImageUploads(workspace.id)
   const chooser = useRef<HTMLInputElement>(null)
   const notices = useRef<HTMLDivElement>(null)
   const [notice, setNotice] = useState<string | null>(null)
