@@ -56,7 +56,8 @@ export function BodyToolbar({
     setLastColor(color)
     // At the caret alone, the colour of the text before it ends the highlight for what is typed next.
     if (editor.state.selection.empty) change().toggleHighlight({ color }).run()
-    else change().setHighlight({ color }).run()
+    // As `replaceMark` does.
+    else change().unsetHighlight().setHighlight({ color }).run()
   }
 
   return (

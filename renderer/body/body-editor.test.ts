@@ -718,6 +718,24 @@ it('highlights in the colour used last, by the toolbar and by key', async () => 
   expect(await lastKey()).not.toContain('highlight')
 })
 
+it('undoes and redoes a corrected link and a changed colour as often as one likes', async () => {
+  const again = async () => {
+    const key = await lastKey()
+    // With more steps after each time, this would take minutes.
+    for (let n = 0; n < 15; n++) await press('ControlOrMeta+z', 'ControlOrMeta+Shift+z')
+    expect(await lastKey()).toBe(key)
+  }
+  await open()
+  await type('https://a.com/bc x')
+  await press('ArrowLeft', 'ArrowLeft', 'Backspace', 'd')
+  await again()
+  await press('ControlOrMeta+a')
+  for (const color of ['초록', '노랑']) {
+    await page.getByRole('button', { name: `${color} 하이라이트` }).click()
+  }
+  await again()
+})
+
 it('ends a highlight at the caret by the button of its colour, which keeps that of selected text', async () => {
   await open('one')
   await press('ControlOrMeta+a')

@@ -1,6 +1,6 @@
 import { type Editor, getMarkRange, type JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { Node } from '@tiptap/pm/model'
+import type { Mark, Node } from '@tiptap/pm/model'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { type CopyRange, copyOffset } from '#shared/body/copy-range.ts'
@@ -135,13 +135,20 @@ export function setLink({ view, state }: Editor, place: Selection, typed: string
   const type = schema.marks.link!
   const link = type.create({ href })
   const range = place.empty ? getMarkRange(place.$from, type) : place
-  if (range) tr.addMark(range.from, range.to, link)
+  if (range) replaceMark(tr, range.from, range.to, link)
   else tr.insert(place.from, schema.text(typed, [link]))
   const end = range ? range.to : place.from + typed.length
   // If all is selected, `end` is behind the last block.
   if (place.eq(selection)) tr.setSelection(Selection.near(tr.doc.resolve(end), -1))
   view.dispatch(tr.setMeta('preventAutolink', true))
 }
+
+/**
+ * Removes the former link or colour first. If the new one replaced it in one step, that would have twice as many steps
+ * each time it is undone and redone.
+ */
+export const replaceMark = (tr: Transaction, from: number, to: number, mark: Mark): Transaction =>
+  tr.removeMark(from, to, mark.type).addMark(from, to, mark)
 
 /** The complete address for a typed one, or null if it is invalid. */
 export function linkAddress(typed: string): string | null {
