@@ -183,10 +183,12 @@ export class CalendarModel {
 
   /** Why the page can't be left now, or null. */
   readonly leaveRefusal = (): string | null => {
-    const { accountAction, busy, moves, nextEditor } = this.state
+    const { accountAction, busy, moves, nextEditor, unsaved } = this.state
     if (accountAction) return t('calendarView.finishConnectingOrDisconnectingTheGoogleAccountFirst')
     if (busy && !nextEditor?.dirty) return t('calendarView.savingTheEvent')
-    if (shownEditor(this.state)?.dirty) return t('calendarView.saveOrCancelTheEventDraft')
+    if (shownEditor(this.state)?.dirty || unsaved.length > 0) {
+      return t('calendarView.saveOrCancelTheEventDraft')
+    }
     return moves.length > 0 ? t('calendarView.savingTheEvent') : null
   }
 
@@ -200,8 +202,9 @@ export class CalendarModel {
     if (closing && this.state.accountAction === 'connect') await this.accounts.cancelConnection()
     else if (this.state.accountAction) return this.leaveRefusal()
     while (isSending(this.state)) await this.#until(state => !isSending(state))
-    const draft = shownEditor(this.state) ?? this.state.unsaved[0]
-    return (draft?.dirty || draft?.reason) && !isKnown ? t('calendarView.saveOrCancelTheEventDraft') : null
+    const drafts = [shownEditor(this.state), ...this.state.unsaved]
+    const isUnsaved = drafts.some(draft => draft?.dirty || draft?.reason)
+    return isUnsaved && !isKnown ? t('calendarView.saveOrCancelTheEventDraft') : null
   }
 
   /** Whether the page may be left. Waits for writes in progress, but not longer than `longest`. */

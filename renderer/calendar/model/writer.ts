@@ -171,7 +171,8 @@ export class Writer {
     // An answer or a deletion has no input that could be lost.
     const dirty = drafts.some(draft => draft.dirty)
     const draft = { ...drafts.reduce(continued), dirty, reason }
-    const isTypingNext = nextEditor?.dirty && !isOpen
+    // A new one that is still empty is about to be typed.
+    const isTypingNext = nextEditor && !isOpen && (nextEditor.dirty || !nextEditor.entry)
     this.#model.set({
       moves: moves.filter(move => !isSame(move)),
       ...(isTypingNext
