@@ -492,6 +492,19 @@ function nameless(): string[] {
     .map(control => control.outerHTML)
 }
 
+test('the field for a new vesk stays open if it is pressed for the next name', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.getByRole('button', { name: '+ 새 베스크' }).click()
+  await page.keyboard.type('가을호\n')
+  await page.getByRole('heading', { name: '가을호' }).waitFor()
+  await page.getByRole('textbox', { name: '새 베스크' }).click()
+  // Without the press, it would have closed by now.
+  await new Promise(done => setTimeout(done, 1500))
+  await page.keyboard.type('겨울호\n')
+  await page.getByRole('heading', { name: '겨울호' }).waitFor()
+})
+
 test('a right click shows a menu that fits the text, in the app’s language', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

@@ -72,6 +72,7 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
           onSubmit={enter}
           onCancel={cancel}
           onLeave={finish}
+          onMouseDown={open}
         />
       )}
       {/* The one that was clicked gets the focus back. */}

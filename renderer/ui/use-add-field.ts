@@ -102,6 +102,7 @@ export function useAddField(options: AddFieldOptions) {
     text: field?.text ?? (waiting.length > 0 ? '' : null),
     /** All that isn't stored yet, one name a line. */
     unsaved: [...waiting, field?.text ?? ''].filter(name => name.trim()).join('\n'),
+    /** Also to be called when the open field is pressed: it then stays open. */
     open() {
       type(current.current?.text ?? '')
       names.opened()

@@ -249,6 +249,7 @@ export function StateSettings({ workspace, onReason, onWrite, onChanged }: State
           onSubmit={() => onWrite(added.enter())}
           onCancel={added.cancel}
           onLeave={() => added.text?.trim() || added.finish()}
+          onMouseDown={added.open}
           saveDisabled={false}
           onSave={() => onWrite(added.enter())}
         />
