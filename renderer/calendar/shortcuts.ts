@@ -1,5 +1,6 @@
 import { flushSync } from 'react-dom'
 import { TYPING } from '../ui/keys.ts'
+import { isLetter } from '../ui/typing-beside.ts'
 import { isGestureActive } from './gestures/pointer-gesture.ts'
 import type { CalendarModel } from './model/calendar-model.ts'
 import { isEditorReadOnly } from './model/editor.ts'
@@ -16,7 +17,7 @@ const NEXT_LETTER_MS = 500
  * The last letter of a word whose field has closed. Such a word begins with a letter that is no shortcut, and all that
  * follow belong to it, unless the same key is pressed again: that is a shortcut that did nothing.
  */
-let word = { key: '', at: -Infinity }
+let word = { code: '', at: -Infinity }
 
 /** The page's keyboard shortcuts. Letters are identified by their position, so that they also work in Hangul mode. */
 export function shortcut(press: KeyboardEvent, model: CalendarModel): void {
@@ -76,9 +77,9 @@ function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknow
     Slash: model.toggleSearch,
   }
   const action = actions[press.key === '/' ? 'Slash' : press.code]
-  const { key, timeStamp: at } = press
+  const { code, timeStamp: at } = press
   const isTypedOn = at - word.at < NEXT_LETTER_MS
-  const isWord = isTypedOn || (!action && key !== ' ')
-  if (isWord && key.length === 1 && key !== word.key) word = { key, at }
+  const isWord = isLetter(press) ? isTypedOn || !action : isTypedOn && code === 'Space'
+  if (isWord && code !== word.code) word = { code, at }
   return action && !isTypedOn ? action : null
 }

@@ -1,5 +1,5 @@
 /** With some input methods, a letter outside a field is a `Process` key. */
-const isLetter = ({ key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+export const isLetter = ({ key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
   ((key.length === 1 && key !== ' ') || key === 'Process') && !ctrlKey && !metaKey
 
 /**
