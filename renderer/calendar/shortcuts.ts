@@ -15,7 +15,7 @@ const NEXT_LETTER_MS = 500
 
 /**
  * The last letter of a word whose field has closed. Such a word begins with a letter that is no shortcut, and all that
- * follow belong to it, unless the same key is pressed again: that is a shortcut that did nothing.
+ * follow belong to it, unless a shortcut is pressed again that did nothing.
  */
 let word = { code: '', at: -Infinity }
 
@@ -80,6 +80,6 @@ function letterAction(press: KeyboardEvent, model: CalendarModel): (() => unknow
   const { code, timeStamp: at } = press
   const isTypedOn = at - word.at < NEXT_LETTER_MS
   const isWord = isLetter(press) ? isTypedOn || !action : isTypedOn && code === 'Space'
-  if (isWord && code !== word.code) word = { code, at }
+  if (isWord && !(action && code === word.code)) word = { code, at }
   return action && !isTypedOn ? action : null
 }

@@ -298,7 +298,7 @@ test('by keyboard, in the week in which New York skips an hour: a new event, a s
     await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', code })
     await devTools.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Process', code })
   }
-  await page.keyboard.type('in town', { delay: 280 })
+  await page.keyboard.type('soon in town', { delay: 280 })
   expect(await editor(page).count()).toBe(0)
   // But a shortcut that is tried again soon works.
   const dayView = async () => {
