@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { startApp } from '#tests/support/app.ts'
 import { type Amounts, livedInProfile } from '#tests/support/lived-in.ts'
@@ -40,6 +41,8 @@ async function measure(amounts: Amounts) {
     restoring.push(await untilListChanges(page, '복구'))
   }
   await page.getByRole('button', { name: '휴지통 비우기' }).click()
+  // Any sooner, the second press would be a slip, and not confirm.
+  await pause(600)
   const emptying = await untilListChanges(page, '정말 휴지통 비우기', true)
   return { opening: Math.min(...opening), restoring: Math.min(...restoring), emptying }
 }
