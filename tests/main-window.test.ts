@@ -496,9 +496,11 @@ test('the field for a new vesk stays open if it is pressed for the next name', a
   await using app = await startApp({ userData })
   const page = await app.window()
   await page.getByRole('button', { name: '+ 새 베스크' }).click()
+  const field = (await page.getByRole('textbox', { name: '새 베스크' }).boundingBox())!
   await page.keyboard.type('가을호\n')
+  // At once: on a busy machine, it would soon have closed.
+  await page.mouse.click(field.x + 20, field.y + 10)
   await page.getByRole('heading', { name: '가을호' }).waitFor()
-  await page.getByRole('textbox', { name: '새 베스크' }).click()
   // Without the press, it would have closed by now.
   await new Promise(done => setTimeout(done, 1500))
   await page.keyboard.type('겨울호\n')
