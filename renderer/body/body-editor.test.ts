@@ -613,12 +613,17 @@ describe('links', () => {
 
   it('open with the command key, or by a click in a read-only body', async () => {
     const opened = () => page.evaluate(() => window.editorPage.opened)
-    await open('[there](https://a.com)')
+    await open('one\n[there](https://a.com)')
     const link = surface().getByRole('link')
     await link.click()
     expect(await opened()).toEqual([])
+    await press(TO_END)
     await link.click({ modifiers: ['Control'] })
     expect(await opened()).toEqual(['https://a.com'])
+    await type('!')
+    await page.getByText('one').click({ modifiers: ['Control'] })
+    await type('?')
+    expect(await written()).toBe('one?\n[there](https://a.com)!')
     await open('[there](https://a.com)', false)
     await link.click()
     expect(await opened()).toEqual(['https://a.com'])
