@@ -22,13 +22,13 @@ export function focusHeading(): void {
 }
 
 /** Focuses a field. While the leave checks run, the page is inert, so this waits until it isn't. */
-export function focusOnceActive(field: HTMLElement | null | undefined): void {
+export function focusOnceActive(field: HTMLElement | null | undefined, options?: FocusOptions): void {
   const inertPart = field?.closest('[inert]')
-  field?.focus()
+  field?.focus(options)
   if (!inertPart) return
   const observer = new MutationObserver(() => {
     observer.disconnect()
-    focusOnceActive(field)
+    focusOnceActive(field, options)
   })
   observer.observe(inertPart, { attributeFilter: ['inert'] })
 }
