@@ -97,8 +97,13 @@ test('a group session keeps its corrected times while it goes on, and when it is
       await orvanel.groups.assign((await orvanel.workspaces.create(name)).id, group.id)
   })
   await button('잡지 일').click()
+  const vesk = page.locator('.group').getByRole('button', { name: '교정', exact: true })
+  const place = await vesk.boundingBox()
   await button('시작').click()
   const recorded = page.getByLabel('시간을 기록할 베스크')
+  await recorded.waitFor()
+  // The next click may already be meant for this row.
+  expect(await vesk.boundingBox()).toEqual(place)
   await recorded.selectOption('인터뷰')
   await button('종료').click()
   await button('시간 배분 수정').click()

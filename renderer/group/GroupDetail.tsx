@@ -136,9 +136,6 @@ export function GroupDetail({
             </li>
           ))}
         </ul>
-        {session && members.length > 0 && (
-          <p className="sum">{t('groupDetail.changeTheVeskBeingRecordedFromTheTimer')}</p>
-        )}
         {members.length === 0 && !removed && (
           <p className="empty">{t('groupDetail.addVeskToWorkOnTogether')}</p>
         )}
@@ -171,6 +168,9 @@ export function GroupDetail({
               )}
             </Menu>
           </div>
+        )}
+        {session && members.length > 0 && (
+          <p className="sum">{t('groupDetail.changeTheVeskBeingRecordedFromTheTimer')}</p>
         )}
         {error && <Notice wrong>{error}</Notice>}
       </div>
