@@ -150,7 +150,7 @@ test('a floating window’s content opens in the main window, or a notice says w
     'items:get': (id: string) => (id === 'stray' ? task({ id, workspaceId: 'deleted' }) : null),
   })
   await openers.revealFloating({ kind: 'item', itemId: 'stray' }, false)
-  expect(route()).toMatchObject({ mainView: 'items', selectedId: null, openItemId: 'stray' })
+  expect(route()).toMatchObject({ mainView: 'items', selectedId: 'desk', openItemId: 'stray' })
   await openers.revealFloating({ kind: 'image', workspaceId: 'desk', resourceId: 'photo' }, false)
   expect(state().navigationNotice).toBe('이 이미지는 베스크에서 떼어졌습니다')
   await openers.revealFloating({ kind: 'timer', sessionId: 'session' }, true)

@@ -177,7 +177,7 @@ export function createOpeners({ store, checks, lists, navigator }: OpenersDeps) 
         })
         return {
           mainView: vesk || target.kind === 'timer' ? 'vesk' : 'items',
-          selectedId: target.kind === 'timer' ? veskId : (vesk?.id ?? null),
+          selectedId: target.kind === 'timer' ? veskId : (vesk?.id ?? visit().route.selectedId),
           openItemId: item?.id ?? null,
           imageId: null,
           ...(item && { itemKind: item.kind }),
