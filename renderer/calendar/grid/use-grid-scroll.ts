@@ -31,7 +31,7 @@ export function useGridScroll(
   useLayoutEffect(() => {
     const grid = monthGrid.current
     if (!grid || layout !== 'month') return
-    if (memory.monthScroll?.month === month) grid.scrollTop = memory.monthScroll.top
+    grid.scrollTop = memory.monthScroll?.month === month ? memory.monthScroll.top : 0
     return onScroll(grid, top => (memory.monthScroll = { month, top }))
   }, [layout, month, memory])
 
