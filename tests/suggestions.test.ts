@@ -174,7 +174,7 @@ test('only the selected passage is offered, and its edited title is kept when th
   await alert(panel, '원문이 바뀌거나 삭제됐습니다')
   await expect.poll(() => button(panel, '선택한 작업 1개 추가').isDisabled()).toBe(true)
   await expect.poll(() => panel.getByRole('textbox').isEditable()).toBe(true)
-  await expect.poll(drafts).toContain('견본 비교')
+  await expect.poll(drafts).toContain(String.raw`[\"견본 비교\"]`)
   await button(panel, /초안 버리고 닫기/).click()
   await page.getByRole('textbox', { name: '본문' }).waitFor({ state: 'detached' })
   await expect

@@ -2,7 +2,7 @@
 // to be added.
 const notWords = new Set([
   ...['seen', 'theirs', 'doc', 'entry', 'item', 'series', 'section'],
-  ...['id', 'etag', 'dirty', 'kind', 'where', 'at', 'view', 'scope', 'timeZone', 'reason'],
+  ...['id', 'etag', 'dirty', 'kind', 'where', 'at', 'view', 'scope', 'timeZone', 'reason', 'source'],
 ])
 
 /** The readable text of a draft's content. */
