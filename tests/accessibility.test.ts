@@ -61,6 +61,19 @@ async function violations(page: Page): Promise<string[]> {
   )
 }
 
+/** The icons and ticks that can't be seen with a contrast theme of Windows, which replaces background colours. */
+async function hiddenIcons(page: Page): Promise<string[]> {
+  await page.emulateMedia({ forcedColors: 'active' })
+  const hidden = await page.locator('.ui-icon:not([aria-checked=false] *)').evaluateAll(icons => {
+    const background = (element: Element) => getComputedStyle(element).backgroundColor
+    return icons
+      .filter(icon => background(icon) === background(icon.closest('.check') ?? document.body))
+      .map(icon => icon.className)
+  })
+  await page.emulateMedia({ forcedColors: null })
+  return hidden
+}
+
 test('axe finds no serious problem on the sign-in screen', async () => {
   await using app = await startApp()
   const page = await app.window()
@@ -89,6 +102,7 @@ test.for([
       const window = (await show()) ?? page
       expect.soft(await violations(window), screen).toEqual([])
       expect.soft(await stuckParts(window), screen).toEqual([])
+      expect.soft(await hiddenIcons(window), screen).toEqual([])
     }
   },
 )
