@@ -118,15 +118,17 @@ test('calls at almost the same time need one answer', async () => {
   expect(asked).toHaveLength(1)
 })
 
-test('after the move, calls at almost the same time share a request, which sends the zone if the device changed it', async () => {
-  const { route, sideAfter, asked } = openRoute()
+test('after the move, calls at almost the same time share a request, which sends the zone after each start and change', async () => {
+  const { route, kv, sideAfter, asked } = openRoute()
   await sideAfter(MOVED)
   asked.length = 0
   vi.stubEnv('TZ', 'Europe/Berlin')
   await Promise.all([route.refresh(), route.refresh(), route.refresh()])
   await route.refresh()
+  const restarted = openRoute(kv)
+  for (let time = 0; time < 2; time++) await restarted.route.refresh()
   vi.unstubAllEnvs()
-  expect(asked).toEqual(['Europe/Berlin', undefined])
+  expect([asked, restarted.asked]).toEqual(Array(2).fill(['Europe/Berlin', undefined]))
 })
 
 test('the fence waits for running work, and an outdated status that arrives meanwhile lets none start', async () => {

@@ -8,12 +8,6 @@ import type { RemoteCalendar, ServerCalendarStatus } from './remote-calendar.ts'
 /** Written once and never removed: its presence makes the move to the server permanent. */
 const KV_SERVER_ORIGIN = 'calendarServerOrigin'
 
-/**
- * The zone that this device last sent to the server. Sent only when it changes, or two devices in two zones
- * would overwrite each other's.
- */
-const KV_SENT_ZONE = 'calendarSentZone'
-
 /** How long a sweep may continue after an answer of the server. After a longer pause, the device may have slept. */
 const FRESH_MS = 60_000
 
@@ -54,6 +48,8 @@ export class CalendarRoute {
   private fencing: Promise<void> | null = null
   private asking: Promise<ServerCalendarStatus> | null = null
   private answeredAt = Number.NEGATIVE_INFINITY
+  /** Sent once after each start and when it changes, or two devices in two zones would overwrite each other's. */
+  private sentZone: string | null = null
 
   constructor(deps: CalendarRouteDeps) {
     this.deps = deps
@@ -182,13 +178,12 @@ export class CalendarRoute {
   }
 
   private async askServer(signal?: AbortSignal): Promise<ServerCalendarStatus> {
-    const { remote, kv } = this.deps
     const askedAt = Date.now()
     const zone = currentZone()
-    const isNewZone = this.permanent && (await kv.get(KV_SENT_ZONE)) !== zone
-    const status = await remote.status(signal, isNewZone ? zone : undefined)
+    const isNewZone = this.permanent && zone !== this.sentZone
+    const status = await this.deps.remote.status(signal, isNewZone ? zone : undefined)
     if (typeof status?.enabled !== 'boolean') throw refusal('couldNotCheckTheServerCalendarConnection')
-    if (isNewZone) await kv.set(KV_SENT_ZONE, zone)
+    if (isNewZone) this.sentZone = zone
     this.answeredAt = askedAt
     return status
   }
