@@ -80,6 +80,7 @@ describe('a line gives its title and', () => {
     ['오전 13시 5분 회의', '회의', on('2026-09-09', '13:05')],
     ['Call mom at 3pm', 'Call mom', on('2026-09-09', '15:00')],
     ['Send report by 3pm tomorrow', 'Send report by', on('2026-09-10', '15:00')],
+    ['Return keys on 9/11', 'Return keys', on('2026-09-11')],
     ['Dinner 6.15pm', 'Dinner', on('2026-09-09', '18:15')],
     ['Call mom at 10am', 'Call mom', on('2026-09-10', '10:00')],
     ['noon call', 'call', on('2026-09-09', '12:00')],
