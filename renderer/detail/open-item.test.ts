@@ -96,17 +96,10 @@ describe('typed text', () => {
     ).toBeNull()
   })
 
-  it('is saved during steady typing, too, but never while a note is empty for a moment', async () => {
+  it('is saved during steady typing, too, but deletes an emptied note only once it is left', async () => {
     const { id } = await app.items.create({ title: '', body: 'one', kind: 'note' })
     const saved: string[] = []
-    const duringSaves = [
-      () => window.write('three'),
-      () => {
-        window.write('four')
-        vi.advanceTimersByTime(DEBOUNCE_MS)
-        window.write('')
-      },
-    ]
+    const duringSaves = [() => window.write('three'), () => window.write('')]
     const save: TestItems['items']['save'] = async (id, input) => {
       const result = await app.items.save(id, input)
       saved.push((await stored(id)).body ?? 'deleted')
@@ -123,15 +116,18 @@ describe('typed text', () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
     type('one', LONGEST_WAIT_MS - 100)
     window.write('')
-    vi.advanceTimersByTime(DEBOUNCE_MS - 1)
+    vi.advanceTimersByTime(DEBOUNCE_MS)
+    await window.detail.reload()
     type('two', LONGEST_WAIT_MS)
     await window.detail.reload()
     expect(saved).toEqual(['two 4900'])
-    vi.advanceTimersByTime(DEBOUNCE_MS)
-    await window.detail.reload()
-    // The save begun while "three" was saved.
-    await window.detail.reload()
+    for (let pause = 0; pause < 2; pause++) {
+      vi.advanceTimersByTime(DEBOUNCE_MS)
+      await window.detail.reload()
+    }
     expect(saved).toEqual(['two 4900', 'three'])
+    await window.detail.flush()
+    expect(saved).toEqual(['two 4900', 'three', 'deleted'])
     vi.useRealTimers()
   })
 

@@ -53,21 +53,20 @@ export function useOpenItem(
 
   useEffect(() => {
     const unmount = detail.mount()
-    const flush = () => void detail.flush()
     const onVisibility = () => {
-      if (document.hidden) flush()
+      if (document.hidden) detail.saveNow()
     }
     const stopFollowing = followChanges({ tables: SHOWN }, () => detail.reload())
     const followDay = () => detail.outdated && detail.reload()
     const clock = setInterval(followDay, DAY_CHECK_MS)
     window.addEventListener('focus', followDay)
     document.addEventListener('visibilitychange', onVisibility)
-    window.addEventListener('pagehide', flush)
-    window.addEventListener('beforeunload', flush)
+    window.addEventListener('pagehide', detail.saveNow)
+    window.addEventListener('beforeunload', detail.saveNow)
     return () => {
       document.removeEventListener('visibilitychange', onVisibility)
-      window.removeEventListener('pagehide', flush)
-      window.removeEventListener('beforeunload', flush)
+      window.removeEventListener('pagehide', detail.saveNow)
+      window.removeEventListener('beforeunload', detail.saveNow)
       stopFollowing()
       clearInterval(clock)
       window.removeEventListener('focus', followDay)

@@ -13,11 +13,6 @@ export class SaveTimer {
     this.#longestMs = longestMs
   }
 
-  /** Whether something was edited since the last save. */
-  get running(): boolean {
-    return this.#timer !== undefined
-  }
-
   /** To be called after each edit. */
   restart(): void {
     const now = performance.now()
@@ -33,7 +28,6 @@ export class SaveTimer {
 
   stop(): void {
     clearTimeout(this.#timer)
-    this.#timer = undefined
     this.#due = Infinity
   }
 }
