@@ -125,6 +125,13 @@ describe('typed text', () => {
       vi.advanceTimersByTime(DEBOUNCE_MS)
       await window.detail.reload()
     }
+    await app.items.setBody(id, 'theirs')
+    await window.detail.reload()
+    const work = vi.fn()
+    expect(await window.detail.write(work)).toBe(false)
+    window.detail.resolveHeld('body', true)
+    expect(await window.detail.write(work)).toBe(true)
+    expect(work).toHaveBeenCalledOnce()
     expect(saved).toEqual(['two 4900', 'three'])
     await window.detail.flush()
     expect(saved).toEqual(['two 4900', 'three', 'deleted'])
