@@ -189,6 +189,21 @@ test('a double click checks off or deletes only one task, and so does a key that
   await twice(enter, enter, 3)
 })
 
+test('a repeating task that was checked off is not shown as open when it is clicked again', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  await page.evaluate(() => orvanel.items.create({ title: '주간 보고 매주 월요일' }))
+  await button(page, '작업').click()
+  const check = page.locator('.row .check')
+  const done = () => page.evaluate(async () => (await orvanel.items.list())[0]!.done)
+  await check.click()
+  await expect.poll(done).toBe(true)
+  await check.click()
+  // Requests are handled in order: this one ends after that of the second click.
+  expect(await done()).toBe(true)
+  expect(await check.getAttribute('aria-checked')).toBe('true')
+})
+
 test('a click outside an open menu only closes it; of tasks clicked one after the other, each is the intended one, also in the trash', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

@@ -1,4 +1,5 @@
 import { type ComponentType, type DragEvent, type MouseEvent, memo, type ReactNode, useState } from 'react'
+import { parseRecur } from '#shared/dates/recur.ts'
 import { t } from '#shared/language/translate.ts'
 import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { TagGroup } from '#shared/records/tag.ts'
@@ -60,9 +61,11 @@ export const ItemRow = memo(function ItemRow(props: ItemRowProps) {
   const { done, removed } = clicked?.item === item ? clicked : { done: item.done, removed: false }
   async function run(action: 'toggle' | 'remove', click: MouseEvent) {
     expectNextClick(click, action === 'toggle')
-    const next = { item, done: done !== (action === 'toggle'), removed: action === 'remove' }
-    setClicked(next)
-    await actions[action]?.(id, next.done)
+    const wanted = done !== (action === 'toggle')
+    // A repeating task is never unchecked.
+    const staysDone = done && parseRecur(item.recur) !== null
+    setClicked({ item, done: wanted || staysDone, removed: action === 'remove' })
+    await actions[action]?.(id, wanted)
     setClicked(null)
   }
   const { Handle } = look
