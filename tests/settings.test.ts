@@ -41,6 +41,31 @@ test('the settings can be opened, changed and closed by keyboard', async () => {
   await (await app.window()).getByRole('button', { name: 'Settings', exact: true }).waitFor()
 })
 
+test('after changing a setting while writing, the user can go on writing', async () => {
+  await using app = await startSignedIn({ userData })
+  const page = await app.window()
+  await page.evaluate(() => orvanel.items.create({ title: '편지' }))
+  await page.getByRole('button', { name: '작업', exact: true }).click()
+  await page.getByRole('button', { name: '편지', exact: true }).click()
+  for (const name of ['제목', '본문']) {
+    await page.getByRole('textbox', { name }).click()
+    await page.keyboard.press('End')
+    await page.keyboard.type(' to')
+    await page.keyboard.press('Meta+,')
+    // Pressing a label moves the page's selection there.
+    await settingsOf(page).getByRole('button', { name: '화면', exact: true }).click()
+    await settingsOf(page).getByRole('button', { name: '다크' }).click()
+    await page.keyboard.press('Escape')
+    await settingsOf(page).waitFor({ state: 'hidden' })
+    await page.keyboard.type(' Anna')
+  }
+  await expect
+    .poll(() =>
+      page.evaluate(async () => (await orvanel.items.list()).map(({ title, body }) => [title, body])),
+    )
+    .toEqual([['편지 to Anna', ' to Anna']])
+})
+
 test('neither a key nor another section closes a rhythm with unsaved changes', async () => {
   await using app = await startSignedIn({ userData })
   const page = await app.window()

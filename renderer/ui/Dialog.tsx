@@ -21,7 +21,7 @@ export function Dialog({ label, className = '', open = true, onClose, children }
 
   useEffect(() => {
     if (!open) return
-    const before = document.activeElement as HTMLElement | null
+    const before = document.activeElement as HTMLElement
     const shown = dialog.current!
     // The browser force-closes a dialog on the second Escape, so the key is handled here first.
     const onKeyDown = (press: KeyboardEvent) => {
@@ -34,8 +34,11 @@ export function Dialog({ label, className = '', open = true, onClose, children }
     document.addEventListener('keydown', onKeyDown)
     return () => {
       document.removeEventListener('keydown', onKeyDown)
+      // While inert, it isn't focused by the browser, which would do so without restoring the caret.
+      before.inert = true
       shown.close()
-      before?.focus()
+      before.inert = false
+      before.focus({ preventScroll: true })
     }
   }, [open])
 
