@@ -109,6 +109,29 @@ test('the sidebar keeps its width, and in a narrow window returns the focus when
   await expect.poll(() => focused(page)).toBe('사이드바 펼치기')
 })
 
+test('Escape gives up resizing the sidebar, not the name that is being typed', async () => {
+  await using app = await startApp({ userData })
+  const page = await app.window()
+  const seam = page.getByRole('separator', { name: '사이드바 너비' })
+  const width = async () => (await seam.boundingBox())?.x
+  await page.getByRole('button', { name: '+ 새 베스크' }).click()
+  const name = page.getByRole('textbox', { name: '새 베스크' })
+  await name.fill('겨울')
+  const before = await width()
+  await seam.hover()
+  await page.mouse.down()
+  await page.mouse.move(300, 300, { steps: 3 })
+  expect(await width()).not.toBe(before)
+  await page.keyboard.press('Escape')
+  await page.mouse.move(340, 300)
+  await page.mouse.up()
+  expect(await width()).toBe(before)
+  await page.keyboard.type('호')
+  expect(await name.inputValue()).toBe('겨울호')
+  await page.keyboard.press('Escape')
+  await name.waitFor({ state: 'detached' })
+})
+
 test('rows that are scrolled out of view leave the title bar free', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

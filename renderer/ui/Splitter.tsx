@@ -12,7 +12,7 @@ interface SplitterProps {
   width: number | null
   /** 1 for a pane left of the splitter, -1 for one right of it. */
   dir: 1 | -1
-  onBegin: (width: number) => void
+  onBegin: (width: number | null) => void
   onSettled: (width: number) => void
   label: string
   className?: string
@@ -58,6 +58,8 @@ export function Splitter({
     if (!measured) return
 
     const { start, within } = measured
+    const { style } = document.documentElement
+    const before = style.getPropertyValue(cssVar)
     const follow = new AbortController()
     let width: number | undefined
 
@@ -74,9 +76,22 @@ export function Splitter({
       document.body.classList.remove('is-resizing')
       if (width !== undefined) onSettled(width)
     }
+    const onKey = (key: globalThis.KeyboardEvent) => {
+      if (key.key !== 'Escape') return
+      // A text field still has the focus, and would drop its text.
+      key.preventDefault()
+      key.stopImmediatePropagation()
+      width = undefined
+      end()
+      style.setProperty(cssVar, before)
+      onBegin(chosen)
+    }
     window.addEventListener('pointermove', move, follow)
     window.addEventListener('pointerup', end, follow)
     window.addEventListener('pointercancel', end, follow)
+    // On Windows, another window may get the release.
+    window.addEventListener('blur', end, follow)
+    window.addEventListener('keydown', onKey, { capture: true, signal: follow.signal })
   }
 
   function onKeyDown(press: KeyboardEvent<HTMLElement>) {
