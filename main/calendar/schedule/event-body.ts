@@ -9,7 +9,7 @@ import type { GoogleEvent } from '../google/types.ts'
 import { checkText, instant, lengthOf } from './checks.ts'
 import { hasAttendees } from './entry.ts'
 import { zoneKey } from './keys.ts'
-import { plainNotes } from './notes.ts'
+import { plainNotes, storedNotes } from './notes.ts'
 
 export type EventBody = Pick<
   GoogleEvent,
@@ -34,7 +34,7 @@ export function eventBody(
       : { dateTime: instant(value, false), timeZone, ...(patch && { date: null }) }
   return {
     summary: checkText(input.title, 1000).trim(),
-    description: checkText(input.description, 20_000, { allowEmpty: true }),
+    description: storedNotes(checkText(input.description, 20_000, { allowEmpty: true })),
     location: checkText(input.location, 2000, { allowEmpty: true }),
     start: time(input.start),
     end: time(input.end, endZone || zone),
@@ -69,7 +69,7 @@ export const withAddress = (attendees: GoogleEvent['attendees'], email?: string 
  */
 export function keepStored(body: EventBody, event: GoogleEvent): EventBody {
   const { summary, description, ...others } = body
-  const untouched = description === plainNotes(event.description ?? '')
+  const untouched = plainNotes(description ?? '') === plainNotes(event.description ?? '')
   return {
     ...others,
     description: untouched ? event.description : description,

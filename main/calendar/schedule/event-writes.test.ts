@@ -81,6 +81,16 @@ test('formatted notes are shown as plain text, and stored as such only once they
   expect(await save({ description: '준비물 없음' })).toBe('준비물 없음')
 })
 
+test.each([
+  ['<p> 대신 <div>, a<b & c>d, &lt;', '&lt;p&gt; 대신 &lt;div&gt;, a&lt;b &amp; c&gt;d, &amp;lt;'],
+  ['2 < 3 & 4 > 3, 민아 <mina@example.com>\n', '2 < 3 & 4 > 3, 민아 <mina@example.com>\n'],
+])('notes typed as %j are read back as such', async (description, stored) => {
+  const { me, client } = await connected()
+  const entry = await client.create(ME, randomUUID(), meeting({ description }))
+  expect(me.event(ME, entry.id).description).toBe(stored)
+  expect(entry.description).toBe(description)
+})
+
 test('a flight keeps the zone of its landing when its title is changed', async () => {
   const { me, client, march } = await connected()
   const flight = { ...googleHour(2), end: { ...googleHour(2, 20).end, timeZone: 'America/Los_Angeles' } }

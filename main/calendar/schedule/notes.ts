@@ -28,6 +28,12 @@ export function plainNotes(description: string): string {
   return from === 0 ? text : text.trimEnd()
 }
 
+/** Typed notes as Google stores them. Only those that `plainNotes` would change need entities. */
+export const storedNotes = (text: string): string =>
+  plainNotes(text) === text
+    ? text
+    : text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+
 const withoutEntities = (text: string) =>
   text.replace(/&(?:#(\d{1,6})|#x([\da-f]{1,5})|([a-z]{2,6}));/gi, (entity, decimal, hex, name) => {
     if (name) return ENTITIES[name.toLowerCase()] ?? entity
