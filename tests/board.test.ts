@@ -576,3 +576,15 @@ test('a board’s "내일" becomes "오늘" at midnight', async () => {
   await setTime(app, page, '2026-03-03T00:01:00')
   await row.getByText('오늘').waitFor()
 })
+
+test('a board’s half-typed task shows the day that it would get now', async () => {
+  await using app = await startSignedIn({ userData: folderForTest() })
+  await (await app.window()).evaluate(() => orvanel.workspaces.create('봄호'))
+  const page = await windowAt(app, '2026-03-02T10:00:00')
+  await enter(page)
+  await button(page, '+ 할 일 추가').click()
+  await page.keyboard.insertText('인쇄소에 전화 10:30')
+  await page.getByText('→ 오늘 10:30').waitFor()
+  await setTime(app, page, '2026-03-02T10:40:00')
+  await page.getByText('→ 내일 10:30').waitFor()
+})

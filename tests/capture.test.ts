@@ -66,6 +66,21 @@ test('the quick-add window opens over another app, and keeps its text while the 
   await expect.poll(() => titles(main)).toEqual(['우산 챙기기', '표지는 흰 바탕에'])
 })
 
+test('a line that has waited in the quick-add window shows the day that it would get now', async () => {
+  await using app = await startApp({ userData })
+  const panel = await app.window('capture')
+  await line(panel).waitFor()
+  await panel.clock.setFixedTime('2026-03-02T10:00:00')
+  await press(app)
+  await panel.keyboard.insertText('인쇄소에 전화 10:30')
+  await panel.getByText('→ 오늘 10:30').waitFor()
+  await press(app)
+  await expect.poll(() => shown(app)).toBe(false)
+  await panel.clock.setFixedTime('2026-03-02T10:40:00')
+  await press(app)
+  await panel.getByText('→ 내일 10:30').waitFor()
+})
+
 test('the next line can be typed while the last one is being stored', async () => {
   await using app = await startApp({ userData })
   const main = await app.window()

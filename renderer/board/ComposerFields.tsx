@@ -5,7 +5,7 @@ import { outsideFilter } from '../items/slots.ts'
 import { isFocusLost } from '../ui/focus.ts'
 import { isCancel, isSubmit } from '../ui/keys.ts'
 import { quickHint } from '../view/schedule.ts'
-import { useBoard, useBoardState } from './board-context.ts'
+import { useBoard, useBoardScene, useBoardState } from './board-context.ts'
 import type { Draft } from './composer.ts'
 
 const looks = {
@@ -19,6 +19,8 @@ export function ComposerFields({ kind }: { kind: Draft['kind'] }) {
   const { model, tagIds } = useBoard()
   const { composer } = model
   const text = useBoardState(model, state => state.adding?.text ?? '')
+  // Renders the hint again each minute: a time in the text may have passed, so that it now means tomorrow.
+  useBoardScene()
   const hintId = useId()
   const unseen = kind === 'note' && tagIds && text.trim()
   const hint = kind === 'task' ? quickHint(text) : unseen ? outsideFilter() : null

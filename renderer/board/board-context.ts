@@ -21,7 +21,7 @@ export const useBoard = (): BoardView => useContext(BoardContext)!
 export const useBoardState = <Part>(model: BoardModel, part: (state: BoardState) => Part): Part =>
   useSyncExternalStore(model.subscribe, () => part(model.state))
 
-/** The context that only cards with an editor or a saved view use. */
+/** The context that only cards with an editor, an add field or a saved view use. It changes at least every minute. */
 export interface BoardScene {
   workspaces: WorkspaceView[]
   itemRev: number

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useEffect, useId, useReducer, useRef, useState } from 'react'
 import { t } from '#shared/language/translate.ts'
 import { logFailure } from '#shared/log.ts'
 import type { CaptureDestination, CaptureDraft } from '#shared/records/ai.ts'
@@ -38,6 +38,7 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   const line = useRef(title)
   const filled = title.trim() !== ''
   const [waiting, setWaiting] = useState<string[]>([])
+  const [, redraw] = useReducer((drawn: number) => drawn + 1, 0)
   const [queue] = useState(
     () =>
       new LineQueue<Entry>(store, {
@@ -69,7 +70,15 @@ export function CaptureLine({ canSuggest }: { canSuggest: boolean }) {
   useEffect(() => {
     field.current?.focus()
     const listening = new AbortController()
-    window.addEventListener('focus', () => field.current?.focus(), listening)
+    window.addEventListener(
+      'focus',
+      () => {
+        field.current?.focus()
+        // A time in the text may have passed since, so that it now means tomorrow.
+        redraw()
+      },
+      listening,
+    )
     window.addEventListener('blur', () => setSuggesting(null), listening)
     return () => listening.abort()
   }, [])
