@@ -375,6 +375,11 @@ describe('pasted, dropped or changed content', () => {
       '축하해요 🎉❤ 내일 **봐요🇰🇷**',
     ],
     [
+      'a site that draws its formulas',
+      String.raw`<p>a <img alt="{\displaystyle b^{2}}">, <img alt="\frac12"><img alt="C:\c.png"></p>`,
+      String.raw`a {\displaystyle b^{2}}, \frac12`,
+    ],
+    [
       'a mail that is laid out in a table',
       '<table><tr><td><table><tr><td><p>안녕하세요</p><p>내일 봬요</p></td><td><img></td></tr></table></td></tr></table>',
       '안녕하세요\n내일 봬요',
