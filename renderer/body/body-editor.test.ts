@@ -376,8 +376,8 @@ describe('pasted, dropped or changed content', () => {
     ],
     [
       'a site that draws its formulas',
-      String.raw`<p>a <img alt="{\displaystyle b^{2}}">, <img alt="\frac12"><img alt="C:\c.png"></p>`,
-      String.raw`a {\displaystyle b^{2}}, \frac12`,
+      String.raw`<p>a <img alt="{\displaystyle b^{2}}">, <img alt="\frac12">, <img alt="\Delta c"><img alt="C:\c.png"></p>`,
+      String.raw`a {\displaystyle b^{2}}, \frac12, \Delta c`,
     ],
     [
       'a mail that is laid out in a table',
