@@ -582,6 +582,8 @@ describe('links', () => {
     await open('see [there](https://a.com)')
     await press('Shift+ArrowLeft', 'ControlOrMeta+k')
     await page.getByRole('button', { name: '링크 지우기' }).click()
+    // The editor takes the focus in the next frame.
+    await surface().and(page.locator(':focus')).waitFor()
     await type('!')
     expect(await written()).toBe('see there!')
   })
