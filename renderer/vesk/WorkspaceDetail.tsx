@@ -151,6 +151,13 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
     if (!reason) setError(error => (error === refusal.current ? '' : error))
   }, [reason, setError])
 
+  /** If the page can't be left, closes the settings, which would cover the reason, unless that is in them. */
+  async function remove() {
+    refusal.current = null
+    await props.onDelete()
+    if (!refusal.current) settings.current?.hidePopover()
+  }
+
   const submitName = storing(async () => {
     const name = renaming?.trim()
     const changed = name && name !== workspace.name
@@ -189,6 +196,7 @@ export function WorkspaceDetail(props: WorkspaceDetailProps) {
         <VeskSettings
           {...props}
           {...{ guarded, inputs, plans, average }}
+          onDelete={remove}
           onStateReason={setStateReason}
           onStateWrite={awaited}
           popover={settings}
