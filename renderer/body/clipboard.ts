@@ -250,10 +250,10 @@ function keepApart(shown: HTMLElement) {
   // Inside an inline block, they belong to a sentence, like the parts of a formula.
   const inlineBlocks = '[style*="display: inline-"], [style*="display:inline-"]'
   if (!parent.closest(`${BLOCKS}, ${inlineBlocks}`)!.matches(BLOCKS)) return
-  for (const item of isRow(shown) ? [...shown.childNodes].slice(1) : []) {
-    // Text beside a bold word or a link may be its particle.
-    const word = item instanceof Text ? /^\w/ : /^[-+−]?[\p{L}\p{N}]/u
-    if (word.test(item.textContent!) && /[\p{L}\p{N}]\p{P}*$/u.test(textBefore(item))) item.before(' ')
+  // Not before bare text, which may be the particle of a bold word or a link.
+  for (const item of isRow(shown) ? shown.children : []) {
+    const isWord = /^[-+−]?[\p{L}\p{N}]/u.test(item.textContent)
+    if (isWord && /[\p{L}\p{N}]\p{P}*$/u.test(textBefore(item))) item.before(' ')
   }
   const { display, position, cssFloat } = shown.style
   const isLine =
