@@ -243,7 +243,7 @@ function breakLines(text: Text) {
   text.replaceWith(...lines.flatMap((line, index) => (index ? [lineBreak.cloneNode(), line] : [line])))
 }
 
-/** Parts words that only the page's styles hold apart, since the parser knows blocks by their tags. */
+/** Parts words that only the page's styles hold apart, since the parser knows blocks by their tags, but not `dt`. */
 function keepApart(shown: HTMLElement) {
   const isRow = ({ style }: HTMLElement) => /^(flex|grid|table-row)$/.test(style.display)
   const parent = shown.parentElement!
