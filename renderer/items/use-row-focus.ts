@@ -5,8 +5,8 @@ interface Place {
   item: string | undefined
   /** The index among the row's buttons. */
   control: number
-  /** The index among the page's rows. */
-  at: number
+  /** The rows below it. */
+  below: HTMLElement[]
 }
 
 const rowsIn = (page: HTMLElement) => [...page.querySelectorAll<HTMLElement>('li.row')]
@@ -25,10 +25,11 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
       // After a click, Space scrolls the list.
       const isByKey = page.current?.contains(focused) && focused.matches(':focus-visible')
       const row = isByKey ? focused.closest<HTMLElement>('li.row') : null
+      const rows = row ? rowsIn(page.current!) : []
       last.current = row && {
         item: row.dataset.item,
         control: controlsOf(row).indexOf(focused),
-        at: rowsIn(page.current!).indexOf(row),
+        below: rows.slice(rows.indexOf(row) + 1),
       }
     }
     const forget = () => {
@@ -45,7 +46,7 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
     if (!place || !page.current || !isFocusLost()) return
     const rows = rowsIn(page.current)
     const same = rows.find(({ dataset }) => dataset.item === place.item)
-    const row = same ?? rows[place.at] ?? rows.at(-1)
+    const row = same ?? rows.find(row => place.below.includes(row)) ?? rows.at(-1)
     if (!row) return
     const control = controlsOf(row)[place.control]
     const safe =
