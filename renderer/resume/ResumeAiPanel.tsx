@@ -4,6 +4,7 @@ import { t } from '#shared/language/translate.ts'
 import type { ResumeAction, ResumeContext, ResumeNote, ResumeOffer } from '#shared/records/ai.ts'
 import { failureText } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { mouseRests } from '../ui/pointer.ts'
 import { useRefocus } from '../ui/use-refocus.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { Recommendation, Summary } from './Guidance.tsx'
@@ -18,7 +19,10 @@ interface ResumeAiPanelProps {
   onShowItems: () => void
 }
 
-/** Asks the AI which task to continue with, or for a summary. The user must first agree to each request. */
+/**
+ * Asks the AI which task to continue with, or for a summary. The user must first agree to each request. What arrives moves
+ * the board below, so it waits until the mouse rests.
+ */
 export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: ResumeAiPanelProps) {
   const { busy, error, write, fail, clearError } = useWrite()
   const [offer, setOffer] = useState<ResumeOffer | null>(null)
@@ -38,7 +42,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
       setOffer(null)
       setNotes(null)
       if (action === 'select') setRecommendation(null)
-      const prepared = await orvanel.resume.prepare(context.workspaceId, action)
+      const prepared = await orvanel.resume.prepare(context.workspaceId, action).finally(mouseRests)
       if (prepared.revision !== context.revision) {
         throw new Error(t('resumeAiPanel.theSourcesChangedReloadRecentRecords'))
       }
@@ -49,7 +53,7 @@ export function ResumeAiPanel({ context, checking, onOpenItem, onShowItems }: Re
 
   const agree = ({ id }: ResumeOffer) =>
     write(async () => {
-      const result = await orvanel.resume.generate(context.workspaceId, id)
+      const result = await orvanel.resume.generate(context.workspaceId, id).finally(mouseRests)
       if (result.action === 'select') setRecommendation(result)
       else setNotes(result.notes)
       setOffer(null)

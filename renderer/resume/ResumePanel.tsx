@@ -6,6 +6,7 @@ import { Fold } from '../ui/Fold.tsx'
 import { failureText } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
 import { CurrentItems } from './CurrentItems.tsx'
+import { HeldHeight } from './HeldHeight.tsx'
 import { CountLabel } from './labels.tsx'
 import { PastRecords } from './PastRecords.tsx'
 import { ResumeAiPanel } from './ResumeAiPanel.tsx'
@@ -97,13 +98,15 @@ function RecentRecords({ workspaceId, revision, onOpenItem, edited, onEditing, o
       )}
       {context && (
         <>
-          <ResumeAiPanel
-            key={context.revision}
-            context={context}
-            checking={checking}
-            onOpenItem={onOpenItem}
-            onShowItems={showItems}
-          />
+          <HeldHeight>
+            <ResumeAiPanel
+              key={context.revision}
+              context={context}
+              checking={checking}
+              onOpenItem={onOpenItem}
+              onShowItems={showItems}
+            />
+          </HeldHeight>
           <div className="resume-list" ref={itemList}>
             <Fold
               label={<CountLabel text={t('common.currentTasksAndNotes')} count={context.items.length} />}
