@@ -5,6 +5,7 @@ import {
   activitySettings,
   activityUrl,
   DEFAULT_SETTINGS,
+  excludedApp,
   excludedSite,
 } from './activity-input.ts'
 
@@ -83,6 +84,21 @@ test('an excluded site includes its subdomains, and a single name every host wit
   const hosts = ['example.com', 'mail.example.com', 'notexample.com', 'example']
   expect(hosts.map(host => excludedSite(host, ['example.com']))).toEqual([true, true, false, false])
   expect(hosts.map(host => excludedSite(host, ['example']))).toEqual([true, true, false, true])
+})
+
+test('an excluded app may be named in part, or by the English name in its id', () => {
+  const apps = [
+    { appId: 'com.google.Chrome', appName: 'Google Chrome' },
+    { appId: 'com.apple.TextEdit', appName: '텍스트 편집기' },
+    { appId: 'winword.exe', appName: 'Microsoft Word' },
+    { appId: '★', appName: '★' },
+  ]
+  const excluded = (...entries: string[]) =>
+    apps.filter(app => excludedApp(app, entries)).map(({ appName }) => appName)
+  expect(excluded('chrome', 'word')).toEqual(['Google Chrome', 'Microsoft Word'])
+  expect(excluded('textedit', '★')).toEqual(['텍스트 편집기', '★'])
+  expect(excluded('텍스트 편집기')).toEqual(['텍스트 편집기'])
+  expect(excluded('edit', 'rome', '텍스', '☆')).toEqual([])
 })
 
 test('a range needs a start and a later end', () => {
