@@ -11,7 +11,17 @@ test('a long list returns to the same row: after another page, another view, and
     for (let at = 0; at < 300; at++)
       await orvanel.items.create({ kind: 'note', title: `${at}쪽`, body: at % 3 ? '' : '첫 줄\n\n둘째 줄' })
   })
+  const menuPlaces = page.evaluate(async () => {
+    const seen = new Set<number>()
+    for (let frame = 0; frame < 60; frame++) {
+      await new Promise(requestAnimationFrame)
+      const menu = document.querySelector('.head [aria-haspopup]')
+      if (menu) seen.add(menu.getBoundingClientRect().x)
+    }
+    return seen.size
+  })
   await button(page, '노트').click()
+  expect(await menuPlaces).toBe(1)
   const top = () =>
     page.locator('.items-body').evaluate(list => {
       const edge = list.getBoundingClientRect().top

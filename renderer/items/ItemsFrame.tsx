@@ -148,10 +148,12 @@ function Frame<Config>(props: PageFrameProps<Config>) {
         >
           {() => menu}
         </MenuPanel>
-        {loaded && canAdd && (
+        {canAdd && (
           <button
             type="button"
             className="btn is-add"
+            // It has its place from the start, or the first click would hit the menu beside it.
+            style={{ visibility: loaded ? undefined : 'hidden' }}
             data-click-through
             onClick={() => model.add.openHead()}
           >
