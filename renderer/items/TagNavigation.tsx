@@ -139,7 +139,7 @@ export function TagNavigation({ guard, tags, selected, count, onSelect, onChange
       )}
       {removal && (
         <li key={removal.group.key} className="recess" ref={reveal}>
-          <p>
+          <p role="alert">
             {t('tags.deleteConfirm', {
               name: seenGroup(removal.group).name,
               ...removal,

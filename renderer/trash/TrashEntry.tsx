@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useMemo, useState } from 'react'
+import { type MouseEvent, type ReactNode, useId, useMemo, useState } from 'react'
 import { plainBody } from '#shared/body/plain-text.ts'
 import { t } from '#shared/language/translate.ts'
 import type { Item } from '#shared/records/item.ts'
@@ -28,6 +28,7 @@ interface TrashEntryProps {
 export function TrashEntry({ row, veskName, now, chooser, onChoose, onRestore, onPurge }: TrashEntryProps) {
   // The row shows at once that it is gone, and stays in its place for a moment.
   const [removed, setRemoved] = useState(false)
+  const id = useId()
   const takeOut = (action: () => Promise<unknown>) => async (click: MouseEvent) => {
     expectNextClick(click)
     setRemoved(true)
@@ -41,14 +42,15 @@ export function TrashEntry({ row, veskName, now, chooser, onChoose, onRestore, o
         {kindLabel(row)}
         {row.kind === 'image' && <CloudImage image={row.record} />}
       </div>
-      <div className="what">
+      <div id={id} className="what">
         <Description row={row} veskName={veskName} />
         {chooser}
       </div>
       <span className={`fact ${daysLeft(row.purgeAt, now) > 0 ? '' : 'late'}`}>
         {waiting ? t('images.pendingPurge') : remaining(row.purgeAt, now)}
       </span>
-      <div className="do">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset's legend would be shown */}
+      <div className="do" role="group" aria-labelledby={id}>
         <button type="button" className="btn bare restore" onClick={onChoose ?? takeOut(onRestore)}>
           {t('trashView.restore')}
         </button>
