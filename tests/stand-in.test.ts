@@ -250,6 +250,10 @@ test('a page can’t navigate away, open windows or use the network; a crashed o
     ),
   )
   expect(await fetched).toBe('refused')
+  // Nor does the mouse's back button lead anywhere.
+  const address = page.url()
+  await page.goBack()
+  expect(page.url()).toBe(address)
 
   const crashed = page
   const cdp = await app.context.newCDPSession(page)

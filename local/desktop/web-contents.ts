@@ -240,6 +240,8 @@ export class WebContents extends EventEmitter {
     this.#navigating = false
     // Without a user gesture Chromium skips `beforeunload`, and the app couldn't prevent the window from closing.
     void cdp.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+    // Or the mouse's back button would lead to the empty page with which the window has opened.
+    void cdp.send('Page.resetNavigationHistory').catch(() => {})
     this.emit('ready-to-show')
     this.emit('did-finish-load')
     this.emit('did-stop-loading')
