@@ -3,7 +3,8 @@ import { CONTROLS, canBeSeen } from './focus.ts'
 
 /** A key handler for a panel that covers the page: Tab cycles through its controls. */
 export function keepTabInside(press: KeyboardEvent<HTMLElement>): void {
-  if (press.key !== 'Tab' || press.defaultPrevented) return
+  // During IME composition, it chooses a candidate.
+  if (press.key !== 'Tab' || press.defaultPrevented || press.nativeEvent.isComposing) return
   const controls = [...press.currentTarget.querySelectorAll<HTMLElement>(CONTROLS)].filter(isTabStop)
   if (press.shiftKey) controls.reverse()
   if (press.target !== controls.at(-1)) return

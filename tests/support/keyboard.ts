@@ -6,6 +6,14 @@ export async function compose(page: Page, text: string): Promise<void> {
   await keys.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
 }
 
+/** Presses a key that the input method takes during composition. It keeps its name on macOS, but has no effect of its own. */
+export async function pressInComposition(page: Page, key: string, { shift = false } = {}): Promise<void> {
+  const keys = await page.context().newCDPSession(page)
+  const press = { key, code: key, modifiers: shift ? 8 : 0, windowsVirtualKeyCode: 229 }
+  await keys.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+  await keys.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+}
+
 /** The name of the focused element. */
 export const focused = (page: Page) =>
   page.evaluate(() => {
