@@ -4,6 +4,7 @@ import type { Item, ItemInput } from '#shared/records/item.ts'
 import type { App } from './support/app.ts'
 import { clickToClose } from './support/click-to-close.ts'
 import { secondClick } from './support/double-click.ts'
+import { compose, pressInComposition } from './support/keyboard.ts'
 import { startSignedIn } from './support/signed-in.ts'
 import { folderForFile } from './support/test-folder.ts'
 
@@ -314,6 +315,21 @@ test('dates and hours count once they are typed, and the arrows change the part 
   expect(await days.inputValue()).toBe('3')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await stored(id))?.dueDate).not.toBe('2028-01-01')
+})
+
+test('an arrow that ends a syllable or chooses a candidate leaves the typed date alone', async () => {
+  const id = await open({ title: '제본 날짜' })
+  await showAllProperties()
+  const date = page.getByLabel('날짜', { exact: true })
+  await date.click()
+  await page.keyboard.insertText('2027년 3월 5')
+  await compose(page, '일')
+  await pressInComposition(page, 'ArrowUp')
+  expect(await date.inputValue()).toBe('2027년 3월 5일')
+  // With Hangul, macOS then sends the arrow itself.
+  await page.keyboard.insertText('일')
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => stored(id)).toMatchObject({ dueDate: '2027-03-06' })
 })
 
 test('a date, an hour or a repetition that can’t be read stays, and keeps the item open', async () => {

@@ -164,7 +164,7 @@ export function MomentField({
             press.preventDefault()
             press.stopPropagation()
             edit(null)
-          } else if (key === 'ArrowUp' || key === 'ArrowDown') {
+          } else if ((key === 'ArrowUp' || key === 'ArrowDown') && !press.nativeEvent.isComposing) {
             press.preventDefault()
             if (press.altKey) picker.current!.showPicker()
             else step(key === 'ArrowUp' ? 1 : -1)
