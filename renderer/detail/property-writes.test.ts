@@ -97,6 +97,7 @@ it('a new start keeps the end, unless it reaches that', async () => {
 it.each([
   ['3', 3, '3'],
   [' -2 ', -2, '-2'],
+  ['１２', 12, '12'],
   ['', null, ''],
 ])('"%s" days from today', async (text, days, becomes) => {
   const today = dateKey(new Date())

@@ -113,7 +113,8 @@ export class PropertyWrites {
   /** Sets the date to the typed number of days from today. Ignores a text that isn't a whole number. */
   async applyDays(): Promise<void> {
     const { inputs, derived } = this.#detail.state.get()
-    const typed = inputs.days.trim()
+    // Japanese and Chinese input methods type full-width digits.
+    const typed = inputs.days.normalize('NFKC').trim()
     const days = Number(typed)
     if (!Number.isInteger(days)) return
     await this.#write(async (id, item) => {
