@@ -5,8 +5,8 @@ interface Place {
   item: string | undefined
   /** The index among the row's buttons. */
   control: number
-  /** The rows below it. */
-  below: HTMLElement[]
+  /** The items below it. Their elements may be replaced when the list changes. */
+  below: Set<string | undefined>
 }
 
 const rowsIn = (page: HTMLElement) => [...page.querySelectorAll<HTMLElement>('li.row')]
@@ -29,7 +29,7 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
       last.current = row && {
         item: row.dataset.item,
         control: controlsOf(row).indexOf(focused),
-        below: rows.slice(rows.indexOf(row) + 1),
+        below: new Set(rows.slice(rows.indexOf(row) + 1).map(({ dataset }) => dataset.item)),
       }
     }
     const forget = () => {
@@ -46,7 +46,7 @@ export function useRowFocus(page: RefObject<HTMLElement | null>, list: unknown):
     if (!place || !page.current || !isFocusLost()) return
     const rows = rowsIn(page.current)
     const same = rows.find(({ dataset }) => dataset.item === place.item)
-    const row = same ?? rows.find(row => place.below.includes(row)) ?? rows.at(-1)
+    const row = same ?? rows.find(({ dataset }) => place.below.has(dataset.item)) ?? rows.at(-1)
     if (!row) return
     const control = controlsOf(row)[place.control]
     const safe =
