@@ -97,7 +97,9 @@ test('an excluded app may be named in part, or by the English name in its id', (
     apps.filter(app => excludedApp(app, entries)).map(({ appName }) => appName)
   expect(excluded('chrome', 'word')).toEqual(['Google Chrome', 'Microsoft Word'])
   expect(excluded('textedit', '★')).toEqual(['텍스트 편집기', '★'])
-  expect(excluded('텍스트 편집기')).toEqual(['텍스트 편집기'])
+  // Pasted from the Finder, its letters may be decomposed.
+  for (const form of ['NFC', 'NFD'])
+    expect(excluded('텍스트 편집기'.normalize(form))).toEqual(['텍스트 편집기'])
   expect(excluded('edit', 'rome', '텍스', '☆')).toEqual([])
 })
 
