@@ -69,7 +69,8 @@ if (typeof window !== 'undefined') {
     // A shortcut may lead to another page, which needn't wait.
     const isShortcut = act.metaKey || act.ctrlKey || act.altKey
     if (isInRow(act) && !isShortcut) keepRows()
-    else letRowsMove()
+    // A deleted row takes no press, so its list gets it.
+    else if (isShortcut || !(act.target as Element).matches('main ul')) letRowsMove()
   }
   for (const act of ['pointerdown', 'keydown'] as const) window.addEventListener(act, onAct, true)
   window.addEventListener('drop', letRowsMove, true)
