@@ -136,6 +136,12 @@ test('a deleted item can be restored as a new one, from what both devices had', 
   await record('items', 'refused', { title: '둘째 제목' }, { title: '첫 제목', deleted_at: '2026' })
   expect(await service.restoreItem('items:refused')).toMatchObject({ title: '둘째 제목' })
 
+  // Once the trash is emptied, the text of the last upload comes back, so the user is shown that one, too.
+  await app.addTask('purged', { title: '', deletedAt: '2026' })
+  await record('items', 'purged', { title: '둘째 제목' }, { title: '첫 제목', body: '글' }, '["title"]')
+  expect((await service.list())[0]!.stored).toMatchObject({ title: '둘째 제목', body: '글' })
+  expect(await service.restoreItem('items:purged')).toMatchObject({ title: '둘째 제목', body: '글' })
+
   await record('items', 'b', { title: '일' }, { tag_ids: '[1]' })
   expect(await service.restoreItem('items:b')).toMatchObject({ title: '일', tagIds: [] })
   await record('tags', 'a', {})

@@ -22,6 +22,7 @@ export interface ConflictDeps {
 }
 
 type Vesk = Pick<Workspace, 'id' | 'name'>
+type Row = Record<string, unknown>
 
 /** Columns that the app derives from other rows, or from an order on the screen. */
 const DERIVED = ['sessions.workspace_id', 'sessions.workspace_name', 'vesk_cards.position']
@@ -43,7 +44,7 @@ export class ConflictService {
     return open.map(conflict => ({
       ...conflict,
       ...describe(conflict, items, vesks),
-      stored: stored.get(conflict.id) ?? null,
+      stored: withText(conflict, stored.get(conflict.id) ?? null),
       fromThisDevice: conflict.deviceId === deviceId,
     }))
   }
@@ -81,8 +82,8 @@ export class ConflictService {
       if (conflict.tableName !== 'items') throw refusal('conflictNotItem')
 
       const stored = (await conflicts.storedRows([conflict])).get(id)
-      // A purged row has no text left, and a refused write was never in the row.
-      const hasLatest = !isRefused(conflict) && (stored?.title || stored?.body || stored?.body_doc)
+      // A refused write was never in the row.
+      const hasLatest = !isRefused(conflict) && hasText(stored)
       const row = { ...conflict.theirs, ...conflict.mine, ...(hasLatest ? stored : null) }
       const text = (column: string) => (typeof row[column] === 'string' ? row[column] : null)
       const workspaceId = text('workspace_id')
@@ -127,6 +128,17 @@ const supersedes = (later: Conflict, { tableName, rowId, deviceId, fields, their
   later.theirs?.deleted_at === theirs?.deleted_at &&
   fields.length > 0 &&
   fields.every(field => field in later.mine)
+
+/** False for a purged item. */
+const hasText = (stored?: Row | null) => Boolean(stored?.title || stored?.body || stored?.body_doc)
+
+/** Gives a purged item the text that it gets when it is restored, so that the user sees which one that is. */
+function withText(conflict: Conflict, stored: Row | null): Row | null {
+  if (conflict.tableName !== 'items' || !stored?.deleted_at || hasText(stored) || isRefused(conflict))
+    return stored
+  const { title, body, body_doc } = { ...conflict.theirs, ...conflict.mine }
+  return { ...stored, title, body, body_doc }
+}
 
 const of = (tableName: string) => (conflict: Conflict) => conflict.tableName === tableName
 

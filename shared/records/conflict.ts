@@ -23,7 +23,10 @@ export interface ConflictView extends Conflict {
   subject: string
   /** Whether the row exists on this device and isn't deleted. */
   alive: boolean
-  /** The row as this device stores it now, also while it is in the trash. Null if there is none. */
+  /**
+   * The row as this device stores it now, also while it is in the trash. Null if there is none. A purged item
+   * has the text with which it would be restored.
+   */
   stored: Record<string, unknown> | null
   fromThisDevice: boolean
 }
