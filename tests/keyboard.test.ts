@@ -239,6 +239,14 @@ test('zooming in makes the page narrower, never taller than its window, and star
       document.querySelector('.foot')!.getBoundingClientRect().bottom <= innerHeight,
     ])
   await expect.poll(lowerLine).toEqual([72, true])
+
+  for (const _ of [1, 2, 3, 4]) await quickAdd.keyboard.press('Meta+=')
+  const roomForDate = () =>
+    quickAdd.evaluate(() => {
+      const { left, right } = document.querySelector('.hint')!.getBoundingClientRect()
+      return [innerWidth, right <= innerWidth, right - left >= 72]
+    })
+  await expect.poll(roomForDate).toEqual([251, true, true])
 })
 
 test('a long sidebar shows the whole focus ring of each row, and starts at its top on another page', async () => {
