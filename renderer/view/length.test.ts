@@ -12,6 +12,8 @@ test.each([
   ['the end was set first', '2026-03-12T14:00', '2026-03-12T11:00', '2026-03-12T10:00', '2026-03-12T11:00'],
   ['the last day was set first', '2026-03-12', '2026-03-10', '2026-03-09', '2026-03-10'],
   ['without an end', '2026-03-12T14:00', '', '2026-03-12T10:00', ''],
+  ['an emptied day got a time', '2026-03-12', '2026-03-12T09:30', '2026-03-12T08:00', '2026-03-12T09:30'],
+  ['an emptied time became a day', '2026-03-12T14:00', '2026-03-13', '2026-03-12', '2026-03-13'],
 ])('the end follows the start: %s', (_, start, end, moved, followed) => {
   expect(endWithSameLength({ start, end }, moved, SEOUL)).toBe(followed)
 })

@@ -13,7 +13,8 @@ export interface StartAndEnd {
  */
 export function endWithSameLength(before: StartAndEnd, start: string, zone: string): string {
   const { start: from, end } = before
-  if (!from || !end) return end
+  // A start that was emptied before “all day” was ticked or unticked is of the other kind, and has no length.
+  if (!from || !end || from.includes('T') !== start.includes('T')) return end
   if (!start.includes('T')) return end < from ? end : addDays(start, spanDays(from, end))
   if (end <= from) return end
   const instant = (time: string) => Date.parse(inputInstant(time, zone, true))
