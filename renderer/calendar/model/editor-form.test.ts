@@ -159,6 +159,14 @@ test.each<[Partial<EventForm>, Partial<EventForm>]>([
   expect(withAllDay(wholeDay, false, timed)).toEqual({ allDay: false, ...times })
 })
 
+test('an event until midnight becomes all-day on its own day only, and gets its times back', () => {
+  const times = { start: '2026-03-12T22:00', end: '2026-03-13T00:00' }
+  const timed = editing(event('a'), times).form
+  const wholeDay = { ...timed, ...withAllDay(timed, true) }
+  expect(wholeDay).toMatchObject({ allDay: true, start: '2026-03-12', end: '2026-03-12' })
+  expect(withAllDay(wholeDay, false, timed)).toEqual({ allDay: false, ...times })
+})
+
 test.each([
   ['all', 3, 17, '2026-03-04'],
   ['all', 3, 18, '2026-03-04'],

@@ -86,9 +86,15 @@ export function newForm(item: CalendarTask | null, { day, minute, end }: NewSpan
  */
 export function withAllDay(form: EventForm, allDay: boolean, timed: EventForm = form): Partial<EventForm> {
   const [start, end] = [form.start.slice(0, 10), form.end.slice(0, 10)]
-  if (allDay) return { allDay, start, end }
-  const at = (from: string, to: string) => ({ start: start && start + from, end: end && end + to })
-  const former = at(timed.start.slice(10), timed.end.slice(10))
+  // An event until midnight has nothing of the day on which it ends.
+  const endsAtMidnight = timed.end.endsWith('T00:00') && timed.end > timed.start
+  const moved = (day: string, by: number) => (day && endsAtMidnight ? addDays(day, by) : day)
+  if (allDay) return { allDay, start, end: moved(end, -1) }
+  const at = (from: string, to: string, last = end) => ({
+    start: start && start + from,
+    end: last && last + to,
+  })
+  const former = at(timed.start.slice(10), timed.end.slice(10), moved(end, 1))
   const hasTimes = !timed.allDay && former.end > former.start
   return { allDay, ...(hasTimes ? former : at('T09:00', 'T09:30')) }
 }
