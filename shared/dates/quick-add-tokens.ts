@@ -24,7 +24,7 @@ export type DateSpec =
 export interface QuickAddPiece {
   date?: DateSpec
   horizon?: { rung: Rung; ahead: number }
-  time?: { start: Time; end: Time | null }
+  time?: { start: Time; end: Time | null; atNight?: boolean }
   recur?: string
 }
 
@@ -197,7 +197,7 @@ export const TOKENS: readonly QuickAddToken[] = [
     const start = readKoreanClock(from)
     const end = to ? readKoreanClock(to) : null
     if (!start || (to && !end)) return null
-    return end ? range(start, end) : { start, end }
+    return { ...(end ? range(start, end) : { start, end }), atNight: from!.startsWith('밤') }
   }),
 ]
 
