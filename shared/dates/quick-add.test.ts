@@ -302,6 +302,7 @@ test.each<[now: Date, line: string, dueDate: string]>([
   [new Date(2026, 11, 31, 21, 30), '오늘 밤 9시 라운드', '2026-12-31'],
   [new Date(2026, 11, 31, 21, 30), '내일 밤 12시 마감', '2027-01-01'],
   [new Date(2027, 0, 1, 0, 30), '오늘 밤 1시 투약', '2027-01-01'],
+  [new Date(2027, 0, 1, 0, 30), '오늘 밤 12시 마감', '2027-01-02'],
   [new Date(2026, 8, 14), 'monday report', '2026-09-21'],
   [new Date(2026, 8, 14), 'this monday report', '2026-09-14'],
   [new Date(2026, 8, 13), 'Call Tim this Friday', '2026-09-11'],

@@ -146,18 +146,13 @@ function startOfTail(line: string): number {
   return at
 }
 
-/** The hour at which a night is over. */
-const MORNING = 6
-
 function dueDate({ date, time, recur }: QuickAddPiece, now: Date): string | null {
   const today = dateKey(now)
-  if (date) {
-    const day = resolveDate(date, now)
-    // In the evening, 오늘 밤 12시 and 오늘 밤 1시 are still to come.
-    const isTonight = time?.atNight && time.start.hour < MORNING && now.getHours() >= MORNING
-    return isTonight && day === today ? addDays(day, 1) : day
-  }
-  const rule = parseRecur(recur)
+  const day = date && resolveDate(date, now)
+  // 오늘 밤 12시 and 오늘 밤 1시 are after midnight.
+  const isTonight = day === today && time?.atNight && time.start.hour < 12
+  if (day && !isTonight) return day
+  const rule = !day && parseRecur(recur)
   if (rule) return firstDue(rule, today)
   if (!time) return null
   const start = toDate(today)
