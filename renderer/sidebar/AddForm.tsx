@@ -18,7 +18,7 @@ interface AddFormProps {
   onCreated: () => void
 }
 
-/** The buttons for a new vesk and a new group. A click replaces them with a field for the name. */
+/** The buttons for a new vesk and a new group. A field for the name replaces the one that is clicked. */
 export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group'>('vesk')
   const { error, write, fail } = useWrite()
@@ -60,9 +60,23 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
     return reason
   })
 
+  const isOpen = text !== null
   return (
     <div className="side-add">
-      {text !== null && (
+      <div hidden={isOpen && adding === 'vesk'}>
+        <button
+          type="button"
+          className="side-row is-quiet"
+          aria-label={t('workspaceList.newVesk')}
+          disabled={isOpen}
+          onClick={() => add('vesk')}
+        >
+          <Icon name="plus" />
+          {t('workspaceList.newVesk2')}
+        </button>
+      </div>
+      {/* Replaces the clicked button, so that a click just after it has closed opens it for the same kind again. */}
+      {isOpen && (
         <LineEditor
           autoFocus
           label={adding === 'group' ? t('workspaceList.newGroup') : t('workspaceList.newVesk2')}
@@ -75,17 +89,8 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
           onMouseDown={open}
         />
       )}
-      {/* The one that was clicked gets the focus back. */}
-      <div hidden={text !== null}>
-        <button
-          type="button"
-          className="side-row is-quiet"
-          aria-label={t('workspaceList.newVesk')}
-          onClick={() => add('vesk')}
-        >
-          <Icon name="plus" />
-          {t('workspaceList.newVesk2')}
-        </button>
+      {/* Hidden, not removed: the one that was clicked gets the focus back. */}
+      <div hidden={isOpen}>
         <button type="button" className="side-row is-quiet" onClick={() => add('group')}>
           <Icon name="plus" />
           {t('workspaceList.newGroup')}
