@@ -1,10 +1,11 @@
 import type { DragEvent } from 'react'
 import { t } from '#shared/language/translate.ts'
+import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { Section } from '#shared/records/section.ts'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import type { ListGroup } from '../view/task-groups.ts'
 import { AddRow } from './AddRow.tsx'
-import { useItemsPage } from './page-context.ts'
+import { useItemsPage, useItemsState } from './page-context.ts'
 import { Rows } from './Rows.tsx'
 
 const NO_TASKS: ListGroup[] = [{ id: 'list', label: null, items: [] }]
@@ -43,7 +44,7 @@ export function Group({ group, index, before = 0, className, target }: GroupProp
       {label !== null && (
         <h2 className={id === 'period:today' ? 'is-today' : undefined}>
           <span>{label}</span> <span className="count">{items.length}</span>
-          {section && !embedded && <SectionMenu section={section} />}
+          {section && !embedded && <SectionMenu section={section} shown={items} />}
         </h2>
       )}
       <Rows items={items} before={before} />
@@ -58,9 +59,13 @@ export function Group({ group, index, before = 0, className, target }: GroupProp
   )
 }
 
-function SectionMenu({ section }: { section: Section }) {
-  const { section: form } = useItemsPage().model
+function SectionMenu({ section, shown }: { section: Section; shown: ItemSummary[] }) {
+  const { model } = useItemsPage()
+  const form = model.section
   const siblings = form.siblings(section)
+  const isOpenHere = ({ sectionId, done }: ItemSummary) => sectionId === section.id && !done
+  const count = useItemsState(model, ({ items }) => items.filter(isOpenHere).length)
+  const hidden = count - shown.filter(isOpenHere).length
   return (
     <Menu label="···" className="dots" ariaLabel={t('itemsView.manageSection', { name: section.name })}>
       {close => (
@@ -83,6 +88,12 @@ function SectionMenu({ section }: { section: Section }) {
             {t('common.moveDown')}
           </MenuItem>
           <hr className="menu-separator" />
+          {/* They leave the section, too, though it may look empty. */}
+          {hidden > 0 && (
+            <p className="menu-heading">
+              {t('itemsView.openCount', { count: hidden }) + t('itemsView.outsideTheCurrentFilter')}
+            </p>
+          )}
           <MenuItem close={close} onSelect={() => form.remove(section)}>
             {t('itemsView.deleteSectionKeepTasks')}
           </MenuItem>
