@@ -59,13 +59,15 @@ export function Group({ group, index, before = 0, className, target }: GroupProp
   )
 }
 
-function SectionMenu({ section, shown }: { section: Section; shown: ItemSummary[] }) {
-  const { model } = useItemsPage()
-  const form = model.section
+interface SectionMenuProps {
+  section: Section
+  /** Its tasks that the filter lets through. */
+  shown: ItemSummary[]
+}
+
+function SectionMenu({ section, shown }: SectionMenuProps) {
+  const { section: form } = useItemsPage().model
   const siblings = form.siblings(section)
-  const isOpenHere = ({ sectionId, done }: ItemSummary) => sectionId === section.id && !done
-  const count = useItemsState(model, ({ items }) => items.filter(isOpenHere).length)
-  const hidden = count - shown.filter(isOpenHere).length
   return (
     <Menu label="···" className="dots" ariaLabel={t('itemsView.manageSection', { name: section.name })}>
       {close => (
@@ -88,17 +90,25 @@ function SectionMenu({ section, shown }: { section: Section; shown: ItemSummary[
             {t('common.moveDown')}
           </MenuItem>
           <hr className="menu-separator" />
-          {/* They leave the section, too, though it may look empty. */}
-          {hidden > 0 && (
-            <p className="menu-heading">
-              {t('itemsView.openCount', { count: hidden }) + t('itemsView.outsideTheCurrentFilter')}
-            </p>
-          )}
+          <HiddenTasks section={section} shown={shown} />
           <MenuItem close={close} onSelect={() => form.remove(section)}>
             {t('itemsView.deleteSectionKeepTasks')}
           </MenuItem>
         </>
       )}
     </Menu>
+  )
+}
+
+/** Says how many tasks leave a section that is deleted although it looks empty. */
+function HiddenTasks({ section, shown }: SectionMenuProps) {
+  const isOpenHere = ({ sectionId, done }: ItemSummary) => sectionId === section.id && !done
+  const count = useItemsState(useItemsPage().model, ({ items }) => items.filter(isOpenHere).length)
+  const hidden = count - shown.filter(isOpenHere).length
+  if (hidden <= 0) return null
+  return (
+    <p className="menu-heading">
+      {t('itemsView.openCount', { count: hidden }) + t('itemsView.outsideTheCurrentFilter')}
+    </p>
   )
 }
