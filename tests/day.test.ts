@@ -160,6 +160,9 @@ test('a group session counts for the chosen vesk, and its division can be correc
   await expect.poll(chosen).toBe('봄호 편집')
   await members.getByRole('button', { name: /봄호 편집 기록 중/ }).waitFor()
 
+  // The button reacts although a menu is open, since one types the log at once.
+  await button(page, '리듬 목록').click()
+  await page.getByText('리듬 관리…').waitFor()
   await button(page, '종료').click()
   await button(page, '시간 배분 수정').click()
   // The menu bar changes the division meanwhile: the correction no longer fits, and has to be started again.

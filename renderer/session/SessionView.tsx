@@ -163,7 +163,7 @@ export function SessionView({
         <Icon name="float" />
       </button>
       {running && (
-        <button type="button" className="btn main l" disabled={busy} onClick={onBeginStop}>
+        <button type="button" className="btn main l" data-click-through disabled={busy} onClick={onBeginStop}>
           {t('common.end')}
         </button>
       )}
