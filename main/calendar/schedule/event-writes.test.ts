@@ -199,6 +199,14 @@ test.each(['one occurrence', 'the series'])(
   },
 )
 
+test('a reply for an occurrence whose series has moved to another hour counts as a conflict', async () => {
+  const { me, client, march } = await connected()
+  const master = me.insert(ME, { ...daily, ...invitation })
+  const { id, etag } = (await march())[1]!
+  me.patch(ME, master.id!, googleHour(2, 11))
+  await expect(client.respond(ME, id, etag, { status: 'accepted' })).rejects.toThrow(CONFLICT)
+})
+
 test('a reply is sent with all guests of the event; the organizer can’t reply', async () => {
   const { me, client } = await connected()
   const invited = me.insert(ME, { ...googleHour(2), ...invitation })

@@ -90,7 +90,9 @@ export async function respondToEvent(
   etag: string,
   reply: AttendanceReply,
 ): Promise<CalendarEntry> {
-  const event = await calendar.read(id)
+  const event = await calendar.find(id)
+  // Once the series has moved to another hour, Google no longer knows the occurrence by this id.
+  if (!event) throw conflict()
   if (!calendar.entry(event)?.canRespond) throw refusal('youCannotRespondToThisEvent')
   if (reply.masterId === undefined && repeats(event)) throw refusal('chooseTheOccurrenceAndResponseScope')
   const target = reply.masterId === undefined ? event : await invitedSeries(calendar, event, reply)
