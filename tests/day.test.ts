@@ -40,9 +40,10 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await page.getByRole('heading', { name: '봄호 편집' }).waitFor()
   await button(page, '베스크 설정').click()
   await button(page, '+ URL').click()
-  await page.keyboard.insertText('https://www.example.com/layout')
+  // Two addresses that are pasted together.
+  await page.keyboard.insertText('https://www.example.com/layout\nhttps://cover.example.com/')
   await page.keyboard.press('Enter')
-  await button(page, 'example.com').waitFor()
+  await button(page, 'cover.example.com').waitFor()
   await app.run(({ desktop }) =>
     desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }, { filePaths: ['/원고/차례.txt'] }),
   )
@@ -61,6 +62,7 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   const opened = () => app.run(({ desktop }) => desktop.programs.filter(([command]) => command === 'open'))
   expect(await opened()).toEqual([
     ['open', 'https://www.example.com/layout'],
+    ['open', 'https://cover.example.com/'],
     ['open', '-b', 'com.example.notes'],
     ['open', '/원고/차례.txt'],
   ])
@@ -111,7 +113,10 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await button(other, '베스크 설정').click()
   await button(other, '모두 열기').click()
   await other.getByRole('alert').getByText('2개를 열지 못했습니다').waitFor()
-  expect(await laptop.run(({ desktop }) => desktop.opened)).toEqual(['https://www.example.com/layout'])
+  expect(await laptop.run(({ desktop }) => desktop.opened)).toEqual([
+    'https://www.example.com/layout',
+    'https://cover.example.com/',
+  ])
 
   await page.evaluate(id => orvanel.items.toggle(id), task.id)
   await button(page, '종료').click()
