@@ -40,8 +40,10 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await page.getByRole('heading', { name: '봄호 편집' }).waitFor()
   await button(page, '베스크 설정').click()
   await button(page, '+ URL').click()
-  // Two addresses that are pasted together.
-  await page.keyboard.insertText('https://www.example.com/layout\nhttps://cover.example.com/')
+  // Two addresses that are pasted together, with a blank before the first.
+  await page.keyboard.insertText(' www.example.com/layout\nhttps://cover.example.com/')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('https://')
   await page.keyboard.press('Enter')
   await button(page, 'cover.example.com').waitFor()
   await app.run(({ desktop }) =>
