@@ -52,7 +52,7 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await button(page, '+ 앱').click()
   await button(page, 'Notes').waitFor()
   await button(page, '+ 파일·폴더').click()
-  await button(page, '차례.txt').waitFor()
+  await button(page, '차례.txt').and(page.getByTitle('/원고/차례.txt')).waitFor()
   await button(page, '베스크 설정 닫기').click()
   const task = await page.evaluate(async () => {
     const [vesk] = await orvanel.workspaces.list()
