@@ -324,7 +324,7 @@ test('a click where the field for a new group has just closed names another grou
   await page.keyboard.press('Escape')
   await page.mouse.click(x + 30, y + 14)
   await page.keyboard.insertText('잡지 일')
-  // A press on the dimmed "새 베스크" above saves the name, and the next words aren't joined to it.
+  // A press where "새 베스크" was saves the name, and the next words aren't joined to it.
   await page.mouse.click(x + 30, y - 14)
   await page.keyboard.insertText('봄호')
   await page.getByRole('heading', { name: '잡지 일' }).waitFor()

@@ -63,19 +63,18 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
   const isOpen = text !== null
   return (
     <div className="side-add">
-      <div hidden={isOpen && adding === 'vesk'}>
+      {/* While a group is named, its place stays empty: a click just after that names another group, not a vesk. */}
+      <div hidden={isOpen && adding === 'vesk'} style={{ visibility: isOpen ? 'hidden' : undefined }}>
         <button
           type="button"
           className="side-row is-quiet"
           aria-label={t('workspaceList.newVesk')}
-          disabled={isOpen}
           onClick={() => add('vesk')}
         >
           <Icon name="plus" />
           {t('workspaceList.newVesk2')}
         </button>
       </div>
-      {/* Replaces the clicked button, so that a click just after it has closed opens it for the same kind again. */}
       {isOpen && (
         <LineEditor
           autoFocus
