@@ -25,6 +25,10 @@ let movedAt = -Infinity
 let pressed: Element | null = null
 /** Whether the last press hit what an earlier one, at the same place, has uncovered. */
 let hitUncovered = false
+/** What the last press hit, and everything around that at the time. */
+let path: EventTarget[] = []
+/** The same of the press before, if that was at the same place, give or take a slip. */
+let pathBefore: EventTarget[] = []
 
 let press: PromiseWithResolvers<void> | null = null
 let pressedAt = { clientX: -Infinity, clientY: 0 }
@@ -61,6 +65,8 @@ if (typeof window !== 'undefined') {
     const hasClosed = pressed?.checkVisibility() === false && !pressed.closest('.x, .stretch')
     hitUncovered = (hitUncovered || hasClosed) && !hasMovedOn(down)
     pressed = down.target as Element
+    pathBefore = hasMovedOn(down, SLIP_PX) ? [] : path
+    path = down.composedPath()
     press ??= Promise.withResolvers()
     pressedAt = { clientX, clientY }
   }
@@ -124,6 +130,10 @@ export function expectNextClick({ detail }: Pick<MouseEvent, 'detail'>, ticked =
 
 /** Whether a click hits its button only because the last one, at the same place, has closed what was over it. */
 export const isUncovered = ({ detail }: Pick<MouseEvent, 'detail'>): boolean => detail > 0 && hitUncovered
+
+/** Whether the press before this click was at the same place, and hit something in an element of that class. */
+export const followsPressIn = ({ detail }: Pick<MouseEvent, 'detail'>, className: string): boolean =>
+  detail > 0 && pathBefore.some(part => part instanceof Element && part.classList.contains(className))
 
 /** Waits until no click on a row is under way or expected, so that it hits the row at which the user has aimed. */
 export async function rowsMayMove(): Promise<void> {

@@ -2,6 +2,7 @@ import { t } from '#shared/language/translate.ts'
 import { Notice } from '../../ui/Notice.tsx'
 import { isSaving } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
+import { isMeant } from './is-meant.ts'
 
 /** The bottom of the editor: notices, the error, the scope for a repeating event, and the buttons. */
 export function EditorFooter({ model, state, editor, readOnly }: EditorProps & { readOnly: boolean }) {
@@ -62,7 +63,12 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
         </button>
         <span className="grow" />
         {entry && !readOnly && (
-          <button type="button" className="btn bare late l" disabled={saving} onClick={model.writer.remove}>
+          <button
+            type="button"
+            className="btn bare late l"
+            disabled={saving}
+            onClick={click => isMeant(click) && model.writer.remove()}
+          >
             {t(item ? 'calendarView.unschedule' : 'common.delete')}
           </button>
         )}
