@@ -1,8 +1,8 @@
 import { t } from '#shared/language/translate.ts'
 import { Notice } from '../../ui/Notice.tsx'
+import { hasOpenedUnder } from '../../ui/pointer.ts'
 import { isSaving } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
-import { isMeant } from './is-meant.ts'
 
 /** The bottom of the editor: notices, the error, the scope for a repeating event, and the buttons. */
 export function EditorFooter({ model, state, editor, readOnly }: EditorProps & { readOnly: boolean }) {
@@ -67,7 +67,7 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
             type="button"
             className="btn bare late l"
             disabled={saving}
-            onClick={click => isMeant(click) && model.writer.remove()}
+            onClick={click => hasOpenedUnder(click, '.cal-editor') || model.writer.remove()}
           >
             {t(item ? 'calendarView.unschedule' : 'common.delete')}
           </button>

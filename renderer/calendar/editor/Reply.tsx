@@ -1,8 +1,8 @@
 import { t } from '#shared/language/translate.ts'
+import { hasOpenedUnder } from '../../ui/pointer.ts'
 import { ownResponse } from '../entries/entry.ts'
 import { responseLabel } from '../entries/labels.ts'
 import type { EditorProps } from '../page-props.ts'
-import { isMeant } from './is-meant.ts'
 
 /** The buttons that answer an invitation. They also work on a read-only event. */
 export function Reply({ model, state: { busy }, editor }: EditorProps) {
@@ -33,7 +33,7 @@ export function Reply({ model, state: { busy }, editor }: EditorProps) {
             key={status}
             aria-pressed={status === current}
             disabled={busy}
-            onClick={click => isMeant(click) && model.series.respond(status)}
+            onClick={click => hasOpenedUnder(click, '.cal-editor') || model.series.respond(status)}
           >
             {responseLabel(status)}
           </button>
