@@ -1,8 +1,9 @@
-import { useEffect } from 'react'
+import { type MouseEvent, useEffect } from 'react'
 import { t } from '#shared/language/translate.ts'
 import type { Draft } from '#shared/records/draft.ts'
 import { Fold } from '../ui/Fold.tsx'
 import { Notice } from '../ui/Notice.tsx'
+import { expectNextClick, rowsMayMove } from '../ui/pointer.ts'
 import { useRead } from '../ui/use-read.ts'
 import { useWrite } from '../ui/use-write.ts'
 import { localDate } from '../view/days.ts'
@@ -24,11 +25,15 @@ export function LocalDrafts({ active }: { active: boolean }) {
     if (active) fail('')
   }, [active, fail])
 
-  const remove = ({ id, label }: Draft) =>
+  function remove({ id, label }: Draft, click: MouseEvent) {
+    expectNextClick(click)
     write(async () => {
       await orvanel.drafts.save(id, label, null)
       setDrafts(list => list?.filter(draft => draft.id !== id) ?? null)
+      // The others have moved up. A shaky second click would delete one for good, and is ignored.
+      await rowsMayMove()
     })
+  }
 
   return (
     <section className="local-drafts">
@@ -40,7 +45,7 @@ export function LocalDrafts({ active }: { active: boolean }) {
           <li key={draft.id}>
             <Fold label={`${draft.label} · ${localDate(draft.updatedAt)}`}>
               <p className="draft-text">{contentText(JSON.parse(draft.content))}</p>
-              <button type="button" className="btn late" onClick={() => remove(draft)}>
+              <button type="button" className="btn late" onClick={click => remove(draft, click)}>
                 {t('drafts.delete')}
               </button>
             </Fold>
