@@ -128,6 +128,19 @@ describe('a text leaves out', () => {
   })
 
   it.each([
+    ['9/7', '2026-09-09', '2026-09-07', '2027-09-07'],
+    ['9월 7일', '2026-09-09', '2026-09-07', '2027-09-07'],
+    ['5/1', '2026-09-09', '2027-05-01', '2027-05-01'],
+    ['7', '2026-09-09', '2026-10-07', '2026-10-07'],
+    ['12/20', '2027-01-02', '2027-12-20', '2027-12-20'],
+    ['1/5', '2026-12-28', '2027-01-05', '2027-01-05'],
+  ])('the year of %s, typed on %s for an event or a plan', (text, today, event, plan) => {
+    const now = new Date(`${today}T10:30`)
+    const type = (isPlan: boolean) => readMoment(text, 'date', { known: today, locale: 'ko', isPlan, now })
+    expect([type(false), type(true)]).toEqual([event, plan])
+  })
+
+  it.each([
     ['2026-12-31T14:30', '2026-12-31T14:30'],
     ['12/31/2026 2:30 PM', '2026-12-31T14:30'],
     ['12/31/26, 2:30 PM', '2026-12-31T14:30'],
