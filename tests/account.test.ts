@@ -98,17 +98,25 @@ test('a user signs in through the browser, works, exports the data and deletes t
 })
 
 test.each([
-  ['its vesks disappear', true],
-  ['an upload is refused', false],
-])('a connected device closes an account that was deleted on another one: %s', async (_, withVesk) => {
+  ['its vesks disappear', true, false],
+  ['an upload is refused', false, false],
+  ['an upload is refused that had failed before', false, true],
+])('a connected device closes an account that another one deleted: %s', async (_, withVesk, failed) => {
   await using account = await startAccount()
   const { app, page, uploaded } = await account.device()
   if (withVesk) await page.evaluate(() => orvanel.workspaces.create('연구'))
   await uploaded()
+  const write = () => page.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  if (failed) {
+    account.cloud.faults.offline = true
+    await write()
+    await page.getByText('동기화 실패').first().waitFor()
+  }
   const [vesk] = account.cloud.rows<{ id: string }>(ME, 'workspaces')
   if (vesk) account.cloud.deleteRow(ME, 'workspaces', vesk.id)
   account.cloud.closeAccount(ME)
-  if (!vesk) await page.evaluate(() => orvanel.items.create({ title: '우산 챙기기' }))
+  account.cloud.faults.offline = false
+  if (!vesk) await write()
   await app.relaunched()
   await (await app.window()).getByText('다른 기기에서 계정 삭제가 확인되어').waitFor()
 })

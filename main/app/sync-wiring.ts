@@ -14,7 +14,7 @@ export interface SyncWiringDeps {
 export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps): () => void {
   const { deviceSync, veskCards, taskStates, images, trash, conflicts } = services
   let wasConnected = false
-  let wasFailing = false
+  let lastError: string | null = null
   let statesRecorded = false
 
   /**
@@ -44,13 +44,13 @@ export function wireDeviceSync({ services, account, broadcast }: SyncWiringDeps)
 
   const stopEvents = wireSyncEvents(deviceSync, (event, detail) => {
     if ('connected' in detail) {
-      const failing = detail.lastError !== null
       const connecting = detail.connected && !wasConnected
       if (connecting) images.flushPurges().catch(logFailure('purging pictures'))
-      // When the account is deleted on another device, this one stays connected, but its uploads are refused.
-      if (connecting || (failing && !wasFailing)) checkClosed()
+      // When the account is deleted on another device, this one stays connected, but its uploads are refused. They may
+      // have failed before for another reason, such as a lost network.
+      if (connecting || (detail.lastError !== null && detail.lastError !== lastError)) checkClosed()
       wasConnected = detail.connected
-      wasFailing = failing
+      lastError = detail.lastError
     } else {
       // A deleted account's vesks disappear here.
       if (detail.tables.includes('workspaces')) checkClosed()
