@@ -199,6 +199,19 @@ test('activity recording that never ends doesn’t block quitting for ever', asy
   expect(leaveAnyway).toHaveBeenCalledOnce()
 })
 
+test('after an update was refused, no earlier leave is repeated', async () => {
+  const deleteAccount = vi.fn(async () => {})
+  await departure.repeatable(deleteAccount)
+  const update = departure.prepareUpdate()
+  await settle()
+  answers(main, unsaved)
+  answers(capture)
+  expect(await update).toEqual(unsaved)
+  departure.resumeUpdate()
+  await departure.again()
+  expect(deleteAccount).toHaveBeenCalledOnce()
+})
+
 test('quitting and closing the main window end a sign-in that waits for the browser', async () => {
   for (const end of [() => departure.windowClosed(), askToQuit]) {
     gate.prepareLeave('account')
