@@ -228,6 +228,8 @@ test('over a dialog, a refused leave only gives its reason; without one, it open
   await button(page, '설정').click()
   await button(page, '로그아웃').click()
   await refused()
+  // The settings can be closed once the account is idle again.
+  await button(page, '로그아웃').waitFor()
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
 
