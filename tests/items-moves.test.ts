@@ -84,11 +84,6 @@ test('a task is moved to a section by mouse and menu, only within its vesk; a de
   await button(page, '노트').click()
   await page.getByText('섹션 이름을 저장하거나 취소하세요').waitFor()
   await page.getByRole('textbox', { name: '섹션 이름' }).and(page.locator(':focus')).press('Enter')
-  await choose(page, ['상태 필터', '완료'])
-  await button(page, '1장 섹션 관리').click()
-  await page.getByRole('menu').getByText('미완료 1개 · 현재 필터 밖').waitFor()
-  await page.keyboard.press('Escape')
-  await choose(page, ['상태 필터', '모든 상태'])
   await button(page, '1장 섹션 관리').click()
   // Between “아래로” and the entry that deletes at once, a click does nothing.
   const remove = page.getByRole('menuitem', { name: '섹션 삭제 · 작업 유지' })

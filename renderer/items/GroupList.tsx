@@ -1,11 +1,10 @@
 import type { DragEvent } from 'react'
 import { t } from '#shared/language/translate.ts'
-import type { ItemSummary } from '#shared/records/item-list.ts'
 import type { Section } from '#shared/records/section.ts'
 import { Menu, MenuItem } from '../ui/Menu.tsx'
 import type { ListGroup } from '../view/task-groups.ts'
 import { AddRow } from './AddRow.tsx'
-import { useItemsPage, useItemsState } from './page-context.ts'
+import { useItemsPage } from './page-context.ts'
 import { Rows } from './Rows.tsx'
 
 const NO_TASKS: ListGroup[] = [{ id: 'list', label: null, items: [] }]
@@ -44,7 +43,7 @@ export function Group({ group, index, before = 0, className, target }: GroupProp
       {label !== null && (
         <h2 className={id === 'period:today' ? 'is-today' : undefined}>
           <span>{label}</span> <span className="count">{items.length}</span>
-          {section && !embedded && <SectionMenu section={section} shown={items} />}
+          {section && !embedded && <SectionMenu section={section} />}
         </h2>
       )}
       <Rows items={items} before={before} />
@@ -59,13 +58,7 @@ export function Group({ group, index, before = 0, className, target }: GroupProp
   )
 }
 
-interface SectionMenuProps {
-  section: Section
-  /** Its tasks that the filter lets through. */
-  shown: ItemSummary[]
-}
-
-function SectionMenu({ section, shown }: SectionMenuProps) {
+function SectionMenu({ section }: { section: Section }) {
   const { section: form } = useItemsPage().model
   const siblings = form.siblings(section)
   return (
@@ -90,25 +83,11 @@ function SectionMenu({ section, shown }: SectionMenuProps) {
             {t('common.moveDown')}
           </MenuItem>
           <hr className="menu-separator" />
-          <HiddenTasks section={section} shown={shown} />
           <MenuItem close={close} onSelect={() => form.remove(section)}>
             {t('itemsView.deleteSectionKeepTasks')}
           </MenuItem>
         </>
       )}
     </Menu>
-  )
-}
-
-/** Says how many tasks leave a section that is deleted although it looks empty. */
-function HiddenTasks({ section, shown }: SectionMenuProps) {
-  const isOpenHere = ({ sectionId, done }: ItemSummary) => sectionId === section.id && !done
-  const count = useItemsState(useItemsPage().model, ({ items }) => items.filter(isOpenHere).length)
-  const hidden = count - shown.filter(isOpenHere).length
-  if (hidden <= 0) return null
-  return (
-    <p className="menu-heading">
-      {t('itemsView.openCount', { count: hidden }) + t('itemsView.outsideTheCurrentFilter')}
-    </p>
   )
 }
