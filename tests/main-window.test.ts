@@ -316,23 +316,6 @@ test('a vesk is dragged into a group and out of it again', async () => {
   await expect.poll(grouped).toBe(false)
 })
 
-test('a click where the field for a new group has just closed names another group, not a vesk', async () => {
-  await using app = await startApp({ userData })
-  const page = await app.window()
-  await page.getByRole('button', { name: '새 그룹' }).click()
-  const { x, y } = (await page.getByRole('textbox', { name: '새 그룹' }).boundingBox())!
-  await page.keyboard.press('Escape')
-  await page.mouse.click(x + 30, y + 14)
-  await page.keyboard.insertText('잡지 일')
-  // A press where "새 베스크" was saves the name, and the next words aren't joined to it.
-  await page.mouse.click(x + 30, y - 14)
-  await page.keyboard.insertText('봄호')
-  await page.getByRole('heading', { name: '잡지 일' }).waitFor()
-  expect(await page.evaluate(async () => (await orvanel.groups.list()).map(({ name }) => name))).toEqual([
-    '잡지 일',
-  ])
-})
-
 test('a group’s name keeps what is typed while it is being saved, and a second click on Rename changes nothing', async () => {
   await using app = await startApp({ userData })
   const page = await app.window()

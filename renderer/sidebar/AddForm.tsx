@@ -18,7 +18,7 @@ interface AddFormProps {
   onCreated: () => void
 }
 
-/** The buttons for a new vesk and a new group. A field for the name replaces the one that is clicked. */
+/** The buttons for a new vesk and a new group. A click replaces them with a field for the name. */
 export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFormProps) {
   const [adding, setAdding] = useState<'vesk' | 'group'>('vesk')
   const { error, write, fail } = useWrite()
@@ -60,22 +60,9 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
     return reason
   })
 
-  const isOpen = text !== null
   return (
     <div className="side-add">
-      {/* While a group is named, its place stays empty: a click just after that names another group, not a vesk. */}
-      <div hidden={isOpen && adding === 'vesk'} style={{ visibility: isOpen ? 'hidden' : undefined }}>
-        <button
-          type="button"
-          className="side-row is-quiet"
-          aria-label={t('workspaceList.newVesk')}
-          onClick={() => add('vesk')}
-        >
-          <Icon name="plus" />
-          {t('workspaceList.newVesk2')}
-        </button>
-      </div>
-      {isOpen && (
+      {text !== null && (
         <LineEditor
           autoFocus
           label={adding === 'group' ? t('workspaceList.newGroup') : t('workspaceList.newVesk2')}
@@ -88,8 +75,17 @@ export function AddForm({ requests, onCreate, onCreateGroup, onCreated }: AddFor
           onMouseDown={open}
         />
       )}
-      {/* Hidden, not removed: the one that was clicked gets the focus back. */}
-      <div hidden={isOpen}>
+      {/* The one that was clicked gets the focus back. */}
+      <div hidden={text !== null}>
+        <button
+          type="button"
+          className="side-row is-quiet"
+          aria-label={t('workspaceList.newVesk')}
+          onClick={() => add('vesk')}
+        >
+          <Icon name="plus" />
+          {t('workspaceList.newVesk2')}
+        </button>
         <button type="button" className="side-row is-quiet" onClick={() => add('group')}>
           <Icon name="plus" />
           {t('workspaceList.newGroup')}
