@@ -40,19 +40,16 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await page.getByRole('heading', { name: '봄호 편집' }).waitFor()
   await button(page, '베스크 설정').click()
   await button(page, '+ URL').click()
-  // Two addresses that are pasted together, with a blank before the first.
-  await page.keyboard.insertText(' www.example.com/layout\nhttps://cover.example.com/')
-  await page.keyboard.press('Home')
-  await page.keyboard.type('https://')
+  await page.keyboard.insertText('https://www.example.com/layout')
   await page.keyboard.press('Enter')
-  await button(page, 'cover.example.com').waitFor()
+  await button(page, 'example.com').waitFor()
   await app.run(({ desktop }) =>
     desktop.answers.push({ filePaths: ['/Applications/Notes.app'] }, { filePaths: ['/원고/차례.txt'] }),
   )
   await button(page, '+ 앱').click()
   await button(page, 'Notes').waitFor()
   await button(page, '+ 파일·폴더').click()
-  await button(page, '차례.txt').and(page.getByTitle('/원고/차례.txt')).waitFor()
+  await button(page, '차례.txt').waitFor()
   await button(page, '베스크 설정 닫기').click()
   const task = await page.evaluate(async () => {
     const [vesk] = await orvanel.workspaces.list()
@@ -64,7 +61,6 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   const opened = () => app.run(({ desktop }) => desktop.programs.filter(([command]) => command === 'open'))
   expect(await opened()).toEqual([
     ['open', 'https://www.example.com/layout'],
-    ['open', 'https://cover.example.com/'],
     ['open', '-b', 'com.example.notes'],
     ['open', '/원고/차례.txt'],
   ])
@@ -115,10 +111,7 @@ test('a working day: a vesk, its session across a crash and on a second device, 
   await button(other, '베스크 설정').click()
   await button(other, '모두 열기').click()
   await other.getByRole('alert').getByText('2개를 열지 못했습니다').waitFor()
-  expect(await laptop.run(({ desktop }) => desktop.opened)).toEqual([
-    'https://www.example.com/layout',
-    'https://cover.example.com/',
-  ])
+  expect(await laptop.run(({ desktop }) => desktop.opened)).toEqual(['https://www.example.com/layout'])
 
   await page.evaluate(id => orvanel.items.toggle(id), task.id)
   await button(page, '종료').click()

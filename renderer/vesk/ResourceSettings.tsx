@@ -78,8 +78,8 @@ export function ResourceSettings({
           <button
             type="button"
             className="cut"
-            // Pages of one site have the same label, and so may files of two folders.
-            title={kind === 'app' ? t('workspaceDetail.clickToOpen') : (localTarget ?? target)}
+            // Pages of one site have the same label.
+            title={kind === 'url' ? target : t('workspaceDetail.clickToOpen')}
             onClick={() => open(resource)}
           >
             {label}

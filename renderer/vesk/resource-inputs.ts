@@ -15,16 +15,6 @@ export const profileArg = (dir: string): string =>
 /** The label for a page: its host name, or the typed text if it has none. */
 const urlLabel = (text: string): string => URL.parse(text)?.hostname.replace(/^www\./, '') || text
 
-/**
- * Several addresses may be pasted together, as from a mail: one a line, which the field turns into blanks. One that was
- * pasted with a blank before it has that after its scheme, once this is typed.
- */
-const typedAddresses = (text: string): string[] =>
-  text
-    .trim()
-    .replace(/:\/\/\s+/g, '://')
-    .split(/\s+(?=[a-z][a-z0-9+.-]*:\/\/)/i)
-
 interface ResourceInputsDeps {
   workspace: WorkspaceView
   errorLine: ErrorLine
@@ -45,11 +35,10 @@ export function useResourceInputs({
   const [refusals, setRefusals] = useState(new Map<string, string>())
   const url = useAddField({
     store(text) {
+      const target = text.trim()
       return guarded(async () => {
         try {
-          for (const target of typedAddresses(text)) {
-            await onAddResource({ kind: 'url', target, label: urlLabel(target) })
-          }
+          await onAddResource({ kind: 'url', target, label: urlLabel(target) })
         } catch (failure) {
           setRefusals(now => new Map(now).set(text, failureText(failure)))
           throw failure
