@@ -4,7 +4,6 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
-import { isUncovered } from '../ui/pointer.ts'
 import { AccountData } from './AccountData.tsx'
 import { GoogleMark } from './GoogleMark.tsx'
 import { StorageNote } from './StorageNote.tsx'
@@ -167,13 +166,7 @@ function Actions({ status, working, requests, onDelete }: ActionsProps) {
         </button>
       )}
       {(user || recovery[state]) && (
-        // “Cancel” was there while signing in, and may be pressed twice. The key keeps them from being one element.
-        <button
-          type="button"
-          key="sign-out"
-          className="btn"
-          onClick={click => isUncovered(click) || requests.signOut()}
-        >
+        <button type="button" className="btn" onClick={requests.signOut}>
           {recovery[state] ? t('accountControl.returnToSignIn') : t('accountControl.signOut')}
         </button>
       )}

@@ -1,6 +1,6 @@
 import { t } from '#shared/language/translate.ts'
 import { Notice } from '../../ui/Notice.tsx'
-import { hasOpenedUnder } from '../../ui/pointer.ts'
+import { isMeantElsewhere } from '../../ui/pointer.ts'
 import { isSaving } from '../model/state.ts'
 import type { EditorProps } from '../page-props.ts'
 
@@ -67,7 +67,7 @@ export function EditorFooter({ model, state, editor, readOnly }: EditorProps & {
             type="button"
             className="btn bare late l"
             disabled={saving}
-            onClick={click => hasOpenedUnder(click, '.cal-editor') || model.writer.remove()}
+            onClick={click => isMeantElsewhere(click, '.cal-editor') || model.writer.remove()}
           >
             {t(item ? 'calendarView.unschedule' : 'common.delete')}
           </button>

@@ -1,5 +1,5 @@
 import { t } from '#shared/language/translate.ts'
-import { hasOpenedUnder } from '../../ui/pointer.ts'
+import { isMeantElsewhere } from '../../ui/pointer.ts'
 import { ownResponse } from '../entries/entry.ts'
 import { responseLabel } from '../entries/labels.ts'
 import type { EditorProps } from '../page-props.ts'
@@ -33,7 +33,7 @@ export function Reply({ model, state: { busy }, editor }: EditorProps) {
             key={status}
             aria-pressed={status === current}
             disabled={busy}
-            onClick={click => hasOpenedUnder(click, '.cal-editor') || model.series.respond(status)}
+            onClick={click => isMeantElsewhere(click, '.cal-editor') || model.series.respond(status)}
           >
             {responseLabel(status)}
           </button>
