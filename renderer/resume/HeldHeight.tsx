@@ -1,14 +1,17 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import { mouseRests } from '../ui/pointer.ts'
 
-/** When its content gets lower, it keeps its height until the mouse rests: the next click may be aimed at the board below. */
+/**
+ * When its content gets lower by itself, it keeps its height until the mouse rests: the next click may be aimed at the board
+ * below.
+ */
 export function HeldHeight({ children }: { children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const element = box.current!
     let height = 0
     const observer = new ResizeObserver(() => {
-      if (element.offsetHeight < height) {
+      if (element.offsetHeight < height && !element.contains(document.activeElement)) {
         element.style.minHeight = `${height}px`
         mouseRests().then(() => {
           element.style.minHeight = ''
