@@ -136,6 +136,7 @@ function End({ value, openedDay, onChange }: Omit<RuleProps, 'day'> & { openedDa
             kind="date"
             aria-label={t('calendarRepeatFields.repeatEndDate')}
             required
+            isPlan
             value={value.until!}
             onChange={until => onChange({ ...value, until })}
           />
