@@ -4,6 +4,7 @@ import type { AccountStatus } from '#shared/records/account.ts'
 import type { SyncStatus } from '#shared/records/device-sync.ts'
 import { stripIpcError } from '../ui/ipc-error.ts'
 import { Notice } from '../ui/Notice.tsx'
+import { isMeantElsewhere } from '../ui/pointer.ts'
 import { AccountData } from './AccountData.tsx'
 import { GoogleMark } from './GoogleMark.tsx'
 import { StorageNote } from './StorageNote.tsx'
@@ -166,7 +167,13 @@ function Actions({ status, working, requests, onDelete }: ActionsProps) {
         </button>
       )}
       {(user || recovery[state]) && (
-        <button type="button" className="btn" onClick={requests.signOut}>
+        // “Cancel” was there while signing in, and may be pressed twice. The key keeps them from being one element.
+        <button
+          type="button"
+          key="sign-out"
+          className="btn"
+          onClick={click => isMeantElsewhere(click, '.btn:not(.account-cancel)') || requests.signOut()}
+        >
           {recovery[state] ? t('accountControl.returnToSignIn') : t('accountControl.signOut')}
         </button>
       )}
