@@ -188,6 +188,8 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   }
   await page.getByRole('button', { name: '베스크 0' }).click()
   await panel.waitFor()
+  // Two seconds after the start, the activity has changed once, for which an open panel reads again.
+  await expect.poll(() => page.evaluate(async () => (await orvanel.activity.state()).status)).toBe('off')
   // The fake clock is installed in every window, so none may still be loading.
   const elsewhere = await app.window('capture')
   await page.clock.install()
@@ -213,7 +215,7 @@ test('the panel reads only while it is open, offers nothing during a slow read, 
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
   const record = panel.locator('.resume-record')
   await button('삭제').press('Enter')
-  await expect.poll(waiting).toBe(1)
+  await expect.poll(waiting).toBeGreaterThan(0)
   await elsewhere.evaluate(() => orvanel.items.create({ title: '초고' }))
   await expect.poll(waiting).toBeGreaterThan(1)
   while ((await waiting()) > 1) await release()
